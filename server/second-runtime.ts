@@ -19,6 +19,8 @@ import { cataloguePlugins } from "#server/provider/v2/plugins.ts"
 import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { QuestionV2 } from "#server/tool/v2/question/question.ts"
+import { ToolRegistryV2 } from "#server/tool/v2/registry.ts"
+import { locationTools } from "#server/tool/v2/tools.ts"
 
 export const services = LayerNode.group([
   // One line each, in the order of their names.
@@ -34,7 +36,10 @@ export const services = LayerNode.group([
   ReferenceV2.node,
   SkillGuidance.node,
   SkillV2.node,
-  SystemContextRegistry.node
+  SystemContextRegistry.node,
+  ToolRegistryV2.node,
+  // Their own order is the one in which models are told of them.
+  locationTools
 ])
 
 /** What stands in for the nodes that wait for a service of a later folder. */

@@ -5,12 +5,17 @@ import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
+interface TodoList {
+  readonly sessionID: string
+  readonly todos: ReadonlyArray<Todo>
+}
+
 /** The todo list that the agent keeps for a session. */
 export class SessionTodo extends Context.Service<
   SessionTodo,
   {
     /** Replaces the whole list. */
-    readonly update: (input: { readonly sessionID: string; readonly todos: ReadonlyArray<Todo> }) => Effect.Effect<void>
+    readonly update: (list: TodoList) => Effect.Effect<void>
     readonly get: (sessionID: string) => Effect.Effect<ReadonlyArray<Todo>>
   }
 >()("@kestrune/SessionTodo") {
@@ -25,8 +30,15 @@ export class SessionTodo extends Context.Service<
 function* make() {
   const { db } = yield* Database
   const events = yield* EventV2Bridge
+  return SessionTodo.of(todoTable(db, (list) => events.publish(Event.TodoUpdated, list)))
+}
 
-  const replace = Effect.fnUntraced(function* (sessionID: string, todos: ReadonlyArray<Todo>) {
+/** The lists as the database has them. `announce` tells of a new one. */
+export const todoTable = (
+  db: Database["Service"]["db"],
+  announce: (list: TodoList) => Effect.Effect<unknown>
+): SessionTodo["Service"] => {
+  const replace = Effect.fnUntraced(function* ({ sessionID, todos }: TodoList) {
     yield* db`DELETE FROM todo WHERE session_id = ${sessionID}`
     const now = yield* Clock.currentTimeMillis
     yield* db`
@@ -35,15 +47,15 @@ function* make() {
       FROM json_each(${JSON.stringify(todos)})`
   }, db.withTransaction)
 
-  return SessionTodo.of({
-    update: Effect.fn("Todo.update")(function* ({ sessionID, todos }) {
-      yield* replace(sessionID, todos)
-      yield* events.publish(Event.TodoUpdated, { sessionID, todos })
+  return {
+    update: Effect.fn("Todo.update")(function* (list) {
+      yield* replace(list)
+      yield* announce(list)
     }, Effect.orDie),
     get: Effect.fn("Todo.get")(
       (sessionID) => db<Todo>`
         SELECT content, status, priority FROM todo WHERE session_id = ${sessionID} ORDER BY position`,
       Effect.orDie
     )
-  })
+  }
 }

@@ -2,6 +2,7 @@
 
 import { Context, Effect, Layer, Schema } from "effect"
 import type sharp from "sharp"
+import { type AttachmentConfig } from "#common/config/file.ts"
 import { withoutAbsent } from "#common/json.ts"
 import { type FilePart } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
@@ -62,12 +63,18 @@ const defaults = { auto_resize: true, max_width: 2000, max_height: 2000, max_bas
 
 function* make() {
   const config = yield* Config
+  return Image.of(yield* normalizer(Effect.map(config.get(), ({ attachment }) => attachment?.image)))
+}
+
+type ImageSettings = NonNullable<(typeof AttachmentConfig.Type)["image"]>
+
+export const normalizer = Effect.fnUntraced(function* (settings: Effect.Effect<ImageSettings | undefined>) {
   const codec = yield* Effect.cached(Effect.uninterruptible(loadCodec))
 
   const normalize = Effect.fn("Image.normalize")(function* <P extends Picture>(picture: P) {
     const [head] = /^data:[^,]*;base64,/i.exec(picture.url) ?? []
     if (head === undefined) return picture
-    const limits = { ...defaults, ...(yield* config.get()).attachment?.image }
+    const limits = { ...defaults, ...(yield* settings) }
     const { max_width: maxWidth, max_height: maxHeight, max_base64_bytes: maxBytes } = limits
     const resource = picture.filename ?? picture.mime
     const input = Buffer.from(picture.url.slice(head.length), "base64")
@@ -108,8 +115,8 @@ function* make() {
     return yield* new ImageSizeError({ resource, width, height, bytes, maxWidth, maxHeight, maxBytes })
   })
 
-  return Image.of({ normalize })
-}
+  return { normalize }
+})
 
 const loadCodec = Effect.tryPromise(async () => {
   const { default: sharp } = await import("sharp")

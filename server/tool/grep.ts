@@ -66,7 +66,7 @@ export const GrepTool = define(
         // Whoever sees a line of a file reads it.
         yield* askToRead(context, files, args)
 
-        const groups = files.map((file) => [`${file}:`, ...byFile.get(file)!.map(shown)].join("\n"))
+        const groups = files.map((file) => [`${file}:`, ...byFile.get(file)!.map(shownLine)].join("\n"))
         const head = `Found ${matches.length} matches${truncated ? " (more matches available)" : ""}`
         const notice = truncated ? ["(Results truncated. Consider using a more specific path or pattern.)"] : []
         return { title: pattern, output: `${head}\n${[...groups, ...notice].join("\n\n")}`, metadata }
@@ -75,7 +75,7 @@ export const GrepTool = define(
   })
 )
 
-const shown = (match: FileMatch) => `  Line ${match.line}: ${excerpt(match)}`
+export const shownLine = (match: FileMatch) => `  Line ${match.line}: ${excerpt(match)}`
 
 const maxLineLength = 500
 

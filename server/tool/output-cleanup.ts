@@ -10,7 +10,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 const retentionMs = 7 * 24 * 60 * 60 * 1000
 
 /** What can't be looked at or removed now is left for the next time. */
-export const removeOldOutputs = Effect.gen(function* () {
+const removeOldOutputs = Effect.gen(function* () {
   const fs = yield* FSUtil
   const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(Path.toolOutput), () => [])
   const now = yield* Clock.currentTimeMillis

@@ -1,9 +1,9 @@
 // The file that holds a tool's long output. It must never take the room that conversations need on the same disk.
 
 import { appendFile, mkdir, rm, statfs } from "node:fs/promises"
-import { join } from "node:path"
+import { basename, dirname, join } from "node:path"
 import { Effect } from "effect"
-import { generateID } from "#common/identifier.ts"
+import { generateID, prefixes } from "#common/identifier.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -19,6 +19,10 @@ export interface SavedOutput {
   /** Tells the model where the output is, and if that is not all of it. */
   readonly notice: () => string
 }
+
+/** The agent may read these, though they lie outside of its project. */
+export const isSavedOutput = (path: string) =>
+  dirname(path) === Path.toolOutput && basename(path).startsWith(`${prefixes.tool}_`)
 
 export const saveOutput = Effect.fnUntraced(function* (start: string, maxBytes = maxSavedBytes) {
   const path = join(Path.toolOutput, generateID("tool"))

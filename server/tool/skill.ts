@@ -8,13 +8,13 @@ import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { define } from "#server/tool/define.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
-const description = `Loads a skill: instructions for one kind of task, with the scripts, templates and references that come with them. The system prompt lists the available skills. When a task matches the description of one, load it before you begin and follow what it says. A skill that is in the conversation already need not be loaded again.`
+export const description = `Loads a skill: instructions for one kind of task, with the scripts, templates and references that come with them. The system prompt lists the available skills. When a task matches the description of one, load it before you begin and follow what it says. A skill that is in the conversation already need not be loaded again.`
 
 const parameters = Schema.Struct({
   name: Schema.String.annotate({ description: "The name of the skill from available_skills" })
 })
 
-const sampleSize = 10
+export const sampleSize = 10
 
 export const SkillTool = define(
   "skill",
@@ -30,13 +30,19 @@ export const SkillTool = define(
         const dir = dirname(skill.location)
         const sample = yield* ripgrep.find({ cwd: dir, pattern: "!**/SKILL.md", hidden: true, limit: sampleSize })
         const files = sample.map(({ path }) => resolve(dir, path))
-        return { title: `Loaded skill: ${name}`, output: framed(skill, dir, files), metadata: { name, dir } }
+        return {
+          title: `Loaded skill: ${name}`,
+          output: formatSkillContent(skill, dir, [files.map(fileTag).join("\n")]),
+          metadata: { name, dir }
+        }
       })
     }
   })
 )
 
-const framed = ({ name, content }: SkillInfo, dir: string, files: ReadonlyArray<string>) =>
+export const fileTag = (path: string) => `<file>${path}</file>`
+
+export const formatSkillContent = ({ name, content }: SkillInfo, dir: string, files: ReadonlyArray<string>) =>
   [
     `<skill_content name="${name}">`,
     `# Skill: ${name}`,
@@ -48,7 +54,7 @@ const framed = ({ name, content }: SkillInfo, dir: string, files: ReadonlyArray<
     "Note: file list is sampled.",
     "",
     "<skill_files>",
-    files.map((file) => `<file>${file}</file>`).join("\n"),
+    ...files,
     "</skill_files>",
     "</skill_content>"
   ].join("\n")

@@ -4,7 +4,7 @@ import { SessionTodo } from "#server/history/todo.ts"
 import { define } from "#server/tool/define.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
-const description = `Keeps a structured task list for the current session. It tracks progress, organises work of several steps and shows the user where you are. Each call hands over the whole list.
+export const description = `Keeps a structured task list for the current session. It tracks progress, organises work of several steps and shows the user where you are. Each call hands over the whole list.
 
 ## When to use
 Use it on your own accord when
@@ -47,7 +47,7 @@ Skip the list:
 
 When in doubt, use the list.`
 
-const parameters = Schema.Struct({
+export const parameters = Schema.Struct({
   todos: Schema.Array(Todo).annotate({ description: "The updated todo list" })
 })
 
@@ -64,10 +64,14 @@ export const TodoWriteTool = define(
         const open = todos.filter(({ status }) => status !== "completed" && status !== "cancelled")
         return {
           title: `${open.length} todo${open.length === 1 ? "" : "s"} left`,
-          output: todos.map(({ status, content }) => `[${status}] ${content}`).join("\n") || "The list is empty.",
+          output: listText(todos),
           metadata: { todos }
         }
       })
     }
   })
 )
+
+/** What the model reads. */
+export const listText = (todos: ReadonlyArray<Todo>) =>
+  todos.map(({ status, content }) => `[${status}] ${content}`).join("\n") || "The list is empty."

@@ -15,13 +15,18 @@ const maxFiles = 200_000
 /** Names are searched at every key that the user types. A list this long is worth keeping until the next key. */
 const manyEntries = 5000
 
+interface Choice {
+  /** Leaves out files by their paths below the searched folder, before they count for the limit. */
+  readonly accept?: (path: string) => boolean
+}
+
 export class Search extends Context.Service<
   Search,
   {
     /** Files, and the directories that hold some, whose paths resemble the query; the best first. */
     readonly find: (input: FindInput) => Effect.Effect<ReadonlyArray<FileEntry>, SearchError>
-    readonly glob: (input: GlobInput) => Effect.Effect<ReadonlyArray<FileEntry>, SearchError>
-    readonly grep: (input: GrepInput) => Effect.Effect<ReadonlyArray<FileMatch>, SearchError>
+    readonly glob: (input: GlobInput & Choice) => Effect.Effect<ReadonlyArray<FileEntry>, SearchError>
+    readonly grep: (input: GrepInput & Choice) => Effect.Effect<ReadonlyArray<FileMatch>, SearchError>
   }
 >()("@kestrune/v2/FileSystem/Search") {
   static readonly layer = Layer.effect(Search, Effect.gen(make))
@@ -44,10 +49,7 @@ function* make() {
     )
   )
 
-  const within = (folder: string, entry: FileEntry) => ({
-    ...entry,
-    path: relative(directory, join(resolve(directory, folder), entry.path))
-  })
+  const within = (folder: string, path: string) => relative(directory, join(resolve(directory, folder), path))
 
   return Search.of({
     find: Effect.fn("Search.find")(function* ({ query, type, limit = 50 }) {
@@ -55,19 +57,22 @@ function* make() {
       return rank(type === undefined ? all : all.filter((entry) => entry.type === type), query, limit)
     }),
 
-    glob: Effect.fn("Search.glob")(function* ({ pattern, path = ".", limit = Infinity }) {
-      const found = yield* ripgrep.glob({ cwd: yield* confine(fs, directory, path), pattern, limit })
-      return found.map((entry) => within(path, entry))
+    glob: Effect.fn("Search.glob")(function* ({ path = ".", limit = Infinity, ...query }) {
+      const cwd = yield* confine(fs, directory, path)
+      const found = yield* ripgrep.glob({ ...query, cwd, limit })
+      return found.map((entry) => ({ ...entry, path: within(path, entry.path) }))
     }),
 
     grep: Effect.fn("Search.grep")(function* ({ path = ".", limit = Infinity, ...query }) {
       const real = yield* confine(fs, directory, path)
-      if (yield* fs.isDir(real)) {
-        const found = yield* ripgrep.grep({ ...query, cwd: real, limit })
-        return found.map((match) => ({ ...match, entry: within(path, match.entry) }))
-      }
-      const found = yield* ripgrep.grep({ ...query, cwd: dirname(real), file: basename(real), limit })
-      return found.map((match) => ({ ...match, entry: within(path, { path: "", type: "file" }) }))
+      const isFolder = yield* fs.isDir(real)
+      const place = isFolder ? { cwd: real } : { cwd: dirname(real), file: basename(real) }
+      const found = yield* ripgrep.grep({ ...query, ...place, limit })
+      return found.map((match) => {
+        const { entry } = match
+        // A single file may be a link to one of another name.
+        return { ...match, entry: { ...entry, path: within(path, isFolder ? entry.path : "") } }
+      })
     })
   })
 }

@@ -3,11 +3,19 @@
 import { Result } from "effect"
 import { type PatchChunk, PatchError, type PatchLine } from "#server/tool/patch/parser.ts"
 
+/** Where a chunk that only adds lines puts them in a file whose last line is empty. */
+export type AdditionPlace = "before-blank-end" | "end"
+
 /** The text with all chunks applied, which come in the order of the file. */
-export const deriveNewContentsFromChunks = (path: string, chunks: ReadonlyArray<PatchChunk>, text: string) => {
+export const deriveNewContentsFromChunks = (
+  path: string,
+  chunks: ReadonlyArray<PatchChunk>,
+  text: string,
+  additions: AdditionPlace = "before-blank-end"
+) => {
   const lines = text.split("\n")
   if (lines.at(-1) === "") lines.pop()
-  return Result.map(computeReplacements(lines, path, chunks), (replacements) =>
+  return Result.map(computeReplacements(lines, path, chunks, additions), (replacements) =>
     applyReplacements(lines, replacements)
       .map((line) => `${line}\n`)
       .join("")
@@ -20,7 +28,12 @@ interface Replacement {
   readonly lines: ReadonlyArray<string>
 }
 
-const computeReplacements = (lines: ReadonlyArray<string>, path: string, chunks: ReadonlyArray<PatchChunk>) =>
+const computeReplacements = (
+  lines: ReadonlyArray<string>,
+  path: string,
+  chunks: ReadonlyArray<PatchChunk>,
+  additions: AdditionPlace
+) =>
   Result.gen(function* () {
     const replacements: Array<Replacement> = []
     let cursor = 0
@@ -33,7 +46,7 @@ const computeReplacements = (lines: ReadonlyArray<string>, path: string, chunks:
 
       const old = patch.filter(({ mark }) => mark !== "+")
       if (old.length === 0) {
-        const start = lines.at(-1) === "" ? lines.length - 1 : lines.length
+        const start = additions === "end" || lines.at(-1) !== "" ? lines.length : lines.length - 1
         replacements.push({ start, count: 0, lines: patch.map((line) => line.text) })
         continue
       }

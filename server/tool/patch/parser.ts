@@ -57,7 +57,7 @@ interface Section {
   readonly lines: Array<string>
 }
 
-const endOfFile = "*** End of File"
+export const endOfFile = "*** End of File"
 
 const toSections = (lines: ReadonlyArray<string>, skip: Skip) => {
   const sections: Array<Section> = []
@@ -138,5 +138,5 @@ const withoutLastBlanks = (lines: ReadonlyArray<string>) =>
   lines.slice(0, lines.findLastIndex((line) => line !== "") + 1)
 
 /** Some models wrap a patch as they would for a shell. */
-const stripHeredoc = (text: string) =>
+export const stripHeredoc = (text: string) =>
   /^(?:cat\s+|apply_patch\s+)?<<\s*(['"]?)(\w+)\1\s*\n([\s\S]*?)\n\2\s*$/.exec(text)?.[3] ?? text

@@ -1,18 +1,16 @@
 import { resolve } from "node:path"
-import { Effect, Result, Schema } from "effect"
+import { Effect, Schema } from "effect"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { projectPath } from "#server/tool/external-directory.ts"
-import { asText, diffOf, type FileChange, type Files, isText } from "#server/tool/file/change.ts"
-import { changeText } from "#server/tool/file/line-ends.ts"
+import { diffOf, type FileChange } from "#server/tool/file/change.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
 import { refuseHidden } from "#server/tool/file/rules.ts"
-import { newFile } from "#server/tool/file/text.ts"
-import { deriveNewContentsFromChunks } from "#server/tool/patch/apply.ts"
-import { parsePatch, PatchError, type PatchHunk } from "#server/tool/patch/parser.ts"
+import { applyHunks, pathsOf, withPaths } from "#server/tool/patch/files.ts"
+import { parsePatch, PatchError } from "#server/tool/patch/parser.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
-const description = `Adds, changes, moves and deletes files. Either the whole patch is applied or nothing of it.
+export const description = `Adds, changes, moves and deletes files. Either the whole patch is applied or nothing of it.
 
 A patch looks like this:
 
@@ -33,7 +31,7 @@ A patch looks like this:
 - A chunk that only adds lines puts them at the end of the file. To add lines elsewhere, include a line that stays.
 - "*** End of File" after a chunk means that its lines are the last of the file.`
 
-const parameters = Schema.Struct({
+export const parameters = Schema.Struct({
   patchText: Schema.String.annotate({ description: "The whole patch, from *** Begin Patch to *** End Patch" })
 })
 
@@ -47,7 +45,7 @@ export const ApplyPatchTool = define(
       execute: Effect.fnUntraced(function* ({ patchText }: typeof parameters.Type, context: ToolContext) {
         const instance = yield* currentInstance
         const patch = yield* Effect.fromResult(parsePatch(patchText))
-        const hunks = patch.hunks.map((hunk) => absolute(instance, hunk))
+        const hunks = patch.hunks.map((hunk) => withPaths(hunk, (path) => resolve(instance.directory, path)))
         if (hunks.length === 0) return yield* new PatchError({ message: "The patch names no file to change." })
         for (const { type, path } of hunks) if (type === "update") yield* refuseHidden(context, path)
         const paths = [...new Set(hunks.flatMap(pathsOf))]
@@ -64,78 +62,6 @@ export const ApplyPatchTool = define(
     }
   })
 )
-
-const absolute = ({ directory }: Instance, hunk: PatchHunk): PatchHunk => {
-  const path = resolve(directory, hunk.path)
-  return hunk.type === "update" && hunk.move_path !== undefined
-    ? { ...hunk, path, move_path: resolve(directory, hunk.move_path) }
-    : { ...hunk, path }
-}
-
-const pathsOf = (hunk: PatchHunk) =>
-  hunk.type === "update" && hunk.move_path !== undefined ? [hunk.path, hunk.move_path] : [hunk.path]
-
-/** What the patch does to the files as a whole; each hunk sees what those before it have done. */
-const applyHunks = (found: Files, paths: ReadonlyArray<string>, hunks: ReadonlyArray<PatchHunk>) =>
-  Result.gen(function* () {
-    const files = new Map(found)
-    const origins = new Map<string, string>()
-    for (const hunk of hunks) {
-      const { path } = hunk
-      const file = files.get(path)
-      if (hunk.type === "add") {
-        if (file !== undefined) return yield* fail(`Cannot add ${path}: the file exists already. Update it instead.`)
-        const former = found.get(path)
-        files.set(path, { text: hunk.contents, format: isText(former) ? former.format : newFile })
-        continue
-      }
-      if (file === undefined) return yield* fail(`Cannot ${hunk.type} ${path}: there is no such file.`)
-      if (hunk.type === "delete") {
-        files.delete(path)
-        origins.delete(path)
-        continue
-      }
-      const changed =
-        hunk.chunks.length === 0
-          ? { ...file }
-          : yield* changeText(yield* asText(file), (text) => deriveNewContentsFromChunks(path, hunk.chunks, text))
-      const target = hunk.move_path ?? path
-      if (target !== path) {
-        if (files.has(target)) return yield* fail(`Cannot move ${path} to ${target}: that file exists already.`)
-        files.delete(path)
-        origins.set(target, origins.get(path) ?? path)
-        origins.delete(path)
-      }
-      files.set(target, changed)
-    }
-    return paths.flatMap((path) => toChange(found, files, origins, path))
-  })
-
-const fail = (message: string) => Result.fail(new PatchError({ message }))
-
-const toChange = (
-  found: Files,
-  files: Files,
-  origins: ReadonlyMap<string, string>,
-  path: string
-): ReadonlyArray<FileChange> => {
-  const movedFrom = origins.get(path)
-  const before = found.get(movedFrom ?? path)
-  const after = files.get(path)
-  const isMovedAway = [...origins.values()].includes(path)
-  if (before === after || (after === undefined && isMovedAway)) return []
-  // A file that was deleted to make room for another is shown as deleted.
-  const buried = movedFrom === undefined || isMovedAway ? undefined : found.get(path)
-  return [
-    ...(buried === undefined ? [] : [{ path, before: buried }]),
-    {
-      path,
-      ...(movedFrom !== undefined && { movedFrom }),
-      ...(before !== undefined && { before }),
-      ...(after !== undefined && { after })
-    }
-  ]
-}
 
 const toEntry = (instance: Instance, change: FileChange) => {
   const { path, movedFrom } = change

@@ -1,10 +1,10 @@
 import { Effect, Schema } from "effect"
-import { QuestionPrompt } from "#common/question.ts"
+import { type QuestionAnswer, QuestionPrompt } from "#common/question.ts"
 import { define } from "#server/tool/define.ts"
 import { askUser, Question } from "#server/tool/question/question.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
-const description = `Asks the user one or more questions and waits for the answers.
+export const description = `Asks the user one or more questions and waits for the answers.
 
 Use it when you need a decision that is the user's to make: what a vague request means, which of several ways to take, a preference that you can't find in the project. Ask nothing that you can find out yourself, and ask related questions together.
 
@@ -13,7 +13,7 @@ Use it when you need a decision that is the user's to make: what a vague request
 - Set multiple when several options can hold at once.
 - Write in the language that the user writes in.`
 
-const parameters = Schema.Struct({
+export const parameters = Schema.Struct({
   questions: Schema.Array(QuestionPrompt).annotate({ description: "Questions to ask" })
 })
 
@@ -26,16 +26,18 @@ export const QuestionAskTool = define(
       parameters,
       execute: Effect.fnUntraced(function* ({ questions }: typeof parameters.Type, context: ToolContext) {
         const answers = yield* askUser(question, context, questions)
-        const pairs = questions.map(({ question: asked }, index) => {
-          const answer = answers[index]?.join(", ")
-          return `"${asked}"="${answer || "Unanswered"}"`
-        })
         return {
           title: `Asked ${questions.length} question${questions.length > 1 ? "s" : ""}`,
-          output: `User has answered your questions: ${pairs.join(", ")}. You can now continue with the user's answers in mind.`,
+          output: answersText(questions, answers),
           metadata: { answers }
         }
       })
     }
   })
 )
+
+/** What the model reads. */
+export const answersText = (questions: ReadonlyArray<QuestionPrompt>, answers: ReadonlyArray<QuestionAnswer>) => {
+  const pairs = questions.map(({ question }, index) => `"${question}"="${answers[index]?.join(", ") || "Unanswered"}"`)
+  return `User has answered your questions: ${pairs.join(", ")}. You can now continue with the user's answers in mind.`
+}

@@ -21,7 +21,7 @@ export interface LineWindow {
 }
 
 /** Reads lines from `offset` on, counted from 1. The encoding has to be one in which a line feed is a single byte. */
-export const readLines = (offset: number, limit: number) => {
+export const readLines = (offset: number, limit: number, maxBytes = MAX_BYTES) => {
   const raw: Array<string> = []
   const sniffer = makeSniffer()
   let decoder: TextDecoder | undefined
@@ -39,7 +39,7 @@ export const readLines = (offset: number, limit: number) => {
       const text = isAscii(open) ? open.toString() : (decoder ??= new TextDecoder(sniffer.encoding())).decode(open)
       const line = shorten(text.replace(/\r$/, ""))
       bytes += Buffer.byteLength(line) + (raw.length > 0 ? 1 : 0)
-      if (bytes > MAX_BYTES) cut = true
+      if (bytes > maxBytes) cut = true
       else raw.push(line)
       open = Buffer.alloc(0)
     }

@@ -1,23 +1,23 @@
 // Shows the model a file, a part of it, or what is in a folder.
 
 import { basename, dirname, join, resolve } from "node:path"
-import { Effect, Schema, Stream } from "effect"
+import { Effect, Schema } from "effect"
 import { LSP } from "#server/lsp/lsp.ts"
-import { guessEncoding } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
-import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
+import { fileKind } from "#server/tool/file/kind.ts"
 import { askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
 import { Instruction, instructionText } from "#server/tool/instruction.ts"
-import { type LineWindow, MAX_BYTES, MAX_LINE_LENGTH, readLines } from "#server/tool/read/line-window.ts"
+import { fileLines, readSample } from "#server/tool/read/file-lines.ts"
+import { type LineWindow, MAX_BYTES, MAX_LINE_LENGTH } from "#server/tool/read/line-window.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
-const DEFAULT_READ_LIMIT = 2000
+export const DEFAULT_READ_LIMIT = 2000
 const MAX_BYTES_LABEL = `${MAX_BYTES / 1024} KB`
 /** More than any model takes. */
-const maxMediaBytes = 20 * 1024 * 1024
+export const maxMediaBytes = 20 * 1024 * 1024
 
 const description = `Reads a file or lists a folder, and fails when there is none at the path. Use absolute paths.
 
@@ -49,6 +49,7 @@ export const ReadTool = define(
     const fs = yield* FSUtil
     const instructions = yield* Instruction
     const lsp = yield* LSP
+    const withFiles = Effect.provideService(FSUtil, fs)
 
     const entriesOf = Effect.fnUntraced(function* (folder: string, context: ToolContext) {
       const disclosed = yield* disclosureIn(context, folder)
@@ -80,31 +81,10 @@ export const ReadTool = define(
       return yield* new ReadError({ message: `File not found: ${path}${suggestions}` })
     })
 
-    const lines = Effect.fn("ReadTool.lines")(function* (
-      path: string,
-      sample: Uint8Array,
-      offset: number,
-      limit: number
-    ) {
-      const window = readLines(offset, limit)
-      const encoding = guessEncoding(sample)
-      // Of a short file, the sample is all.
-      const bytes = sample.length < SAMPLE_BYTES ? Stream.succeed(sample) : fs.stream(path)
-      const readable = encoding.startsWith("utf-16")
-        ? bytes.pipe(Stream.decodeText({ encoding }), Stream.encodeText)
-        : bytes
-      yield* Stream.runForEachWhile(readable, (chunk) => Effect.sync(() => window.add(chunk)))
-      return window.end()
-    })
-
     /** Language servers get to know the file before it is changed. Nobody waits for them. */
     const warm = Effect.fn("ReadTool.warm")(function* (path: string) {
       const { scope } = yield* currentInstance
       yield* lsp.touchFile(path).pipe(Effect.ignoreCause({ log: "Debug" }), Effect.forkIn(scope))
-    })
-
-    const readSample = Effect.fn("ReadTool.readSample")(function* (path: string) {
-      return Buffer.concat(yield* Stream.runCollect(fs.stream(path, { bytes: SAMPLE_BYTES })))
     })
 
     const readFolder = Effect.fnUntraced(function* (path: string, title: string, context: ToolContext) {
@@ -135,7 +115,7 @@ export const ReadTool = define(
       context: ToolContext
     ) {
       const offset = args.offset || 1
-      const window = yield* lines(path, sample, offset, args.limit || DEFAULT_READ_LIMIT)
+      const window = yield* fileLines(path, sample, offset, args.limit || DEFAULT_READ_LIMIT).pipe(withFiles)
       if (offset > Math.max(window.count, 1)) {
         return yield* new ReadError({
           message: `Line ${offset} is beyond the end of ${path}, which has ${window.count} lines.`
@@ -180,7 +160,7 @@ export const ReadTool = define(
         if (type === "Directory") return yield* readFolder(path, title, context)
         // A pipe or a device may never end.
         if (type !== "File") return yield* new ReadError({ message: `${path} is neither a file nor a folder.` })
-        const sample = yield* readSample(path)
+        const sample = yield* readSample(path).pipe(withFiles)
         const kind = fileKind(path, sample)
         switch (kind.type) {
           case "media":

@@ -3,8 +3,7 @@
 import { isAbsolute, resolve, sep } from "node:path"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
-import { type Instance } from "#server/runtime/instance/instance.ts"
-import { outsidePattern } from "#server/tool/external-directory.ts"
+import { outsidePattern, type ProjectFolders } from "#server/tool/external-directory.ts"
 import { isDevice, type ShellCommand, type ShellStep, type ShellWord, unknown } from "#server/tool/shell/command.ts"
 
 const CWD = new Set(["cd", "chdir", "popd", "pushd", "push-location", "set-location"])
@@ -16,7 +15,7 @@ const FILES = new Set(
 )
 
 /** The patterns to ask for, in the order of the line. */
-export const foldersOutside = async (steps: ReadonlyArray<ShellStep>, cwd: string, instance: Instance) => {
+export const foldersOutside = async (steps: ReadonlyArray<ShellStep>, cwd: string, instance: ProjectFolders) => {
   const outside = new Set<string>()
   const touch = async (path: string) => {
     const pattern = isDevice(path) ? undefined : await outsidePattern(instance, path)

@@ -21,7 +21,7 @@ import { readableGit, runCommand } from "#server/tool/shell/run.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
-const parameterSchema = Schema.Struct({
+export const parameterSchema = Schema.Struct({
   command: Schema.String.annotate({ description: "The command to execute" }),
   timeout: Schema.optionalKey(
     Schema.Int.check(Schema.isGreaterThan(0)).annotate({ description: "Optional timeout in milliseconds" })

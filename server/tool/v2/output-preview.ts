@@ -28,13 +28,22 @@ export const boundedPreview = (text: string, marker: string, maxLines: number, m
   return [head, marker, ...(tail === "" ? [] : [tail])].join("\n\n")
 }
 
-/** Data of the same form with fewer items in its lists, and with previews of its texts. */
-export const excerpt = (value: unknown, maxLines: number, maxBytes: number): unknown => {
-  const inner = (one: unknown) => excerpt(one, maxLines, maxBytes)
-  if (Array.isArray(value)) return value.slice(0, maxLines).map(inner)
-  if (isRecord(value)) return Record.map(value, inner)
-  const isLong = typeof value === "string" && Buffer.byteLength(value) > maxBytes
-  return isLong ? boundedPreview(value, "... truncated ...", maxLines, maxBytes) : value
+/** Data of the same form, with about `length` characters: texts and lists end where there is no more room. */
+export const excerpt = (data: unknown, length: number) => {
+  let room = length
+  const take = (value: unknown): unknown => {
+    if (isRecord(value)) return Record.map(value, take)
+    if (Array.isArray(value)) {
+      const items: Array<unknown> = []
+      for (const item of value) if (room > 0) items.push(take(item))
+      return items
+    }
+    if (typeof value !== "string") return value
+    const kept = value.slice(0, Math.max(room, 0)).toWellFormed()
+    room -= value.length
+    return kept
+  }
+  return take(data)
 }
 
 /** The nearest place in a direction at which no character is cut. */

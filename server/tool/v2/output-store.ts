@@ -61,8 +61,7 @@ function* make() {
       yield* Effect.annotateCurrentSpan({ "session.id": sessionID, "tool.call_id": toolCallID })
       const { maxLines, maxBytes } = yield* limits()
       const json = yield* toJson(output.structured)
-      const structured =
-        json.length > maxData ? (excerpt(output.structured, maxLines, maxBytes) as JsonRecord) : output.structured
+      const structured = json.length > maxData ? (excerpt(output.structured, maxData) as JsonRecord) : output.structured
       const text = output.content.length === 0 ? json : textOf(output)
       if (fits(text, { maxLines, maxBytes })) return { output: { ...output, structured }, outputPaths: [] }
 

@@ -21,6 +21,8 @@ interface WebSearch {
   readonly contextMaxCharacters?: number
 }
 
+type Caller = Pick<ToolContext, "sessionID" | "extra">
+
 interface Service {
   readonly label: string
   /** The environment variables that hold its address and its key. */
@@ -28,7 +30,7 @@ interface Service {
   readonly keyVariable: string
   readonly authorize: (key: string) => { readonly query?: string; readonly headers?: Record<string, string> }
   readonly tool: string
-  readonly args: (search: WebSearch, context: ToolContext) => JsonRecord
+  readonly args: (search: WebSearch, caller: Caller) => JsonRecord
 }
 
 export const webSearchProviders: Readonly<Record<WebSearchProvider, Service>> = {
@@ -63,10 +65,25 @@ export const webSearchProviders: Readonly<Record<WebSearchProvider, Service>> = 
 export const webSearchEnabled = (providerID: string, { exa = false, parallel = false }: WebSearchSwitches = {}) =>
   providerID === "kestrune" || providerID === "kestrune-go" || exa || parallel
 
+/** The provider that the user's environment names. */
+export const chosenProvider = (): WebSearchProvider | undefined => {
+  const name = process.env["KESTRUNE_WEBSEARCH_PROVIDER"]
+  return name === "exa" || name === "parallel" ? name : undefined
+}
+
+/** Those whose address is known. */
+export const readyProviders = () =>
+  (["exa", "parallel"] as const).filter((name) =>
+    URL.canParse(process.env[webSearchProviders[name].addressVariable] ?? "")
+  )
+
 /** Where nobody has chosen, a session stays with one of them. */
-export const selectWebSearchProvider = (sessionID: string, switches: WebSearchSwitches): WebSearchProvider => {
-  const forced = process.env["KESTRUNE_WEBSEARCH_PROVIDER"]
-  if (forced === "exa" || forced === "parallel") return forced
+export const selectWebSearchProvider = (
+  sessionID: string,
+  switches: WebSearchSwitches,
+  chosen = chosenProvider()
+): WebSearchProvider => {
+  if (chosen !== undefined) return chosen
   if (switches.parallel) return "parallel"
   return switches.exa || sessionID === "" || fnv1a(sessionID) % 2 === 0 ? "exa" : "parallel"
 }
@@ -78,7 +95,7 @@ const fnv1a = (text: string) =>
 export const callProvider = Effect.fnUntraced(function* (
   provider: WebSearchProvider,
   search: WebSearch,
-  context: ToolContext
+  caller: Caller
 ) {
   const { label, addressVariable, keyVariable, authorize, tool, args } = webSearchProviders[provider]
   const [address = "", key] = [process.env[addressVariable], process.env[keyVariable]]
@@ -87,7 +104,7 @@ export const callProvider = Effect.fnUntraced(function* (
   }
   const { query, headers = {} } = key ? authorize(key) : {}
   const url = query === undefined ? address : `${address}${address.includes("?") ? "&" : "?"}${query}`
-  const call = { jsonrpc: "2.0", id: 1, method: "tools/call", params: { name: tool, arguments: args(search, context) } }
+  const call = { jsonrpc: "2.0", id: 1, method: "tools/call", params: { name: tool, arguments: args(search, caller) } }
   return yield* request(url, {
     method: "POST",
     headers: { ...headers, Accept: "application/json, text/event-stream", "Content-Type": "application/json" },

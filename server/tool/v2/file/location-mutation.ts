@@ -9,7 +9,7 @@ import { Location } from "#server/runtime/location.ts"
 import { landing } from "#server/tool/external-directory.ts"
 
 /** For an escape, `path` is what the caller gave, else it is absolute. */
-export class PathError extends Schema.TaggedError<PathError>()("LocationMutation.PathError", {
+class PathError extends Schema.TaggedError<PathError>()("LocationMutation.PathError", {
   path: Schema.String,
   reason: Schema.Literals(["relative_escape", "location_escape", "non_directory_ancestor"])
 }) {}

@@ -18,8 +18,8 @@ class TargetExistsError extends Schema.TaggedError<TargetExistsError>()("FileMut
   path: Schema.String
 }) {}
 
-interface MutationResult {
-  readonly operation: "write" | "remove"
+interface MutationResult<Operation> {
+  readonly operation: Operation
   /** The real path. */
   readonly target: string
   readonly resource: string
@@ -31,20 +31,22 @@ interface Write {
   readonly content: string | Uint8Array
 }
 
-type Mutation<E = never> = Effect.Effect<MutationResult, E | PlatformError.PlatformError>
+type Mutation<Operation, E = never> = Effect.Effect<MutationResult<Operation>, E | PlatformError.PlatformError>
 
 export class FileMutationV2 extends Context.Service<
   FileMutationV2,
   {
-    readonly write: (input: Write) => Mutation
+    readonly write: (input: Write) => Mutation<"write">
     /** A text in the place of another keeps that one's encoding, byte-order mark and line ends. */
     readonly writeTextPreservingBom: (input: {
       readonly target: WriteTarget
       readonly content: string
-    }) => Mutation<TextFileError>
-    readonly create: (input: Write) => Mutation<TargetExistsError>
-    readonly writeIfUnchanged: (input: Write & { readonly expected: Uint8Array }) => Mutation<StaleContentError>
-    readonly remove: (input: { readonly target: WriteTarget }) => Mutation
+    }) => Mutation<"write", TextFileError>
+    readonly create: (input: Write) => Mutation<"write", TargetExistsError>
+    readonly writeIfUnchanged: (
+      input: Write & { readonly expected: Uint8Array }
+    ) => Mutation<"write", StaleContentError>
+    readonly remove: (input: { readonly target: WriteTarget }) => Mutation<"remove">
     /** Changes all of the files or none, once `agree` has let the changes pass. */
     readonly change: <E, Denied>(input: {
       readonly paths: ReadonlyArray<string>
@@ -126,11 +128,11 @@ function* make() {
 }
 
 /** `work` tells whether the file was there before. */
-const alone = <E>(
+const alone = <Operation, E>(
   { canonical, resource }: WriteTarget,
-  operation: MutationResult["operation"],
+  operation: Operation,
   work: Effect.Effect<boolean, E>
-): Effect.Effect<MutationResult, E> =>
+): Effect.Effect<MutationResult<Operation>, E> =>
   work.pipe(
     Effect.map((existed) => ({ operation, target: canonical, resource, existed })),
     Effect.uninterruptible,

@@ -1,0 +1,88 @@
+// What a patch does to the files that it names.
+
+import { Result } from "effect"
+import { asText, type FileChange, type Files, isText } from "#server/tool/file/change.ts"
+import { changeText } from "#server/tool/file/line-ends.ts"
+import { newFile } from "#server/tool/file/text.ts"
+import { type AdditionPlace, deriveNewContentsFromChunks } from "#server/tool/patch/apply.ts"
+import { PatchError, type PatchHunk } from "#server/tool/patch/parser.ts"
+
+export const pathsOf = (hunk: PatchHunk) =>
+  hunk.type === "update" && hunk.move_path !== undefined ? [hunk.path, hunk.move_path] : [hunk.path]
+
+/** The hunk for other names of its files. */
+export const withPaths = (hunk: PatchHunk, rename: (path: string) => string): PatchHunk => {
+  const path = rename(hunk.path)
+  return hunk.type === "update" && hunk.move_path !== undefined
+    ? { ...hunk, path, move_path: rename(hunk.move_path) }
+    : { ...hunk, path }
+}
+
+/** All paths are absolute. Each hunk sees what those before it have done. */
+export const applyHunks = (
+  found: Files,
+  paths: ReadonlyArray<string>,
+  hunks: ReadonlyArray<PatchHunk>,
+  additions?: AdditionPlace
+) =>
+  Result.gen(function* () {
+    const files = new Map(found)
+    const origins = new Map<string, string>()
+    for (const hunk of hunks) {
+      const { path } = hunk
+      const file = files.get(path)
+      if (hunk.type === "add") {
+        if (file !== undefined) return yield* fail(`Cannot add ${path}: the file exists already. Update it instead.`)
+        const former = found.get(path)
+        files.set(path, { text: hunk.contents, format: isText(former) ? former.format : newFile })
+        continue
+      }
+      if (file === undefined) return yield* fail(`Cannot ${hunk.type} ${path}: there is no such file.`)
+      if (hunk.type === "delete") {
+        files.delete(path)
+        origins.delete(path)
+        continue
+      }
+      const changed =
+        hunk.chunks.length === 0
+          ? { ...file }
+          : yield* changeText(yield* asText(file), (text) =>
+              deriveNewContentsFromChunks(path, hunk.chunks, text, additions)
+            )
+      const target = hunk.move_path ?? path
+      if (target !== path) {
+        if (files.has(target)) return yield* fail(`Cannot move ${path} to ${target}: that file exists already.`)
+        files.delete(path)
+        origins.set(target, origins.get(path) ?? path)
+        origins.delete(path)
+      }
+      files.set(target, changed)
+    }
+    return paths.flatMap((path) => toChange(found, files, origins, path))
+  })
+
+const fail = (message: string) => Result.fail(new PatchError({ message }))
+
+const toChange = (
+  found: Files,
+  files: Files,
+  origins: ReadonlyMap<string, string>,
+  path: string
+): ReadonlyArray<FileChange> => {
+  const movedFrom = origins.get(path)
+  const before = found.get(movedFrom ?? path)
+  const after = files.get(path)
+  const isMovedAway = [...origins.values()].includes(path)
+  if (before === after || (after === undefined && isMovedAway)) return []
+  // A file that was deleted to make room for another is shown as deleted.
+  const buried = movedFrom === undefined || isMovedAway ? undefined : found.get(path)
+  return [
+    ...(buried === undefined ? [] : [{ path, before: buried }]),
+    {
+      path,
+      ...(movedFrom !== undefined && { movedFrom }),
+      ...(before !== undefined && { before }),
+      ...(after !== undefined && { after })
+    }
+  ]
+}

@@ -1,0 +1,30 @@
+// Reads no more of a file than what is shown of it.
+
+import { Effect, Stream } from "effect"
+import { guessEncoding } from "#server/runtime/file/encoding.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { SAMPLE_BYTES } from "#server/tool/file/kind.ts"
+import { readLines } from "#server/tool/read/line-window.ts"
+
+export const readSample = Effect.fn("ReadTool.readSample")(function* (path: string) {
+  const fs = yield* FSUtil
+  return Buffer.concat(yield* Stream.runCollect(fs.stream(path, { bytes: SAMPLE_BYTES })))
+})
+
+/** Lines of a text in whatever encoding it is. */
+export const fileLines = Effect.fn("ReadTool.lines")(function* (
+  path: string,
+  sample: Uint8Array,
+  ...place: Parameters<typeof readLines>
+) {
+  const fs = yield* FSUtil
+  const window = readLines(...place)
+  const encoding = guessEncoding(sample)
+  // Of a short file, the sample is all.
+  const bytes = sample.length < SAMPLE_BYTES ? Stream.succeed(sample) : fs.stream(path)
+  const readable = encoding.startsWith("utf-16")
+    ? bytes.pipe(Stream.decodeText({ encoding }), Stream.encodeText)
+    : bytes
+  yield* Stream.runForEachWhile(readable, (chunk) => Effect.sync(() => window.add(chunk)))
+  return window.end()
+})

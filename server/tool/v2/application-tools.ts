@@ -1,0 +1,33 @@
+// Tools that the whole application adds to those of every location.
+
+import { Context, Effect, Layer, type Scope } from "effect"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { State } from "#server/runtime/registry/state.ts"
+import { type InvalidToolNameError, register, type Registration, type ToolSet } from "#server/tool/v2/registration.ts"
+
+export class ApplicationTools extends Context.Service<
+  ApplicationTools,
+  {
+    /** Until the caller's scope closes. Of two tools with one name the newer holds. */
+    readonly register: (tools: ToolSet) => Effect.Effect<void, InvalidToolNameError, Scope.Scope>
+    readonly entries: () => ReadonlyMap<string, Registration>
+  }
+>()("@kestrune/ApplicationTools") {
+  static readonly layer = Layer.sync(ApplicationTools, make)
+  static readonly node = LayerNode.makeGlobalNode({ service: ApplicationTools, layer: ApplicationTools.layer })
+}
+
+function make() {
+  const state = State.create({ initial: () => new Map<string, Registration>(), draft: (tools) => tools })
+
+  return ApplicationTools.of({
+    register: Effect.fn("ApplicationTools.register")((tools) =>
+      register(tools, (made) =>
+        state.transform((all) => {
+          for (const [name, registration] of made) all.set(name, registration)
+        })
+      )
+    ),
+    entries: state.get
+  })
+}

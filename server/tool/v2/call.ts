@@ -1,0 +1,50 @@
+// What the tools of the second runtime have in common.
+
+import { Cause, Effect, Layer } from "effect"
+import { type PermissionAssertInput } from "#common/v2/permission.ts"
+import { ToolFailure } from "#server/llm/tool-runtime.ts"
+import { type PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { ToolsV2 } from "#server/tool/v2/registry.ts"
+import { type ToolContextV2, type ToolV2 } from "#server/tool/v2/tool.ts"
+
+/** Offers a tool to the models of a location, for as long as its services live. */
+export const registering = <E, R>(name: string, make: Effect.Effect<ToolV2 | undefined, E, R>) =>
+  Layer.effectDiscard(
+    Effect.gen(function* () {
+      const tools = yield* ToolsV2
+      const tool = yield* make
+      if (tool !== undefined) yield* Effect.orDie(tools.register({ [name]: tool }))
+    })
+  )
+
+interface Request extends Pick<PermissionAssertInput, "action" | "resources" | "save" | "metadata"> {
+  /** The resources are names of files in this folder: rules may also know them by their absolute paths. */
+  readonly root?: string
+}
+
+/** Returns once the call may go on. */
+export const assertFor = (
+  { sessionID, agent, assistantMessageID, toolCallID }: ToolContextV2,
+  permission: PermissionV2["Service"],
+  request: Request
+) =>
+  permission.assert({
+    ...request,
+    sessionID,
+    agent,
+    source: { type: "tool", messageID: assistantMessageID, callID: toolCallID }
+  })
+
+/**
+ * Whatever goes wrong, the model is told only this, and the reason stands in the log. A `ToolFailure` of the call itself
+ * is something that the model can mend, and stays as it is.
+ */
+export const failingAs =
+  (message: string) =>
+  <A, E, R>(call: Effect.Effect<A, E, R>): Effect.Effect<A, ToolFailure, R> =>
+    Effect.catchCause(call, (cause) => {
+      if (Cause.hasInterrupts(cause)) return Effect.failCause(cause as Cause.Cause<never>)
+      const error = Cause.squash(cause)
+      if (error instanceof ToolFailure) return Effect.fail(error)
+      return Effect.andThen(Effect.logInfo(message, cause), new ToolFailure({ message, error }))
+    })

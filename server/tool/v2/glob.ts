@@ -1,0 +1,55 @@
+// Finds the files of a location by their names.
+
+import { join, resolve } from "node:path"
+import { Effect, Schema } from "effect"
+import { FileEntry } from "#common/file.ts"
+import { Search } from "#server/project/file/search.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { fileRules } from "#server/tool/v2/file/rules.ts"
+import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { ToolsV2 } from "#server/tool/v2/registry.ts"
+import { ToolV2 } from "#server/tool/v2/tool.ts"
+
+const description = `Finds files by their names, quickly in folders of any size. Takes glob patterns such as "**/*.tex" or "chapters/**/*.md" and gives the paths of the files that match. Narrow a search with a relative path, and bound it with limit.`
+
+export const searchPath = Schema.optionalKey(
+  Schema.String.annotate({ description: "Relative directory to search. Defaults to the active Location." })
+)
+const Positive = Schema.Int.check(Schema.isGreaterThan(0))
+
+const input = Schema.Struct({
+  pattern: Schema.String.annotate({ description: "Glob pattern to match files against" }),
+  path: searchPath,
+  limit: Schema.optionalKey(Positive.annotate({ description: "Maximum results to return" }))
+})
+
+export const globTool = LayerNode.makeLocationNode({
+  name: "tool/glob",
+  layer: registering("glob", Effect.gen(make)),
+  dependencies: [Location.node, PermissionV2.node, Search.node, ToolsV2.node]
+})
+
+function* make() {
+  const { directory } = yield* Location
+  const permission = yield* PermissionV2
+  const search = yield* Search
+
+  return ToolV2.make({
+    description,
+    input,
+    output: Schema.Array(FileEntry),
+    toModelOutput: ({ output }) => [
+      { type: "text", text: output.map(({ path }) => join(directory, path)).join("\n") || "No files found" }
+    ],
+    execute: (args, context) =>
+      Effect.gen(function* () {
+        const metadata = { root: args.path ?? ".", ...args }
+        yield* assertFor(context, permission, { action: "glob", resources: [args.pattern], save: ["*"], metadata })
+        const rules = yield* fileRules(context, permission, directory)
+        const { name: accept } = yield* rules.disclosureIn(resolve(directory, args.path ?? ""))
+        return yield* search.glob({ ...args, accept })
+      }).pipe(failingAs(`Unable to find files matching ${args.pattern}`))
+  })
+}

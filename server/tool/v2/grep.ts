@@ -1,0 +1,91 @@
+// Finds lines in the files of a location, and in the saved outputs of tools.
+
+import { basename, dirname, isAbsolute, join, relative, resolve } from "node:path"
+import { Effect, Schema } from "effect"
+import { FileMatch } from "#common/file.ts"
+import { Search } from "#server/project/file/search.ts"
+import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { shownLine } from "#server/tool/grep.ts"
+import { isSavedOutput } from "#server/tool/saved-output.ts"
+import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { fileRules } from "#server/tool/v2/file/rules.ts"
+import { searchPath } from "#server/tool/v2/glob.ts"
+import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { ToolsV2 } from "#server/tool/v2/registry.ts"
+import { ToolV2 } from "#server/tool/v2/tool.ts"
+
+const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers; of a long line you get the part around the match. Narrow a search with a relative path, choose files with include, and bound the matches with limit. It also searches in the file that holds a tool's long output: give that file's absolute path.`
+
+const input = Schema.Struct({
+  pattern: Schema.String.annotate({ description: "Regex pattern to search for in file contents" }),
+  path: searchPath,
+  include: Schema.optionalKey(
+    Schema.String.annotate({ description: 'File glob that selects the files to search (e.g. "*.md", "*.{tex,bib}")' })
+  ),
+  limit: Schema.optionalKey(
+    Schema.Int.check(Schema.isGreaterThan(0)).annotate({ description: "Maximum matches to return" })
+  )
+})
+
+export const grepTool = LayerNode.makeLocationNode({
+  name: "tool/grep",
+  layer: registering("grep", Effect.gen(make)),
+  dependencies: [FSUtil.node, Location.node, PermissionV2.node, Ripgrep.node, Search.node, ToolsV2.node]
+})
+
+function* make() {
+  const fs = yield* FSUtil
+  const { directory } = yield* Location
+  const permission = yield* PermissionV2
+  const ripgrep = yield* Ripgrep
+  const search = yield* Search
+
+  const searchOutput = Effect.fnUntraced(function* (path: string, { pattern, limit = Infinity }: typeof input.Type) {
+    const found = yield* ripgrep.grep({ cwd: dirname(path), file: basename(path), pattern, limit })
+    const entry = { path: relative(directory, path), type: "file" as const }
+    return found.map((match) => ({ ...match, entry }))
+  })
+
+  return ToolV2.make({
+    description,
+    input,
+    output: Schema.Array(FileMatch),
+    toModelOutput: ({ output }) => [{ type: "text", text: formatMatches(directory, output) }],
+    execute: (args, context) =>
+      Effect.gen(function* () {
+        const { pattern, path = "." } = args
+        const metadata = { root: ".", ...args }
+        yield* assertFor(context, permission, { action: "grep", resources: [pattern], save: ["*"], metadata })
+        if (isAbsolute(path) && isSavedOutput(path)) return yield* searchOutput(path, args)
+
+        const target = resolve(directory, path)
+        const isFile = (yield* fs.existsSafe(target)) && !(yield* fs.isDir(target))
+        const rules = yield* fileRules(context, permission, directory)
+        if (isFile && (yield* rules.isDenied("read", target))) return []
+        const folder = (yield* fs.isDir(target)) ? target : dirname(target)
+        const { content: accept } = yield* rules.disclosureIn(folder)
+        const matches = yield* search.grep({ ...args, path: isFile ? target : folder, accept })
+        // Whoever sees a line of a file reads it.
+        const resources = [...new Set(matches.map(({ entry }) => entry.path))]
+        yield* assertFor(context, permission, { action: "read", resources, save: ["*"], metadata, root: directory })
+        return matches
+      }).pipe(failingAs(`Unable to grep for ${args.pattern}`))
+  })
+}
+
+const formatMatches = (directory: string, matches: ReadonlyArray<FileMatch>) => {
+  if (matches.length === 0) return "No files found"
+  const lines = matches.flatMap((match, index) => {
+    const { path } = match.entry
+    const before = matches[index - 1]
+    const isSameFile = before?.entry.path === path
+    return [
+      ...(isSameFile ? [] : [...(before === undefined ? [] : [""]), `${join(directory, path)}:`]),
+      shownLine(match)
+    ]
+  })
+  return [`Found ${matches.length} matches`, ...lines].join("\n")
+}

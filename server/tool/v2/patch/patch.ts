@@ -1,0 +1,99 @@
+// Changes several files by one patch: all of them or none.
+
+import { Effect, Schema } from "effect"
+import { VcsFileDiff } from "#common/vcs.ts"
+import { ToolFailure } from "#server/llm/tool-runtime.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { diffOf, type FileChange } from "#server/tool/file/change.ts"
+import { trimDiff } from "#server/tool/file/diff.ts"
+import { TextFileError } from "#server/tool/file/text.ts"
+import { applyHunks, pathsOf, withPaths } from "#server/tool/patch/files.ts"
+import { PatchError } from "#server/tool/patch/parser.ts"
+import { description, parameters } from "#server/tool/patch/patch.ts"
+import { failingAs, registering } from "#server/tool/v2/call.ts"
+import { LocationMutation, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
+import { FileMutationV2 } from "#server/tool/v2/file/mutation.ts"
+import { assertEdit, assertFolders } from "#server/tool/v2/file/permission.ts"
+import { fileRules } from "#server/tool/v2/file/rules.ts"
+import { parsePatchHunks } from "#server/tool/v2/patch/parser.ts"
+import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { ToolsV2 } from "#server/tool/v2/registry.ts"
+import { ToolV2 } from "#server/tool/v2/tool.ts"
+
+export const patchTool = LayerNode.makeLocationNode({
+  name: "tool/apply_patch",
+  layer: registering("apply_patch", Effect.gen(make)),
+  dependencies: [FileMutationV2.node, Location.node, LocationMutation.node, PermissionV2.node, ToolsV2.node]
+})
+
+function* make() {
+  const { directory } = yield* Location
+  const files = yield* FileMutationV2
+  const permission = yield* PermissionV2
+  const places = yield* LocationMutation
+
+  return ToolV2.make({
+    description,
+    permission: "edit",
+    input: parameters,
+    output: Schema.Struct({ files: Schema.Array(VcsFileDiff) }),
+    toModelOutput: ({ output }) => [
+      {
+        type: "text",
+        text: ["Patch applied successfully.", ...output.files.map(({ status, file }) => `${status} ${file}`)].join("\n")
+      }
+    ],
+    execute: ({ patchText }, context) =>
+      Effect.gen(function* () {
+        const hunks = yield* Effect.fromResult(parsePatchHunks(patchText))
+        if (hunks.length === 0) return yield* new PatchError({ message: "The patch names no file to change." })
+        const targets = new Map<string, ResolvedTarget>()
+        for (const path of hunks.flatMap(pathsOf)) {
+          targets.set(path, yield* places.resolve(path).pipe(failingAs(`Unable to change ${path}`)))
+        }
+        const rules = yield* fileRules(context, permission, directory)
+        for (const { canonical } of targets.values()) {
+          if (yield* rules.isDenied("edit", canonical)) return yield* Effect.fail(new Error(`No edits of ${canonical}`))
+        }
+        // Whether a quotation is found in a file spells it out, and a move would give it a name that may be read.
+        for (const { type, path } of hunks) {
+          const { name } = yield* rules.disclosureIn(targets.get(path)!.canonical)
+          if (type === "update" && !name("")) return yield* Effect.fail(new Error(`${path} may not be read`))
+        }
+        yield* assertFolders({ context, permission }, [...targets.values()])
+
+        const resources = new Map(Array.from(targets.values(), ({ canonical, resource }) => [canonical, resource]))
+        const paths = [...resources.keys()]
+        const named = (change: FileChange) => patchFile(change, (path) => resources.get(path)!)
+        const placed = hunks.map((hunk) => withPaths(hunk, (path) => targets.get(path)!.canonical))
+        const changes = yield* files.change({
+          paths,
+          plan: (found) => applyHunks(found, paths, placed, "end"),
+          agree: (proposed) => {
+            const changed = proposed.flatMap(({ path, movedFrom }) => [...(movedFrom ? [movedFrom] : []), path])
+            const touched = changed.map((path) => resources.get(path)!)
+            const diff = trimDiff(proposed.map((change) => named(change).patch).join(""))
+            const metadata = { filepath: touched.join(", "), diff }
+            return assertEdit({ context, permission }, touched, { directory, metadata })
+          }
+        })
+        return { files: changes.map(named) }
+      }).pipe(
+        // What is wrong with a patch, the model can mend.
+        Effect.mapError((error) =>
+          error instanceof PatchError || error instanceof TextFileError
+            ? new ToolFailure({ message: error.message })
+            : error
+        ),
+        failingAs("Unable to apply the patch")
+      )
+  })
+}
+
+/** How a change is told to clients. */
+const patchFile = (change: FileChange, nameOf: (path: string) => string) => {
+  const { patch, additions, deletions } = diffOf({ ...change, path: nameOf(change.path) })
+  const status = change.before === undefined ? "added" : change.after === undefined ? "deleted" : "modified"
+  return { file: nameOf(change.path), patch, status, additions, deletions } as const
+}

@@ -1,0 +1,37 @@
+import { Effect, Schema } from "effect"
+import { QuestionAnswer } from "#common/question.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { answersText, description, parameters } from "#server/tool/question/tool.ts"
+import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { QuestionV2 } from "#server/tool/v2/question/question.ts"
+import { ToolsV2 } from "#server/tool/v2/registry.ts"
+import { ToolV2 } from "#server/tool/v2/tool.ts"
+
+export const questionTool = LayerNode.makeLocationNode({
+  name: "tool/question",
+  layer: registering("question", Effect.gen(make)),
+  dependencies: [PermissionV2.node, QuestionV2.node, ToolsV2.node]
+})
+
+function* make() {
+  const permission = yield* PermissionV2
+  const desk = yield* QuestionV2
+
+  return ToolV2.make({
+    description,
+    input: parameters,
+    output: Schema.Struct({ answers: Schema.Array(QuestionAnswer) }),
+    toModelOutput: ({ input: { questions }, output: { answers } }) => [
+      { type: "text", text: answersText(questions, answers) }
+    ],
+    execute: Effect.fnUntraced(function* ({ questions }, context) {
+      yield* assertFor(context, permission, { action: "question", resources: ["*"] }).pipe(
+        failingAs("Permission denied: question")
+      )
+      const { sessionID, assistantMessageID: messageID, toolCallID: callID } = context
+      // Dismissed questions end the step: the model must not go on by guessing.
+      return { answers: yield* desk.ask({ sessionID, questions, tool: { messageID, callID } }) }
+    })
+  })
+}

@@ -1,0 +1,177 @@
+// Pages of files and folders, for the read tool of the second runtime.
+
+import { basename, extname, join, sep } from "node:path"
+import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
+import { FileEntry } from "#common/file.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { contains } from "#server/runtime/file/path.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { fileKind } from "#server/tool/file/kind.ts"
+import { fileLines, readSample } from "#server/tool/read/file-lines.ts"
+import { DEFAULT_READ_LIMIT, maxMediaBytes } from "#server/tool/read/read.ts"
+import {
+  BinaryFileError,
+  MediaIngestLimitError,
+  OffsetOutOfRangeError,
+  PathKindError,
+  type ReadRefusal
+} from "#server/tool/v2/read/error.ts"
+
+const Positive = Schema.Int.check(Schema.isGreaterThan(0))
+
+/** The largest page, in lines or entries, and the one that comes without a wish. */
+export const MAX_READ_LINES = DEFAULT_READ_LIMIT
+
+const pageFields = { truncated: Schema.Boolean, next: Schema.optionalKey(Positive) }
+
+/** `next` is the offset of the following page. */
+export const TextPage = Schema.Struct({
+  type: Schema.Literal("text-page"),
+  content: Schema.String,
+  mime: Schema.String,
+  offset: Positive,
+  ...pageFields
+}).annotate({ identifier: "ReadTool.TextPage" })
+export type TextPage = typeof TextPage.Type
+
+export const ListPage = Schema.Struct({ entries: Schema.Array(FileEntry), ...pageFields }).annotate({
+  identifier: "ReadTool.ListPage"
+})
+export type ListPage = typeof ListPage.Type
+
+interface PageInput {
+  /** The first line or entry, counted from 1. */
+  readonly offset?: number
+  readonly limit?: number
+}
+
+/** A picture or a PDF, which models can look at. */
+interface Media {
+  readonly type: "media"
+  readonly mime: string
+  readonly name: string
+  readonly bytes: Uint8Array
+}
+
+/** An office file. No provider takes it, so there are no bytes to it. */
+interface OfficeDocument {
+  readonly type: "document"
+  readonly mime: string
+}
+
+type Reading<A> = Effect.Effect<A, ReadRefusal | PlatformError.PlatformError>
+
+export class ReadToolFileSystem extends Context.Service<
+  ReadToolFileSystem,
+  {
+    readonly inspect: (path: string) => Reading<"file" | "directory">
+    /** `resource` is the name by which the model knows the file. */
+    readonly read: (
+      path: string,
+      resource: string,
+      page?: PageInput & { readonly maxBytes?: number }
+    ) => Reading<TextPage | Media | OfficeDocument>
+    /** Directories first. Links that lead out of the directory are left out. */
+    readonly list: (
+      path: string,
+      page?: PageInput & { readonly accept?: (name: string) => boolean }
+    ) => Reading<ListPage>
+  }
+>()("@kestrune/ReadToolFileSystem") {
+  static readonly layer = Layer.effect(ReadToolFileSystem, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: ReadToolFileSystem,
+    layer: ReadToolFileSystem.layer,
+    dependencies: [FSUtil.node]
+  })
+}
+
+function* make() {
+  const fs = yield* FSUtil
+  const withFiles = Effect.provideService(FSUtil, fs)
+
+  /** Nothing for what is no file and no directory, or lies elsewhere. */
+  const entryOf = Effect.fnUntraced(
+    function* (folder: string, name: string) {
+      const real = yield* fs.realPath(join(folder, name))
+      if (!contains(folder, real)) return undefined
+      const { type } = yield* fs.stat(real)
+      if (type === "Directory") return { path: name + sep, type: "directory" as const }
+      return type === "File" ? { path: name, type: "file" as const } : undefined
+    },
+    Effect.orElseSucceed(() => undefined)
+  )
+
+  const readText = Effect.fnUntraced(function* (
+    path: string,
+    sample: Uint8Array,
+    { offset = 1, limit = MAX_READ_LINES, maxBytes }: PageInput & { readonly maxBytes?: number }
+  ) {
+    const window = yield* withFiles(fileLines(path, sample, offset, Math.min(limit, MAX_READ_LINES), maxBytes))
+    if (offset > Math.max(window.count, 1)) return yield* new OffsetOutOfRangeError({ offset })
+    return {
+      type: "text-page" as const,
+      content: window.raw.join("\n"),
+      mime: "text/plain",
+      offset,
+      truncated: window.more,
+      ...(window.more && { next: offset + window.raw.length })
+    }
+  })
+
+  return ReadToolFileSystem.of({
+    inspect: Effect.fn("ReadTool.inspect")(function* (path) {
+      const { type } = yield* fs.stat(path)
+      if (type === "File") return "file"
+      if (type === "Directory") return "directory"
+      return yield* new PathKindError({ resource: path, expected: "a file or directory" })
+    }),
+
+    read: Effect.fn("ReadTool.read")(function* (path, resource, page = {}) {
+      const { type, size } = yield* fs.stat(path)
+      if (type !== "File") return yield* new PathKindError({ resource, expected: "a file" })
+      const sample = yield* withFiles(readSample(path))
+      const kind = fileKind(path, sample)
+      if (kind.type === "text") return yield* readText(path, sample, page)
+      if (kind.type === "media") {
+        if (size > maxMediaBytes) return yield* new MediaIngestLimitError({ resource, maximumBytes: maxMediaBytes })
+        return { type: "media", mime: kind.mime, name: basename(path), bytes: yield* fs.readFile(path) }
+      }
+      const mime = officeTypes[extname(path).toLowerCase()]
+      return mime === undefined ? yield* new BinaryFileError({ resource }) : { type: "document", mime }
+    }),
+
+    list: Effect.fn("ReadTool.list")(function* (
+      path,
+      { offset = 1, limit = MAX_READ_LINES, accept = () => true } = {}
+    ) {
+      const folder = yield* fs.realPath(path)
+      const names = (yield* fs.readDirectory(folder)).filter(accept)
+      const found = yield* Effect.forEach(names, (name) => entryOf(folder, name), { concurrency: 16 })
+      const { compare } = new Intl.Collator()
+      const entries = found
+        .filter((entry) => entry !== undefined)
+        .toSorted((one, other) => compare(one.type, other.type) || compare(one.path, other.path))
+      const end = offset - 1 + Math.min(limit, MAX_READ_LINES)
+      const truncated = end < entries.length
+      return { entries: entries.slice(offset - 1, end), truncated, ...(truncated && { next: end + 1 }) }
+    })
+  })
+}
+
+const openXml = "application/vnd.openxmlformats-officedocument"
+
+const officeTypes: Readonly<Record<string, string>> = {
+  ".pptx": `${openXml}.presentationml.presentation`,
+  ".ppsx": `${openXml}.presentationml.presentation`,
+  ".ppt": "application/vnd.ms-powerpoint",
+  ".pps": "application/vnd.ms-powerpoint",
+  ".docx": `${openXml}.wordprocessingml.document`,
+  ".dotx": `${openXml}.wordprocessingml.document`,
+  ".doc": "application/msword",
+  ".dot": "application/msword",
+  ".xlsx": `${openXml}.spreadsheetml.sheet`,
+  ".xlsm": `${openXml}.spreadsheetml.sheet`,
+  ".xltx": `${openXml}.spreadsheetml.sheet`,
+  ".xls": "application/vnd.ms-excel"
+}

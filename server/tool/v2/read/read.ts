@@ -1,0 +1,155 @@
+// Shows the model a file, a part of it, or what is in a folder.
+
+import { Effect, Schema, Struct } from "effect"
+import { ToolFailure } from "#server/llm/tool-runtime.ts"
+import { ImageV2 } from "#server/project/v2/image.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { isSkillFile } from "#server/tool/external-directory.ts"
+import { isSavedOutput } from "#server/tool/saved-output.ts"
+import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { LocationMutation, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
+import { assertFolders } from "#server/tool/v2/file/permission.ts"
+import { fileRules } from "#server/tool/v2/file/rules.ts"
+import { ToolOutputStore } from "#server/tool/v2/output-store.ts"
+import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { ListPage, MAX_READ_LINES, ReadToolFileSystem, TextPage } from "#server/tool/v2/read/file-system.ts"
+import { ToolsV2 } from "#server/tool/v2/registry.ts"
+import { type ToolContextV2, ToolV2 } from "#server/tool/v2/tool.ts"
+
+const description = `Reads a file or lists a folder.
+
+- Relative paths resolve within the active Location. An absolute path outside of it needs an external_directory approval, except for the file that holds a tool's long output.
+- You get up to ${MAX_READ_LINES} lines or entries from the beginning. For others use offset and limit; read large parts rather than many small ones, and use grep to find a passage in a large file.
+- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you. Convert office documents with a command to get at their text.
+- The entries of a folder come one a line; those of folders end with a separator.
+- Read several files at once when you may need them all.`
+
+const Positive = Schema.Int.check(Schema.isGreaterThan(0))
+
+const input = Schema.Struct({
+  path: Schema.String.annotate({ description: "Path of the file or folder to read" }),
+  offset: Schema.optionalKey(
+    Positive.annotate({ description: "The first line or entry to return, counted from 1 (default: 1)" })
+  ),
+  limit: Schema.optionalKey(
+    Positive.annotate({ description: `Maximum lines or entries to return (at most ${MAX_READ_LINES}, the default)` })
+  )
+})
+
+interface Page {
+  readonly offset: number
+  readonly limit: number
+  readonly maxBytes: number
+}
+
+const picture = { type: Schema.Literal("media"), mime: Schema.String, name: Schema.String }
+const Media = Schema.Struct(picture)
+const MediaWithData = Schema.Struct({ ...picture, data: Schema.String })
+const OfficeDocument = Schema.Struct({ type: Schema.Literal("document"), mime: Schema.String })
+
+export const readTool = LayerNode.makeLocationNode({
+  name: "tool/read",
+  layer: registering("read", Effect.gen(make)),
+  dependencies: [
+    ImageV2.node,
+    Location.node,
+    LocationMutation.node,
+    PermissionV2.node,
+    ReadToolFileSystem.node,
+    ToolOutputStore.node,
+    ToolsV2.node
+  ]
+})
+
+function* make() {
+  const { directory } = yield* Location
+  const files = yield* ReadToolFileSystem
+  const images = yield* ImageV2
+  const permission = yield* PermissionV2
+  const places = yield* LocationMutation
+  const store = yield* ToolOutputStore
+
+  const mayEnter = Effect.fnUntraced(function* (
+    { canonical, externalDirectory }: ResolvedTarget,
+    context: ToolContextV2
+  ) {
+    if (externalDirectory === undefined || isSavedOutput(canonical)) return true
+    return isSkillFile(yield* permission.rules(context), externalDirectory.resource, canonical)
+  })
+
+  /** The page has room in what the model gets, with the notice behind it. */
+  const pageWithin = Effect.fnUntraced(function* ({
+    offset = 1,
+    limit = MAX_READ_LINES
+  }: Omit<typeof input.Type, "path">) {
+    const { maxLines, maxBytes } = yield* store.limits()
+    return { offset, limit: Math.min(limit, Math.max(maxLines - 2, 1)), maxBytes: Math.max(maxBytes, 16_384) - 200 }
+  })
+
+  const readFile = Effect.fnUntraced(function* (canonical: string, resource: string, page: Page) {
+    const found = yield* files.read(canonical, resource, page)
+    if (found.type !== "media") return found
+    const { bytes, mime, name } = found
+    const file = { mime, url: `data:${mime};base64,${Buffer.from(bytes).toString("base64")}`, filename: name }
+    // A provider refuses a picture that is too large or damaged, and with it every later turn.
+    const fitted = mime.startsWith("image/")
+      ? yield* Effect.catchTag(images.normalize(file), "Image.ResizerUnavailableError", () => Effect.succeed(file))
+      : file
+    return { type: "media" as const, mime: fitted.mime, name, data: fitted.url.slice(fitted.url.indexOf(",") + 1) }
+  })
+
+  return ToolV2.make({
+    description,
+    input,
+    output: Schema.Union([TextPage, ListPage, MediaWithData, OfficeDocument]),
+    structured: Schema.Union([TextPage, ListPage, Media, OfficeDocument]),
+    toStructuredOutput: ({ output }) => ("data" in output ? Struct.omit(output, ["data"]) : output),
+    toModelOutput: ({ output }) => {
+      if ("data" in output) return [{ type: "text", text: "The file is attached." }, output]
+      return [{ type: "text", text: shown(output) }]
+    },
+    execute: ({ path, ...wanted }, context) =>
+      Effect.gen(function* () {
+        const target = yield* places.resolve(path)
+        const { canonical, resource } = target
+        if (!(yield* mayEnter(target, context))) yield* assertFolders({ context, permission }, [target])
+        const metadata = { path, ...wanted }
+        yield* assertFor(context, permission, {
+          action: "read",
+          resources: [resource],
+          save: ["*"],
+          metadata,
+          root: directory
+        })
+
+        const page = yield* pageWithin(wanted)
+        return yield* Effect.gen(function* () {
+          if ((yield* files.inspect(canonical)) === "file") return yield* readFile(canonical, resource, page)
+          const rules = yield* fileRules(context, permission, directory)
+          const { name } = yield* rules.disclosureIn(canonical)
+          return yield* files.list(canonical, { ...page, accept: name })
+        }).pipe(
+          Effect.catchReason(
+            "PlatformError",
+            "NotFound",
+            () => new ToolFailure({ message: `File not found: ${path}` })
+          ),
+          Effect.mapError((error) => (isRefusal(error) ? new ToolFailure({ message: error.message }) : error))
+        )
+      }).pipe(failingAs(`Unable to read ${path}`))
+  })
+}
+
+const isRefusal = ({ _tag }: { readonly _tag: string }) => /^(ReadTool|Image)\./.test(_tag)
+
+const shown = (output: TextPage | ListPage | typeof OfficeDocument.Type) => {
+  if ("mime" in output && output.type === "document") {
+    return "This is an office document, whose text can't be shown as it is. Convert it with a command to get at it."
+  }
+  const text =
+    "entries" in output
+      ? output.entries.map((entry) => entry.path).join("\n") || "The folder is empty."
+      : output.content || "The file is empty."
+  return output.truncated ? `${text}\n\n(There is more. Go on with offset ${output.next}.)` : text
+}

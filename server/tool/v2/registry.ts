@@ -1,0 +1,137 @@
+// The tools of a location, and the calls that a model makes of them.
+
+import { Context, Effect, Layer, type Scope } from "effect"
+import { type PermissionRulesetV2 } from "#common/v2/permission.ts"
+import { firstForm } from "#server/config/permission/form.ts"
+import { disabled } from "#server/config/permission/rule.ts"
+import { type ToolDefinition } from "#server/llm/request.ts"
+import { ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
+import { ToolFailure } from "#server/llm/tool-runtime.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { ApplicationTools } from "#server/tool/v2/application-tools.ts"
+import { type StorageError, ToolOutputStore } from "#server/tool/v2/output-store.ts"
+import { type InvalidToolNameError, register, type Registration, type ToolSet } from "#server/tool/v2/registration.ts"
+import { ToolV2 } from "#server/tool/v2/tool.ts"
+
+interface ModelCall {
+  readonly call: { readonly id: string; readonly name: string; readonly input: unknown }
+  readonly sessionID: string
+  readonly agent: string
+  /** The message that holds the call. */
+  readonly assistantMessageID: string
+}
+
+export interface SettledCall {
+  readonly result: ToolResultValue
+  /** Within the limits. Absent when the result is an error. */
+  readonly output?: ToolOutput
+  /** The files that hold what was too long. */
+  readonly outputPaths?: ReadonlyArray<string>
+}
+
+/** The tools as they were when a model was told of them. */
+export interface MaterializedTools {
+  readonly definitions: ReadonlyArray<ToolDefinition>
+  /** Fails where the step can't go on; what the model can do something about is an error in the result. */
+  readonly settle: (call: ModelCall) => Effect.Effect<SettledCall, StorageError | Error>
+}
+
+type Register = (tools: ToolSet) => Effect.Effect<void, InvalidToolNameError, Scope.Scope>
+
+export class ToolRegistryV2 extends Context.Service<
+  ToolRegistryV2,
+  {
+    /** Until the caller's scope closes. Of two tools with one name the newer holds. */
+    readonly register: Register
+    /** The tools that these rules don't forbid altogether. */
+    readonly materialize: (rules?: PermissionRulesetV2) => Effect.Effect<MaterializedTools>
+  }
+>()("@kestrune/v2/ToolRegistry") {
+  static readonly layer = Layer.effect(ToolRegistryV2, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: ToolRegistryV2,
+    layer: ToolRegistryV2.layer,
+    dependencies: [ApplicationTools.node, ToolOutputStore.node]
+  })
+}
+
+/** What the location's own tools see of the registry. */
+export class ToolsV2 extends Context.Service<ToolsV2, { readonly register: Register }>()("@kestrune/v2/Tools") {
+  static readonly layer = Layer.effect(
+    ToolsV2,
+    Effect.map(ToolRegistryV2, ({ register }) => ToolsV2.of({ register }))
+  )
+  static readonly node = LayerNode.makeLocationNode({
+    service: ToolsV2,
+    layer: ToolsV2.layer,
+    dependencies: [ToolRegistryV2.node]
+  })
+}
+
+function* make() {
+  const application = yield* ApplicationTools
+  const store = yield* ToolOutputStore
+  /** Every registration of a name, the newest last. */
+  const local = new Map<string, ReadonlyArray<Registration>>()
+
+  const current = () =>
+    new Map([...application.entries(), ...Array.from(local, ([name, all]) => [name, all.at(-1)!] as const)])
+
+  const settle = Effect.fn("ToolRegistry.settle")(function* (
+    advertised: ReadonlyMap<string, Registration>,
+    { call, ...caller }: ModelCall
+  ): Effect.fn.Return<SettledCall, StorageError | Error> {
+    const registration = advertised.get(call.name)
+    if (registration === undefined) return failed(`Unknown tool: ${call.name}`)
+    if (current().get(call.name) !== registration) return failed(`Stale tool call: ${call.name}`)
+
+    const context = { ...caller, toolCallID: call.id }
+    const settled = yield* Effect.result(ToolV2.behaviourOf(registration.tool).settle(call.input, context))
+    if (settled._tag === "Failure") {
+      const { failure } = settled
+      return failure instanceof ToolFailure ? failed(failure.message) : yield* Effect.fail(failure)
+    }
+    const { output, outputPaths } = yield* store.bound({
+      sessionID: caller.sessionID,
+      toolCallID: call.id,
+      output: settled.success
+    })
+    return { result: ToolOutput.toResultValue(output), output, ...(outputPaths.length > 0 && { outputPaths }) }
+  })
+
+  return ToolRegistryV2.of({
+    register: Effect.fn("ToolRegistry.register")((tools) =>
+      register(tools, (made) =>
+        Effect.acquireRelease(
+          Effect.sync(() => {
+            for (const [name, one] of made) local.set(name, [...(local.get(name) ?? []), one])
+          }),
+          () =>
+            Effect.sync(() => {
+              for (const [name, one] of made) {
+                const others = local.get(name)!.filter((registration) => registration !== one)
+                if (others.length === 0) local.delete(name)
+                else local.set(name, others)
+              }
+            })
+        )
+      )
+    ),
+
+    materialize: Effect.fn("ToolRegistry.materialize")((rules = []) =>
+      Effect.sync(() => {
+        const isOff = (name: string, { tool }: Registration) =>
+          disabled([actionOf(name, tool)], firstForm(rules)).size > 0
+        const offered = new Map([...current()].filter((entry) => !isOff(...entry)))
+        return {
+          definitions: Array.from(offered, ([name, { tool }]) => ToolV2.behaviourOf(tool).definition(name)),
+          settle: (call) => settle(offered, call)
+        }
+      })
+    )
+  })
+}
+
+const failed = (value: string): SettledCall => ({ result: { type: "error", value } })
+
+const actionOf = (name: string, tool: ToolV2) => ToolV2.behaviourOf(tool).permission ?? name

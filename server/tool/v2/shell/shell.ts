@@ -1,0 +1,110 @@
+// Runs one command line in the user's shell.
+
+import { platform } from "node:os"
+import { resolve } from "node:path"
+import { Effect, Schema } from "effect"
+import { ChildProcess } from "effect/process"
+import { ConfigV2, latest } from "#server/config/v2/config.ts"
+import { ToolFailure } from "#server/llm/tool-runtime.ts"
+import { Shell } from "#server/project/shell.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { AppProcess, awakeFor } from "#server/runtime/process/child-process.ts"
+import { commandEnvironment } from "#server/runtime/process/environment.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { ask, collect } from "#server/tool/shell/analysis.ts"
+import { render } from "#server/tool/shell/description.ts"
+import { collectOutput } from "#server/tool/shell/output.ts"
+import { readableGit, runCommand } from "#server/tool/shell/run.ts"
+import { parameterSchema } from "#server/tool/shell/shell.ts"
+import { type ToolAsk } from "#server/tool/tool.ts"
+import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { ToolOutputStore } from "#server/tool/v2/output-store.ts"
+import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { ToolsV2 } from "#server/tool/v2/registry.ts"
+import { modelOutput } from "#server/tool/v2/shell/summary.ts"
+import { ToolV2 } from "#server/tool/v2/tool.ts"
+
+const Run = Schema.Struct({
+  /** All of it, or its end. */
+  output: Schema.String,
+  exit: Schema.optionalKey(Schema.Int),
+  timeout: Schema.Boolean,
+  warnings: Schema.optionalKey(Schema.Array(Schema.String))
+})
+
+export const shellTool = LayerNode.makeLocationNode({
+  name: "tool/shell",
+  layer: registering("shell", Effect.gen(make)),
+  dependencies: [
+    AppProcess.node,
+    ConfigV2.node,
+    FSUtil.node,
+    Location.node,
+    PermissionV2.node,
+    RuntimeFlags.node,
+    ToolOutputStore.node,
+    ToolsV2.node
+  ]
+})
+
+function* make() {
+  const config = yield* ConfigV2
+  const flags = yield* RuntimeFlags
+  const fs = yield* FSUtil
+  const { directory } = yield* Location
+  const permission = yield* PermissionV2
+  const processes = yield* AppProcess
+  const store = yield* ToolOutputStore
+
+  const shell = Shell.acceptable(latest(yield* config.entries(), "shell"))
+  const { maxLines, maxBytes } = yield* store.limits()
+  /** The summary and its warnings go behind the output. */
+  const limits = { maxLines: Math.max(maxLines - 10, 1), maxBytes: Math.max(maxBytes - 1024, 1024) }
+  const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? 120_000
+
+  const run = Effect.fn("ShellTool.run")(function* (command: string, cwd: string, timeoutMs: number) {
+    const output = collectOutput(limits)
+    const env = { ...readableGit, ...commandEnvironment() }
+    const line = ChildProcess.make(shell, Shell.plainArgs(shell, command), { cwd, env, stdin: "ignore" })
+    const end = yield* runCommand(processes, line, {
+      onOutput: output.add,
+      stopWhen: Effect.as(awakeFor(timeoutMs + 100, 1000), "timeout")
+    })
+    const { text, notice } = yield* output.finish
+    return {
+      output: text,
+      timeout: typeof end === "string",
+      ...(typeof end === "number" && { exit: end }),
+      ...(notice.length > 0 && { warnings: [notice.join(" ")] })
+    }
+  })
+
+  return ToolV2.make({
+    description: render(Shell.name(shell), platform(), limits, defaultTimeoutMs),
+    permission: "bash",
+    input: parameterSchema,
+    output: Run,
+    toModelOutput: ({ output }) => [
+      { type: "text", text: [output.output || "(no output)", modelOutput(output)].join("\n\n") }
+    ],
+    execute: ({ command, timeout = defaultTimeoutMs, workdir = "" }, context) =>
+      Effect.gen(function* () {
+        const cwd = resolve(directory, workdir)
+        if (!(yield* fs.isDir(cwd))) return yield* new ToolFailure({ message: `There is no folder ${cwd}` })
+        const place = {
+          cwd,
+          instance: { directory, worktree: directory },
+          grammar: Shell.ps(shell) ? "powershell" : "bash"
+        } as const
+        const scan = yield* Effect.promise(() => collect(command, place))
+        const asking = {
+          ask: ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>
+            assertFor(context, permission, { action, resources, save, metadata })
+        }
+        yield* ask(asking, command, scan)
+        return yield* run(command, cwd, timeout)
+      }).pipe(failingAs(`Unable to run ${command}`))
+  })
+}

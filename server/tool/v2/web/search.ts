@@ -1,0 +1,47 @@
+// Searches the web.
+
+import { Effect, Schema } from "effect"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { ToolsV2 } from "#server/tool/v2/registry.ts"
+import { ToolV2 } from "#server/tool/v2/tool.ts"
+import {
+  callProvider,
+  chosenProvider,
+  readyProviders,
+  selectWebSearchProvider
+} from "#server/tool/web/search-provider.ts"
+import { description, nothingFound, parameters } from "#server/tool/web/search.ts"
+
+export const webSearchTool = LayerNode.makeLocationNode({
+  name: "tool/websearch",
+  layer: registering("websearch", Effect.gen(make)),
+  dependencies: [PermissionV2.node, RuntimeFlags.node, ToolsV2.node]
+})
+
+/** There is no tool where there is no service to ask. */
+function* make() {
+  const { enableExa: exa, enableParallel: parallel } = yield* RuntimeFlags
+  const permission = yield* PermissionV2
+  const ready = readyProviders()
+  if (ready.length === 0) return undefined
+  const chosen = chosenProvider() ?? (ready.length === 1 ? ready[0] : undefined)
+
+  return ToolV2.make({
+    description: description(),
+    input: parameters,
+    output: Schema.Struct({ provider: Schema.String, output: Schema.String }),
+    toModelOutput: ({ output }) => [{ type: "text", text: output.output }],
+    execute: (args, context) =>
+      Effect.gen(function* () {
+        const { sessionID } = context
+        const provider = selectWebSearchProvider(sessionID, { exa, parallel }, chosen)
+        const metadata = { ...args, provider }
+        yield* assertFor(context, permission, { action: "websearch", resources: [args.query], save: ["*"], metadata })
+        const found = yield* callProvider(provider, args, { sessionID, extra: {} })
+        return { provider, output: found ?? nothingFound }
+      }).pipe(failingAs(`Unable to search the web for ${args.query}`))
+  })
+}

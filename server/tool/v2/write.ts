@@ -1,0 +1,57 @@
+import { Effect, Schema } from "effect"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { failingAs, registering } from "#server/tool/v2/call.ts"
+import { LocationMutation } from "#server/tool/v2/file/location-mutation.ts"
+import { FileMutationV2 } from "#server/tool/v2/file/mutation.ts"
+import { assertEdit, assertFolders } from "#server/tool/v2/file/permission.ts"
+import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { ToolsV2 } from "#server/tool/v2/registry.ts"
+import { ToolV2 } from "#server/tool/v2/tool.ts"
+
+const description = `Creates a file, or replaces everything that a file holds; missing folders are created. Relative paths resolve within the active Location, and absolute paths inside it are accepted. An absolute path outside of it needs an external_directory approval before the approval of the edit.`
+
+const input = Schema.Struct({
+  path: Schema.String.annotate({
+    description:
+      "File path to write. Relative paths resolve within the active Location. Absolute paths inside that Location are accepted; external absolute paths require external_directory approval."
+  }),
+  content: Schema.String.annotate({ description: "Content to write to the file" })
+})
+
+const output = Schema.Struct({
+  operation: Schema.Literal("write"),
+  target: Schema.String,
+  resource: Schema.String,
+  existed: Schema.Boolean
+})
+
+export const writeTool = LayerNode.makeLocationNode({
+  name: "tool/write",
+  layer: registering("write", Effect.gen(make)),
+  dependencies: [FileMutationV2.node, Location.node, LocationMutation.node, PermissionV2.node, ToolsV2.node]
+})
+
+function* make() {
+  const { directory } = yield* Location
+  const files = yield* FileMutationV2
+  const places = yield* LocationMutation
+  const permission = yield* PermissionV2
+
+  return ToolV2.make({
+    description,
+    permission: "edit",
+    input,
+    output,
+    toModelOutput: ({ output: { resource, existed } }) => [
+      { type: "text", text: `${existed ? "Replaced" : "Created"} ${resource}.` }
+    ],
+    execute: ({ path, content }, context) =>
+      Effect.gen(function* () {
+        const target = yield* places.resolve(path)
+        yield* assertFolders({ context, permission }, [target])
+        yield* assertEdit({ context, permission }, [target.resource], { directory })
+        return yield* files.writeTextPreservingBom({ target, content })
+      }).pipe(failingAs(`Unable to write ${path}`))
+  })
+}

@@ -1,0 +1,54 @@
+// The tools of the second runtime, called as a model does, in a location of the test's own.
+
+import { Effect, Layer } from "effect"
+import { type PermissionRuleset } from "#common/permission.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { PermissionBlockedError } from "#server/tool/v2/permission/error.ts"
+import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { type SettledCall, ToolRegistryV2 } from "#server/tool/v2/registry.ts"
+import { locationTools } from "#server/tool/v2/tools.ts"
+
+interface Asked {
+  readonly action: string
+  readonly resources: ReadonlyArray<string>
+}
+
+interface LocationOptions {
+  /** What the agent may not do. */
+  readonly denied?: ReadonlyArray<string>
+  readonly rules?: PermissionRuleset
+}
+
+/** Gives the operation a function that calls a tool, and the asks that were made on the way. */
+export const withLocationTools = <A, E, R>(
+  directory: string,
+  work: (tools: {
+    readonly call: (name: string, input: unknown) => Effect.Effect<SettledCall>
+    readonly asks: Array<Asked>
+  }) => Effect.Effect<A, E, R>,
+  { denied = [], rules = [] }: LocationOptions = {}
+) => {
+  const asks: Array<Asked> = []
+  const permission = Layer.mock(PermissionV2, {
+    rules: () => Effect.succeed(rules),
+    assert: ({ action, resources }) => {
+      if (denied.includes(action)) return new PermissionBlockedError({ rules: [] })
+      return Effect.sync(() => void asks.push({ action, resources }))
+    }
+  })
+  const services = LayerNode.compile(LayerNode.group([ToolRegistryV2.node, locationTools]), [
+    [Location.node, Layer.succeed(Location, { directory, project: { id: "p", directory } })],
+    [Database.node, Database.at(":memory:")],
+    [PermissionV2.node, permission]
+  ])
+  return Effect.gen(function* () {
+    const { settle } = yield* (yield* ToolRegistryV2).materialize()
+    const call = (name: string, input: unknown) =>
+      Effect.orDie(
+        settle({ call: { id: "call_1", name, input }, sessionID: "ses_1", agent: "build", assistantMessageID: "msg_1" })
+      )
+    return yield* work({ call, asks })
+  }).pipe(Effect.provide(services))
+}

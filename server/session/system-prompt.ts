@@ -3,15 +3,16 @@
 import { platform } from "node:os"
 import { Context, Effect, Layer } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
-import { escapeHtml } from "#common/html.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { type ProviderModel } from "#common/provider.ts"
-import { type SkillInfo } from "#common/skill.ts"
 import { disabled, merge } from "#server/config/permission/rule.ts"
 import { Skill } from "#server/config/skill/skill.ts"
+import { referenceText, skillText } from "#server/config/text/listing.ts"
+import { ConfigV2, documents } from "#server/config/v2/config.ts"
 import { MCP, type ServerInstructions } from "#server/mcp/mcp.ts"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { currentLocation, LocationServiceMap } from "#server/runtime/location.ts"
 
 export class SystemPrompt extends Context.Service<
   SystemPrompt,
@@ -27,25 +28,24 @@ export class SystemPrompt extends Context.Service<
   static readonly node = LayerNode.make({
     service: SystemPrompt,
     layer: SystemPrompt.layer,
-    dependencies: [MCP.node, Skill.node]
+    dependencies: [LocationServiceMap.node, MCP.node, Skill.node]
   })
 }
 
 function* make() {
+  const locations = yield* LocationServiceMap
   const servers = yield* MCP
   const skills = yield* Skill
   return SystemPrompt.of({
     environment: Effect.fn("SystemPrompt.environment")(function* (model) {
-      return [environmentText(model, yield* currentInstance, new Date())]
+      const environment = environmentText(model, yield* currentInstance, new Date())
+      const references = yield* Effect.scoped(referencesOf(locations))
+      return references === undefined ? [environment] : [environment, references]
     }),
     skills: Effect.fn("SystemPrompt.skills")(function* (agent, session = []) {
       const permission = merge(agent.permission, session)
       if (disabled(["skill"], permission).size > 0) return undefined
-      return [
-        "Skills provide specialized instructions and workflows for specific tasks.",
-        "Use the skill tool to load a skill when a task matches its description.",
-        fmt(yield* skills.available({ permission }))
-      ].join("\n")
+      return skillText(yield* skills.available({ permission }))
     }),
     mcp: Effect.fn("SystemPrompt.mcp")(function* (agent, permission = []) {
       return instructionText(yield* servers.instructions(), merge(agent.permission, permission))
@@ -70,23 +70,14 @@ const environmentText = (
     "</env>"
   ].join("\n")
 
-const fmt = (skills: ReadonlyArray<SkillInfo>) => {
-  const described = skills.filter(({ description }) => description !== undefined)
-  if (described.length === 0) return "No skills are currently available."
-  return [
-    "<available_skills>",
-    ...described
-      .toSorted((one, other) => one.name.localeCompare(other.name))
-      .flatMap(({ name, description, location }) => [
-        "  <skill>",
-        `    <name>${name}</name>`,
-        `    <description>${description}</description>`,
-        `    <location>${escapeHtml(location)}</location>`,
-        "  </skill>"
-      ]),
-    "</available_skills>"
-  ].join("\n")
-}
+/** They are kept by the second runtime, which is not loaded for a folder without any. */
+const referencesOf = Effect.fnUntraced(function* (locations: LocationServiceMap["Service"]) {
+  const config = yield* locations.service(ConfigV2)
+  if (!documents(yield* config.entries()).some(({ references }) => references !== undefined)) return undefined
+  const { ReferenceV2 } = yield* Effect.promise(() => import("#server/config/v2/reference/reference.ts"))
+  const services = yield* locations.runtime(yield* currentLocation)
+  return referenceText(yield* Context.getUnsafe(services, ReferenceV2).list())
+})
 
 const instructionText = (servers: ReadonlyArray<ServerInstructions>, ruleset: PermissionRuleset) => {
   const usable = servers.filter(({ tools }) => tools.length === 0 || disabled(tools, ruleset).size < tools.length)

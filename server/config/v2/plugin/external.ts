@@ -38,7 +38,7 @@ const loadAll = Effect.fnUntraced(function* (host: PluginHost) {
   const plugins = yield* Effect.forEach(entries, (entry) => pluginsOf(entry, directory))
   for (const plugin of plugins.flat()) {
     const skip = (error: unknown) =>
-      Effect.logInfo("plugin not loaded for the second runtime", { plugin: plugin.package, error: errorMessage(error) })
+      Effect.logWarning("failed to load plugin", { plugin: plugin.package, error: errorMessage(error) })
     yield* Effect.catchDefect(Effect.catch(load(plugin, host), skip), skip)
   }
 })
@@ -64,8 +64,9 @@ const load = Effect.fnUntraced(function* ({ package: name, options = {} }: Confi
   const entry = yield* inTime(isAbsolute(name) ? entryOfPath(name) : entryOfPackage(name))
   if (entry === undefined) return yield* new PluginError({ message: "it has no module to import" })
   const module = yield* inTime(Effect.tryPromise({ try: () => importModule(entry), catch: pluginError }))
-  const { id, effect } = yield* definitionOf(module["default"])
-  yield* host.plugin.add({ id, effect: (host) => effect({ ...host, options }) })
+  const plugin = definitionOf(module["default"])
+  if (plugin === undefined) return yield* Effect.logInfo("no plugin of the second runtime", { plugin: name })
+  yield* host.plugin.add({ id: plugin.id, effect: (host) => plugin.effect({ ...host, options }) })
 })
 
 const entryOfPath = Effect.fnUntraced(function* (path: string) {
@@ -79,11 +80,9 @@ const entryOfPackage = (name: string) =>
     Effect.map(({ entrypoint }) => entrypoint)
   )
 
-const definitionOf = (exported: unknown): Effect.Effect<PluginDefinition, PluginError> => {
-  if (isRecord(exported) && typeof exported["id"] === "string") {
-    if (typeof exported["effect"] === "function") return Effect.succeed(exported as unknown as PluginDefinition)
-    if (typeof exported["setup"] === "function")
-      return Effect.succeed(fromPromise(exported as unknown as PromisePlugin))
-  }
-  return Effect.fail(new PluginError({ message: 'it exports no "id" with "effect" or "setup"' }))
+/** Plugins of the first runtime lie in the same places. */
+const definitionOf = (exported: unknown): PluginDefinition | undefined => {
+  if (!isRecord(exported) || typeof exported["id"] !== "string") return undefined
+  if (typeof exported["effect"] === "function") return exported as unknown as PluginDefinition
+  return typeof exported["setup"] === "function" ? fromPromise(exported as unknown as PromisePlugin) : undefined
 }

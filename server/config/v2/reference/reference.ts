@@ -6,6 +6,7 @@ import { withoutAbsent } from "#common/json.ts"
 import { type ReferenceInfo, type ReferenceSource } from "#common/v2/reference.ts"
 import { type CachedRepository, cacheFolder, RepositoryCache } from "#server/config/v2/reference/cache.ts"
 import { isBranchName, parseRemote } from "#server/config/v2/reference/repository.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
@@ -74,7 +75,7 @@ function* make() {
             name,
             // Its address may hold a password.
             repository: repository.reference.label,
-            cause: Cause.pretty(cause)
+            cause: errorMessage(Cause.squash(cause))
           })
     )
 

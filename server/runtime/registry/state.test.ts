@@ -1,0 +1,90 @@
+import { assert, it } from "@effect/vitest"
+import { Deferred, Effect, Exit, Fiber, Scope } from "effect"
+import { afterBatch, batch, State } from "#server/runtime/registry/state.ts"
+
+/** A registry of texts that counts how often it was built. */
+const registry = (finalize: (texts: Array<string>) => Effect.Effect<void> = () => Effect.void) => {
+  let builds = 0
+  const state = State.create({
+    initial: (): Array<string> => [],
+    draft: (texts) => texts,
+    finalize: (texts) =>
+      Effect.andThen(
+        Effect.sync(() => builds++),
+        Effect.suspend(() => finalize(texts))
+      )
+  })
+  return { ...state, builds: () => builds, adding: (text: string) => state.transform((texts) => void texts.push(text)) }
+}
+
+it.effect("is made anew, in the order of its transforms, when one comes or goes", () =>
+  Effect.gen(function* () {
+    const { get, adding, builds } = registry()
+    const scope = yield* Scope.make()
+    const first = yield* Scope.provide(adding("a"), scope)
+    yield* adding("b")
+    assert.deepStrictEqual(get(), ["a", "b"])
+    yield* first.dispose
+    yield* first.dispose
+    yield* Scope.close(scope, Exit.void)
+    assert.deepStrictEqual(get(), ["b"])
+    assert.strictEqual(builds(), 3)
+  })
+)
+
+it.effect("is built once for a batch, and that before anybody is told", () =>
+  Effect.gen(function* () {
+    const [one, two] = [registry(), registry()]
+    const heard: Array<unknown> = []
+    const change = Effect.gen(function* () {
+      yield* one.adding("a")
+      yield* batch(Effect.andThen(two.adding("x"), one.adding("b")))
+      yield* afterBatch(Effect.sync(() => heard.push(one.get(), two.get())))
+      assert.deepStrictEqual([one.builds(), two.builds()], [0, 0])
+    })
+    yield* batch(change)
+    assert.deepStrictEqual(heard, [["a", "b"], ["x"]])
+    assert.deepStrictEqual([one.builds(), two.builds()], [1, 1])
+  })
+)
+
+it.effect("takes what was begun in a batch and outlives it for work outside", () =>
+  Effect.gen(function* () {
+    const { get, adding } = registry()
+    const go = yield* Deferred.make<void>()
+    const late = yield* batch(Effect.forkScoped(Effect.andThen(Deferred.await(go), adding("late"))))
+    yield* Deferred.succeed(go, undefined)
+    yield* Fiber.join(late)
+    assert.deepStrictEqual(get(), ["late"])
+  })
+)
+
+it.effect("keeps its value when it can't be built, and so do no others of the batch", () =>
+  Effect.gen(function* () {
+    const broken = registry((texts) => (texts.includes("bad") ? Effect.die("refused") : Effect.void))
+    const other = registry()
+    yield* broken.adding("good")
+    const bad = yield* Scope.make()
+    const change = Effect.andThen(Scope.provide(broken.adding("bad"), bad), other.adding("x"))
+    assert.isTrue(Exit.isFailure(yield* Effect.exit(batch(change))))
+    assert.deepStrictEqual([broken.get(), other.get()], [["good"], ["x"]])
+    yield* Scope.close(bad, Exit.void)
+    yield* broken.reload()
+    assert.deepStrictEqual(broken.get(), ["good"])
+  })
+)
+
+it.effect("says so when a transform waits for its own registry, also by way of another", () =>
+  Effect.gen(function* () {
+    const [one, two] = [registry(), registry()]
+    const selfish = one.transform(() => one.reload())
+    const roundabout = Effect.andThen(
+      two.transform(() => one.reload()),
+      one.transform(() => two.reload())
+    )
+    for (const waiting of [selfish, roundabout]) {
+      const exit = yield* Effect.exit(Effect.scoped(waiting))
+      assert.include(String(exit), "by one of its own transforms")
+    }
+  }).pipe(Effect.timeout("1 second"))
+)

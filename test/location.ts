@@ -2,6 +2,7 @@
 
 import { Effect, Layer } from "effect"
 import { type PermissionRuleset } from "#common/permission.ts"
+import { SkillV2 } from "#server/config/v2/skill/skill.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
@@ -15,20 +16,24 @@ interface Asked {
   readonly resources: ReadonlyArray<string>
 }
 
+export interface LocationTools {
+  readonly call: (name: string, input: unknown) => Effect.Effect<SettledCall>
+  /** What was asked for, and allowed. */
+  readonly asks: Array<Asked>
+}
+
 interface LocationOptions {
   /** What the agent may not do. */
   readonly denied?: ReadonlyArray<string>
   readonly rules?: PermissionRuleset
+  /** A folder of skills. */
+  readonly skills?: string
 }
 
-/** Gives the operation a function that calls a tool, and the asks that were made on the way. */
 export const withLocationTools = <A, E, R>(
   directory: string,
-  work: (tools: {
-    readonly call: (name: string, input: unknown) => Effect.Effect<SettledCall>
-    readonly asks: Array<Asked>
-  }) => Effect.Effect<A, E, R>,
-  { denied = [], rules = [] }: LocationOptions = {}
+  work: (tools: LocationTools) => Effect.Effect<A, E, R>,
+  { denied = [], rules = [], skills = "/none" }: LocationOptions = {}
 ) => {
   const asks: Array<Asked> = []
   const permission = Layer.mock(PermissionV2, {
@@ -38,17 +43,18 @@ export const withLocationTools = <A, E, R>(
       return Effect.sync(() => void asks.push({ action, resources }))
     }
   })
-  const services = LayerNode.compile(LayerNode.group([ToolRegistryV2.node, locationTools]), [
+  const services = LayerNode.compile(LayerNode.group([SkillV2.node, ToolRegistryV2.node, locationTools]), [
     [Location.node, Layer.succeed(Location, { directory, project: { id: "p", directory } })],
     [Database.node, Database.at(":memory:")],
     [PermissionV2.node, permission]
   ])
   return Effect.gen(function* () {
+    yield* (yield* SkillV2).transform((draft) => draft.source({ type: "directory", path: skills }))
     const { settle } = yield* (yield* ToolRegistryV2).materialize()
     const call = (name: string, input: unknown) =>
       Effect.orDie(
         settle({ call: { id: "call_1", name, input }, sessionID: "ses_1", agent: "build", assistantMessageID: "msg_1" })
       )
     return yield* work({ call, asks })
-  }).pipe(Effect.provide(services))
+  }).pipe(Effect.scoped, Effect.provide(services))
 }

@@ -3,6 +3,7 @@
 import { basename, dirname } from "node:path"
 import { Effect, Schema } from "effect"
 import { type SkillInfo } from "#common/skill.ts"
+import { skillFile } from "#server/config/skill/discovery.ts"
 import { SkillV2 } from "#server/config/v2/skill/skill.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -29,10 +30,10 @@ function* make() {
 
   /** A skill that has a folder of its own shows what else is in it. */
   const filesOf = Effect.fnUntraced(function* ({ location }: SkillInfo) {
-    if (basename(location) !== "SKILL.md") return []
+    if (basename(location) !== skillFile) return []
     const found = yield* fs.glob("**/*", { cwd: dirname(location), absolute: true, dot: true, include: "file" })
     return found
-      .filter((path) => basename(path) !== "SKILL.md")
+      .filter((path) => basename(path) !== skillFile)
       .toSorted()
       .slice(0, sampleSize)
   })

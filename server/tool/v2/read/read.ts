@@ -1,11 +1,15 @@
 // Shows the model a file, a part of it, or what is in a folder.
 
+import { basename, dirname } from "node:path"
 import { Effect, Schema, Struct } from "effect"
+import { skillFolderRule } from "#server/config/permission/rule.ts"
+import { skillFile } from "#server/config/skill/discovery.ts"
+import { SkillV2 } from "#server/config/v2/skill/skill.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { ImageV2 } from "#server/project/v2/image.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { isSkillFile } from "#server/tool/external-directory.ts"
+import { isSkillFile, landing } from "#server/tool/external-directory.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
 import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
 import { LocationMutation, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
@@ -57,6 +61,7 @@ export const readTool = LayerNode.makeLocationNode({
     LocationMutation.node,
     PermissionV2.node,
     ReadToolFileSystem.node,
+    SkillV2.node,
     ToolOutputStore.node,
     ToolsV2.node
   ]
@@ -68,6 +73,7 @@ function* make() {
   const images = yield* ImageV2
   const permission = yield* PermissionV2
   const places = yield* LocationMutation
+  const skills = yield* SkillV2
   const store = yield* ToolOutputStore
 
   const mayEnter = Effect.fnUntraced(function* (
@@ -75,7 +81,10 @@ function* make() {
     context: ToolContextV2
   ) {
     if (externalDirectory === undefined || isSavedOutput(canonical)) return true
-    return isSkillFile(yield* permission.rules(context), externalDirectory.resource, canonical)
+    const own = (yield* skills.list()).filter(({ location }) => basename(location) === skillFile)
+    const folders = yield* Effect.promise(() => Promise.all(own.map(({ location }) => landing(dirname(location)))))
+    const rules = [...(yield* permission.rules(context)), ...folders.map(skillFolderRule)]
+    return isSkillFile(rules, externalDirectory.resource, canonical)
   })
 
   /** The page has room in what the model gets, with the notice behind it. */

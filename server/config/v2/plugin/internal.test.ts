@@ -109,12 +109,11 @@ it.live("finds skills and references where the configuration says", () => {
   })
   return Effect.gen(function* () {
     const skills = yield* SkillV2
-    assert.deepStrictEqual(
-      (yield* skills.list()).map(({ name }) => name),
-      ["customize-kestrune", "plot", "cite"]
-    )
-    const rules = [{ action: "skill", resource: "pl*", effect: "deny" } as const]
-    assert.notInclude(yield* skills.available({ permissions: rules }), "plot")
+    const permissions = [{ action: "skill", resource: "pl*", effect: "deny" } as const]
+    const all = (yield* skills.list()).map(({ name }) => name)
+    assert.deepStrictEqual(all, ["customize-kestrune", "plot", "cite"])
+    const available = (yield* skills.available({ permissions })).map(({ name }) => name)
+    assert.deepStrictEqual(available, ["customize-kestrune", "cite"])
 
     const found = yield* ReferenceV2.use((references) => references.list())
     const paths = Object.fromEntries(found.map(({ name, path }) => [name, path]))

@@ -56,14 +56,20 @@ export class WorkspaceRoutingMiddleware extends HttpApiMiddleware.Service<
 }
 
 /** The folder and the workspace that a request names, in its query or else in its headers. */
-export const requestedPlace = Effect.gen(function* () {
-  const query = yield* HttpServerRequest.ParsedSearchParams
-  const { headers } = yield* HttpServerRequest.HttpServerRequest
-  return {
-    directory: first(query["directory"]) || decodeDirectory(headers[directoryHeader] ?? "") || process.cwd(),
-    workspace: first(query["workspace"]) || headers[workspaceHeader] || undefined
-  }
-})
+const placeIn = (parameter: (name: string) => string) =>
+  Effect.gen(function* () {
+    const query = yield* HttpServerRequest.ParsedSearchParams
+    const { headers } = yield* HttpServerRequest.HttpServerRequest
+    const named = (name: string) => first(query[parameter(name)])
+    return {
+      directory: named("directory") || decodeDirectory(headers[directoryHeader] ?? "") || process.cwd(),
+      workspace: named("workspace") || headers[workspaceHeader] || undefined
+    }
+  })
+
+export const requestedPlace = placeIn((name) => name)
+/** Likewise for the routes of the second runtime. */
+export const requestedLocation = placeIn((name) => `location[${name}]`)
 
 /** The session that routing has found for the path's identifier. */
 export const routedSession = (sessionID: string) =>

@@ -7,7 +7,7 @@ import { ProjectCopyInput, ProjectCopyRemoval, ProjectDirectory } from "#common/
 import { named } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { requestedPlace, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { requestedLocation, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { ProjectCopy } from "#server/project/copy/copy.ts"
 import { type CopyError } from "#server/project/copy/error.ts"
 import { generateCopyName } from "#server/session/copy-name.ts"
@@ -56,8 +56,8 @@ export const ProjectCopyHandlers = HttpApiBuilder.group(api.add(ProjectCopyGroup
     generateName: Effect.fn("ProjectCopyHttpApi.generateName")(function* ({ params, payload }) {
       return { name: yield* generateCopyName(params.projectID, payload?.context) }
     }),
-    create: Effect.fn("ProjectCopyHttpApi.create")(function* ({ params, query, payload }) {
-      const sourceDirectory = query["location[directory]"] || (yield* requestedPlace).directory
+    create: Effect.fn("ProjectCopyHttpApi.create")(function* ({ params, payload }) {
+      const { directory: sourceDirectory } = yield* requestedLocation
       return yield* withCopies((copies) => copies.create({ ...payload, ...params, sourceDirectory }))
     }),
     remove: Effect.fn("ProjectCopyHttpApi.remove")(({ params, payload }) =>

@@ -1,9 +1,7 @@
 // The location of a request under "/api/", and the answers that name it.
 
 import { type Context, Effect, Layer, Schema } from "effect"
-import { HttpServerRequest } from "effect/http"
 import { HttpApiMiddleware } from "effect/http-api"
-import { decodeDirectory, directoryHeader, workspaceHeader } from "#common/client/hooks.ts"
 import { LocationRef } from "#common/v2/session.ts"
 import { type AgentV2 } from "#server/config/v2/agent/agent.ts"
 import { type CommandV2 } from "#server/config/v2/command/command.ts"
@@ -11,6 +9,7 @@ import { type ReferenceV2 } from "#server/config/v2/reference/reference.ts"
 import { type SkillV2 } from "#server/config/v2/skill/skill.ts"
 import { badRequest } from "#server/http/error.ts"
 import { noSuchFolder } from "#server/http/instance-context.ts"
+import { requestedLocation } from "#server/http/workspace-routing.ts"
 import { type CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { type Integration } from "#server/provider/v2/integration.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
@@ -44,9 +43,9 @@ export class LocationMiddleware extends HttpApiMiddleware.Service<LocationMiddle
     LocationMiddleware,
     Effect.map(LocationServiceMap, (locations) =>
       Effect.fnUntraced(function* (route) {
-        const place = yield* requestedLocation
-        if (!(yield* Effect.promise(() => isDirectory(place.directory)))) return yield* noSuchFolder(place.directory)
-        return yield* Effect.provideContext(route, withServices(yield* locations.runtime(place)))
+        const { directory, workspace: workspaceID } = yield* requestedLocation
+        if (!(yield* Effect.promise(() => isDirectory(directory)))) return yield* noSuchFolder(directory)
+        return yield* Effect.provideContext(route, withServices(yield* locations.runtime({ directory, workspaceID })))
       })
     )
   )
@@ -54,16 +53,6 @@ export class LocationMiddleware extends HttpApiMiddleware.Service<LocationMiddle
 
 /** The compiler can't follow what the second runtime consists of; a missing service fails the request that needs it. */
 export const withServices = (context: Context.Context<never>) => context as Context.Context<LocationServices>
-
-export const requestedLocation = Effect.gen(function* () {
-  const query = yield* HttpServerRequest.ParsedSearchParams
-  const { headers } = yield* HttpServerRequest.HttpServerRequest
-  const asked = (name: "directory" | "workspace") => [query[`location[${name}]`]].flat()[0]
-  return {
-    directory: asked("directory") || decodeDirectory(headers[directoryHeader] ?? "") || process.cwd(),
-    workspaceID: asked("workspace") || headers[workspaceHeader] || undefined
-  }
-})
 
 /** The answer of a route that works on a location. */
 export const Located = <Data extends Schema.Top>(data: Data) => Schema.Struct({ location: LocationRef, data })

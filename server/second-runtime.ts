@@ -17,6 +17,11 @@ import { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
 import { cataloguePlugins } from "#server/provider/v2/plugins.ts"
 import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
+import { environmentContext } from "#server/session/v2/context/environment.ts"
+import { instructionContext } from "#server/session/v2/context/instructions.ts"
+import { SessionExecution } from "#server/session/v2/execution.ts"
+import { SessionRunner } from "#server/session/v2/runner/runner.ts"
+import { SessionV2 } from "#server/session/v2/session.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { QuestionV2 } from "#server/tool/v2/question/question.ts"
 import { ToolRegistryV2 } from "#server/tool/v2/registry.ts"
@@ -27,6 +32,8 @@ export const services = LayerNode.group([
   AgentV2.node,
   CatalogV2.node,
   CommandV2.node,
+  environmentContext,
+  instructionContext,
   Integration.node,
   PermissionV2.node,
   pluginInternal,
@@ -34,6 +41,9 @@ export const services = LayerNode.group([
   QuestionV2.node,
   ReferenceGuidance.node,
   ReferenceV2.node,
+  SessionExecution.node,
+  SessionRunner.node,
+  SessionV2.node,
   SkillGuidance.node,
   SkillV2.node,
   SystemContextRegistry.node,

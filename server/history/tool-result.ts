@@ -50,7 +50,7 @@ const exitNote = (code: unknown) => (typeof code === "number" && code !== 0 ? `\
 const failed = (value: string): ToldResult => ({ output: { type: "error-text", value }, media: [] })
 
 /** Nothing for a type that providers refuse. The text of other files was read when they were attached. */
-export const mediaIn = ({ mime, url, filename }: FilePart) => {
+export const mediaIn = ({ mime, url, filename }: Pick<FilePart, "mime" | "url" | "filename">) => {
   const [head, data] = url.split(";base64,", 2)
   if (data === undefined || !head?.startsWith("data:")) return undefined
   if (!mime.startsWith("image/") && mime !== PDF_MIME) return undefined

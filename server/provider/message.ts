@@ -47,12 +47,14 @@ const readable = (part: FilePart | ImagePart, { capabilities }: ProviderModel): 
     return { type: "text", text: "ERROR: Image file is empty or corrupted. Please provide a valid image." }
   }
   if (modality === undefined || capabilities.input[modality]) return part
-  const name = part.type === "file" && part.filename ? `"${part.filename}"` : modality
-  const text = `ERROR: Cannot read ${name} (this model does not support ${modality} input). Inform the user.`
-  return { type: "text", text }
+  return { type: "text", text: cannotRead(modality, part.type === "file" ? part.filename : undefined) }
 }
 
-const mimeToModality = (mime: string): keyof ProviderModalities | undefined => {
+/** Lets the model tell the user. */
+export const cannotRead = (modality: string, name?: string) =>
+  `ERROR: Cannot read ${name ? `"${name}"` : modality} (this model does not support ${modality} input). Inform the user.`
+
+export const mimeToModality = (mime: string): keyof ProviderModalities | undefined => {
   if (mime === "application/pdf") return "pdf"
   const [kind] = mime.split("/")
   return kind === "text" || kind === "image" || kind === "audio" || kind === "video" ? kind : undefined

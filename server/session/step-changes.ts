@@ -35,7 +35,7 @@ export class StepChanges extends Context.Service<
 }
 
 /** Every other tool may write, those of plugins and outside servers too. */
-const readOnlyTools = new Set([
+export const readOnlyTools = new Set([
   "glob",
   "grep",
   "invalid",

@@ -61,7 +61,7 @@ const isWritten = (message: StoredMessage): message is StoredMessage<UserMessage
   message.info.role === "user" && message.parts.some((part) => part.type !== "text" || part.synthetic !== true)
 
 /** The first line that a model says after it has thought. */
-const titleFrom = (text: string) => {
+export const titleFrom = (text: string) => {
   const line = text
     .replaceAll(/<think>.*?<\/think>\s*/gs, "")
     .split("\n")

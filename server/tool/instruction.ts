@@ -55,7 +55,7 @@ function* make() {
   const projectFiles = Effect.fnUntraced(function* (start: string, instance: Instance) {
     if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return []
     const found = yield* fs.up({ targets: [fileName], start, stop: projectRoot(instance) })
-    return yield* Effect.filter(found, (path) => Effect.promise(() => isProjectText(path, instance)))
+    return yield* Effect.filter(found, (path) => Effect.promise(() => isProjectText(path, projectRoot(instance))))
   })
 
   /** Paths and addresses. */
@@ -77,14 +77,8 @@ function* make() {
     return yield* known
   })
 
-  const load = (path: string) =>
-    fs.readFile(path).pipe(
-      Effect.map(readableText),
-      Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined)
-    )
-
   const read = Effect.fnUntraced(function* (path: string) {
-    const content = yield* isAddress(path) ? download(path) : orLeftOut(path, load(path))
+    const content = yield* isAddress(path) ? download(path) : orLeftOut(path, readInstructions(fs, path))
     return content?.trim() ? [{ path, content }] : []
   })
   const readAll = (paths: ReadonlyArray<string>) =>
@@ -115,10 +109,17 @@ function* make() {
   })
 }
 
+/** Nothing when the file does not exist. */
+export const readInstructions = (fs: FSUtil["Service"], path: string) =>
+  fs.readFile(path).pipe(
+    Effect.map(readableText),
+    Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined)
+  )
+
 /** No ask stands before these files, so a link that came with the project must not turn a key into one. */
-const isProjectText = async (path: string, instance: Instance) => {
-  const [place, root] = await Promise.all([landing(path), landing(projectRoot(instance))])
-  return contains(root, place) && extname(place).toLowerCase() === ".md"
+export const isProjectText = async (path: string, root: string) => {
+  const [place, project] = await Promise.all([landing(path), landing(root)])
+  return contains(project, place) && extname(place).toLowerCase() === ".md"
 }
 
 /** As the model reads it. */

@@ -18,7 +18,7 @@ interface Selection {
 export const estimateTokens = (text: string) => Math.ceil(Buffer.byteLength(text) / 4)
 
 /** What providers charge for an attached picture or page, more or less. */
-const attachmentTokens = 1500
+export const attachmentTokens = 1500
 
 /** Part by part: as text, a picture would count a hundred times what it costs. */
 const estimate = ({ parts }: StoredMessage) => parts.reduce((sum, part) => sum + partTokens(part), 0)

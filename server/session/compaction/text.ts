@@ -34,7 +34,10 @@ const request = (conversation: string) => `Here is a conversation between a user
 ${conversation}
 </conversation>
 
-Write the summary from which the agent goes on as if it had read everything. Use all of these sections, and write "None" under one that has nothing to say:
+${summaryTemplate}`
+
+/** What a summary has to hold. */
+export const summaryTemplate = `Write the summary from which the agent goes on as if it had read everything. Use all of these sections, and write "None" under one that has nothing to say:
 
 ## Goal
 What the user wants, and what for.
@@ -101,7 +104,7 @@ const answerLines = (part: Part, lengths: Lengths): ReadonlyArray<string> => {
 const attached = ({ mime, filename }: FilePart) => `[Attached ${mime}: ${filename ?? "file"}]`
 
 /** Keeps beginning and end, where most texts say what matters. */
-const shorten = (text: string, length: number) => {
+export const shorten = (text: string, length: number) => {
   if (text.length <= length) return text
   const half = Math.floor(length / 2)
   const note = `[... ${text.length - 2 * half} characters left out ...]`

@@ -1,20 +1,63 @@
 // Carries out what waits in the conversations of the second runtime: one run at a time for each.
 
-import { Context, type Effect } from "effect"
+import { Cause, Context, Effect, Layer } from "effect"
+import { Event } from "#common/event.ts"
+import { SessionStore } from "#server/history/v2/store.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
+import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { LocationServiceMap } from "#server/runtime/location.ts"
+import { makeRunCoordinator } from "#server/session/v2/coordinator.ts"
+import { SessionRunner } from "#server/session/v2/runner/runner.ts"
 
 export class SessionExecution extends Context.Service<
   SessionExecution,
   {
     /** Something new waits: begins a run in the background, or lets the one that is under way take it along. */
     readonly wake: (sessionID: string) => Effect.Effect<void>
-    /** Returns when nothing waits in the session any more. */
-    readonly resume: (sessionID: string) => Effect.Effect<void>
+    /** Returns when nothing waits in the session any more, and fails as the run has. */
+    readonly resume: (sessionID: string) => Effect.Effect<void, unknown>
     /** Returns when nothing runs in the session any more. */
     readonly interrupt: (sessionID: string) => Effect.Effect<void>
     /** The sessions that run now. */
     readonly active: () => Effect.Effect<ReadonlySet<string>>
   }
 >()("@kestrune/v2/SessionExecution") {
-  static readonly node = LayerNode.unbound(SessionExecution, "global")
+  static readonly layer = Layer.effect(SessionExecution, Effect.gen(make))
+  static readonly node = LayerNode.makeGlobalNode({
+    service: SessionExecution,
+    layer: SessionExecution.layer,
+    dependencies: [EventV2.node, InstanceStore.node, LocationServiceMap.node, SessionStore.node]
+  })
+}
+
+function* make() {
+  const events = yield* EventV2
+  const instances = yield* InstanceStore
+  const locations = yield* LocationServiceMap
+  const sessions = yield* SessionStore
+
+  const drain = Effect.fnUntraced(function* (sessionID: string, force: boolean) {
+    const session = yield* sessions.get(sessionID)
+    if (session === undefined) return yield* Effect.die(new Error(`Session not found: ${sessionID}`))
+    const { location } = session
+    const runner = Context.getUnsafe(yield* locations.runtime(location), SessionRunner)
+    // Snapshots, outside tools and the like belong to the folder, whichever runtime works there.
+    yield* Effect.tapCause(instances.provide(location, runner.run({ sessionID, force })), (cause) =>
+      Cause.hasInterruptsOnly(cause) ? Effect.void : Effect.logError("Failed to drain Session", cause)
+    ).pipe(Effect.annotateLogs({ "session.id": sessionID }))
+  }, Effect.scoped)
+
+  const { run, wake, interrupt, active } = yield* makeRunCoordinator(drain)
+  const stopDeleted = events.listen(({ type, data }) =>
+    type === Event.SessionDeleted.type ? interrupt((data as { readonly sessionID: string }).sessionID) : Effect.void
+  )
+  yield* Effect.acquireRelease(stopDeleted, (stop) => stop)
+
+  return SessionExecution.of({
+    wake,
+    resume: run,
+    interrupt,
+    active: () => Effect.map(active, (sessions) => new Set(sessions))
+  })
 }

@@ -168,4 +168,13 @@ const render = (texts: ReadonlyArray<string>) => texts.join("\n\n")
 const empty: SystemContext = []
 const combine = (contexts: ReadonlyArray<SystemContext>): SystemContext => contexts.flat()
 
-export const SystemContext = { make, empty, combine, unavailable, initialize, reconcile, replace, Snapshot }
+export const SystemContext = {
+  make,
+  empty,
+  combine,
+  unavailable: unavailable as Unavailable,
+  initialize,
+  reconcile,
+  replace,
+  Snapshot
+}

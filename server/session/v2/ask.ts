@@ -1,0 +1,11 @@
+// Asks a model, within the limits that its provider's settings name.
+
+import { Stream } from "effect"
+import { type ModelV2 } from "#common/v2/provider.ts"
+import { type LLMClient } from "#server/llm/client.ts"
+import { type LLMRequest } from "#server/llm/model.ts"
+import { Fetch } from "#server/llm/transport/call.ts"
+import { fetchFor } from "#server/provider/v2/route.ts"
+
+export const ask = (client: LLMClient["Service"], request: LLMRequest, info: ModelV2) =>
+  Stream.provideService(client.stream(request), Fetch, fetchFor(info))

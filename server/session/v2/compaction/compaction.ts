@@ -1,0 +1,128 @@
+// Makes room in a conversation that no longer fits its model: a summary takes the place of all but the newest messages.
+
+import { Effect, Result, Stream } from "effect"
+import { generateID } from "#common/identifier.ts"
+import { SessionEvent } from "#common/v2/event.ts"
+import { type SessionMessage } from "#common/v2/message.ts"
+import { type ModelV2 } from "#common/v2/provider.ts"
+import { documents, type ConfigV2 } from "#server/config/v2/config.ts"
+import { type announceIn } from "#server/history/v2/announce.ts"
+import { LLMClient } from "#server/llm/client.ts"
+import { LLM } from "#server/llm/llm.ts"
+import { type ContentPart } from "#server/llm/message.ts"
+import { type LLMRequest } from "#server/llm/model.ts"
+import { attachmentTokens, estimateTokens } from "#server/session/compaction/select.ts"
+import { shorten } from "#server/session/compaction/text.ts"
+import { ask } from "#server/session/v2/ask.ts"
+import { buildPrompt, select } from "#server/session/v2/compaction/text.ts"
+
+/** All in tokens. */
+const defaults = { buffer: 20_000, keep: 8_000 }
+const longestSummary = 8_000
+
+interface CompactionInput {
+  readonly announce: ReturnType<typeof announceIn>
+  /** The next step's. */
+  readonly request: LLMRequest
+  readonly info: ModelV2
+  /** Everything since the last summary, and that summary. */
+  readonly messages: ReadonlyArray<SessionMessage>
+  /** "auto", or "manual" for one that the user has asked for, with the message that then holds it. */
+  readonly reason?: string
+  readonly messageID?: string
+}
+
+export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Service"]) {
+  const client = yield* LLMClient
+  const set = documents(yield* config.entries()).flatMap(({ compaction }) => compaction ?? [])
+  const settings = {
+    auto: set.findLast(({ auto }) => auto !== undefined)?.auto ?? true,
+    buffer: set.findLast(({ buffer }) => buffer !== undefined)?.buffer ?? defaults.buffer,
+    keep: set.findLast(({ keep }) => keep?.tokens !== undefined)?.keep?.tokens ?? defaults.keep
+  }
+
+  /** Whether there is a summary now. */
+  const compactAfterOverflow = Effect.fn("SessionCompaction.compactAfterOverflow")(function* (input: CompactionInput) {
+    const { announce, request, info, messages, reason = "auto", messageID = generateID("message") } = input
+    const window = windowOf(request)
+    if (window === undefined) return false
+
+    const previous = messages.find((message) => message.type === "compaction")
+    const selection = select(messages, settings.keep)
+    if (selection === undefined || (selection.head === "" && previous === undefined)) return false
+
+    const maxTokens = Math.min(window.reply || longestSummary, longestSummary)
+    const promptFor = (head: string) =>
+      buildPrompt(
+        [previous?.recent ?? "", head].filter((text) => text !== ""),
+        previous?.summary
+      )
+    const room = window.context - maxTokens - estimateTokens(promptFor(""))
+    if (room <= 0) return false
+    const text = promptFor(fitted(selection.head, room))
+
+    yield* announce(SessionEvent.CompactionStarted, { messageID, reason })
+    const { model, http } = request
+    const answer = ask(client, LLM.request({ model, http, prompt: text, generation: { maxTokens } }), info)
+    let summary = ""
+    let hasFailed = false
+    const read = yield* Effect.result(
+      Stream.runForEach(answer, (event) => {
+        if (event.type === "provider-error") hasFailed = true
+        if (event.type !== "text-delta") return Effect.void
+        summary += event.text
+        return announce(SessionEvent.CompactionDelta, { text: event.text })
+      })
+    )
+    if (Result.isFailure(read)) yield* Effect.logWarning("no summary was written", { reason: read.failure.message })
+    if (Result.isFailure(read) || hasFailed || summary.trim() === "") return false
+
+    yield* announce(SessionEvent.CompactionEnded, { messageID, reason, text: summary, recent: selection.recent })
+    return true
+  })
+
+  return {
+    compactAfterOverflow,
+    compactIfNeeded: Effect.fn("SessionCompaction.compactIfNeeded")(function* (input: CompactionInput) {
+      const window = windowOf(input.request)
+      if (!settings.auto || window === undefined) return false
+      const room = window.context - Math.max(window.reply, settings.buffer)
+      return requestTokens(input.request) > room && (yield* compactAfterOverflow(input))
+    })
+  }
+})
+
+/** How much the model can read, and how long its answer may get; nothing when that is not known. */
+const windowOf = ({ model, generation }: LLMRequest) => {
+  const { context = 0, output = 0 } = { ...model.route.defaults.limits, ...model.defaults?.limits }
+  return context > 0 ? { context, reply: generation?.maxTokens ?? output } : undefined
+}
+
+/** A conversation that is longer than the model's window would otherwise be stuck for good. */
+const fitted = (text: string, tokens: number) => {
+  let length = text.length
+  while (length > 0 && estimateTokens(shorten(text, length)) > tokens) length = Math.floor(length * 0.8)
+  return shorten(text, length)
+}
+
+const requestTokens = ({ system, messages, tools }: LLMRequest) => {
+  const parts = [...system, ...messages.flatMap(({ content }): ReadonlyArray<ContentPart> => content)]
+  return parts.reduce((sum, part) => sum + partTokens(part), estimateTokens(JSON.stringify(tools)))
+}
+
+const partTokens = (part: ContentPart): number => {
+  switch (part.type) {
+    case "text":
+    case "reasoning":
+      return estimateTokens(part.text)
+    case "media":
+      return attachmentTokens
+    case "tool-call":
+      return estimateTokens(JSON.stringify(part.input))
+    case "tool-result": {
+      const { type, value } = part.result
+      if (type !== "content") return estimateTokens(JSON.stringify(value) ?? "")
+      return value.reduce((sum, item) => sum + (item.type === "text" ? estimateTokens(item.text) : attachmentTokens), 0)
+    }
+  }
+}

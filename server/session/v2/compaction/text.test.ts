@@ -1,0 +1,27 @@
+import { assert, it } from "@effect/vitest"
+import { type SessionMessage } from "#common/v2/message.ts"
+import { buildPrompt, select } from "#server/session/v2/compaction/text.ts"
+
+const said = (text: string): SessionMessage => ({ id: `msg_${text}`, type: "user", text, time: { created: 1 } })
+const summary: SessionMessage = {
+  id: "msg_s",
+  type: "compaction",
+  reason: "auto",
+  summary: "s",
+  recent: "r",
+  time: { created: 1 }
+}
+
+/** "[User]: aaaa" are three tokens. */
+it.each([
+  ["keeps what fits", ["aaaa", "bbbb", "cccc"], 6, "[User]: aaaa", "[User]: bbbb\n\n[User]: cccc"],
+  ["keeps nothing when even the newest is too long", ["aaaa", "bbbb"], 2, "[User]: aaaa\n\n[User]: bbbb", ""],
+  ["keeps everything", ["aaaa"], 9, "", "[User]: aaaa"]
+])("a summary %s", (_, texts, budget, head, recent) => {
+  assert.deepStrictEqual(select([summary, ...texts.map(said)], budget), { head, recent })
+})
+
+it("there is nothing to summarise after a summary alone", () => {
+  assert.isUndefined(select([summary], 9))
+  assert.include(buildPrompt(["new"], "old"), "<prior-summary>\nold\n</prior-summary>")
+})

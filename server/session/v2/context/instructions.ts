@@ -1,0 +1,73 @@
+// Tells the model what the user has written down for it: the "AGENTS.md" of the project's folders, and her own.
+
+import { join } from "node:path"
+import { Effect, Layer, Schema } from "effect"
+import { SystemContext } from "#server/config/v2/context/context.ts"
+import { SystemContextRegistry } from "#server/config/v2/context/registry.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { contains } from "#server/runtime/file/path.ts"
+import { Flag } from "#server/runtime/flag.ts"
+import { Path } from "#server/runtime/global.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { instructionText, isProjectText, readInstructions } from "#server/tool/instruction.ts"
+
+const fileName = "AGENTS.md"
+
+const Files = Schema.Array(Schema.Struct({ path: Schema.String, content: Schema.String }))
+type Files = typeof Files.Type
+
+const source = (load: Effect.Effect<Files | typeof SystemContext.unavailable>) =>
+  SystemContext.make({
+    key: "core/instructions",
+    codec: Files,
+    load,
+    baseline: render,
+    update: (_, files) => `These instructions replace all previously loaded ambient instructions.\n\n${render(files)}`,
+    removed: () => "Previously loaded instructions no longer apply."
+  })
+
+const render = (files: Files) => files.map(instructionText).join("\n\n")
+
+const layer = Layer.effectDiscard(
+  Effect.gen(function* () {
+    const fs = yield* FSUtil
+    const registry = yield* SystemContextRegistry
+    const location = yield* Location
+    const real = (path: string) => Effect.orElseSucceed(fs.realPath(path), () => path)
+
+    /** Nothing when a file has gone, or can't be read, since it was found: what was told of it stays in force. */
+    const observe = Effect.gen(function* () {
+      const [start, stop] = yield* Effect.all([real(location.directory), real(location.project.directory)])
+      const isRead = !Flag.KESTRUNE_DISABLE_PROJECT_CONFIG && contains(stop, start)
+      const all = isRead ? yield* fs.up({ targets: [fileName], start, stop }) : []
+      const found = yield* Effect.filter(all, (path) => Effect.promise(() => isProjectText(path, stop)))
+      const own = yield* real(join(Path.config, fileName))
+      const paths = new Set([own, ...(yield* Effect.forEach(found, real))])
+      const files = yield* Effect.forEach(
+        paths,
+        (path) => Effect.map(readInstructions(fs, path), (content) => ({ path, content })),
+        { concurrency: "unbounded" }
+      )
+      const isMissing = files.some(({ path, content }) => content === undefined && path !== own)
+      return isMissing
+        ? undefined
+        : files.flatMap(({ path, content }) => (content === undefined ? [] : [{ path, content }]))
+    }).pipe(Effect.withSpan("InstructionContext.observe"))
+
+    const load = Effect.map(
+      Effect.catchCause(observe, () => Effect.undefined),
+      (files) => {
+        if (files === undefined) return source(Effect.succeed(SystemContext.unavailable))
+        return files.length === 0 ? SystemContext.empty : source(Effect.succeed(files))
+      }
+    )
+    yield* registry.register({ key: "core/instructions", load })
+  })
+)
+
+export const instructionContext = LayerNode.makeLocationNode({
+  name: "instruction-context",
+  layer,
+  dependencies: [FSUtil.node, Location.node, SystemContextRegistry.node]
+})

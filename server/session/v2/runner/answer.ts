@@ -1,0 +1,125 @@
+// One answer of the model: its events are stored as they come, and its calls run meanwhile.
+
+import { Cause, Data, Effect, Exit, FiberSet, Stream } from "effect"
+import { MessageAbortedError, type StoredError } from "#common/message.ts"
+import { EmptyTokens } from "#common/session.ts"
+import { SessionEvent } from "#common/v2/event.ts"
+import { type SessionError } from "#common/v2/message.ts"
+import { type ModelV2 } from "#common/v2/provider.ts"
+import { fromError } from "#server/history/stored-error.ts"
+import { getUsage } from "#server/history/usage.ts"
+import { type announceIn } from "#server/history/v2/announce.ts"
+import { asCallError, fromProviderError } from "#server/llm/call-error.ts"
+import { type LLMClient } from "#server/llm/client.ts"
+import { type LLMEvent } from "#server/llm/event.ts"
+import { type LLMRequest } from "#server/llm/model.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { ask } from "#server/session/v2/ask.ts"
+import { createLLMEventPublisher, type Settlement } from "#server/session/v2/runner/publisher.ts"
+import { QuestionV2RejectedError } from "#server/tool/v2/question/question.ts"
+
+type EventOf<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: Type }>
+
+interface AnswerInput {
+  readonly announce: ReturnType<typeof announceIn>
+  readonly assistantMessageID: string
+  readonly client: LLMClient["Service"]
+  readonly request: LLMRequest
+  readonly info: ModelV2
+  readonly runTool: (call: EventOf<"tool-call">) => Effect.Effect<Settlement, Error>
+  /** The folder before and after the step, and the files that differ. */
+  readonly changes: Effect.Effect<{
+    readonly start?: string
+    readonly snapshot?: string
+    readonly files?: ReadonlyArray<string>
+  }>
+}
+
+/** The message holds what was said until then, and the reason. */
+export class AnswerFailed extends Data.TaggedError("AnswerFailed")<{ readonly error: StoredError }> {}
+
+/**
+ * Whether the model waits for the results of its calls, and the user doesn't mind. However this ends, nothing of the
+ * answer stays open.
+ */
+export const answer = Effect.fn("SessionRunner.answer")(function* (input: AnswerInput) {
+  const { announce, assistantMessageID, client, request, info, runTool } = input
+  const publisher = createLLMEventPublisher(announce, assistantMessageID)
+  let finish: EventOf<"finish"> | undefined
+  let hasCalls = false
+  let isRefused = false
+
+  const perform = (call: EventOf<"tool-call">) =>
+    runTool(call).pipe(
+      Effect.catchCause((cause) => {
+        if (Cause.hasInterrupts(cause)) return Effect.succeed(interrupted)
+        const error = Cause.squash(cause)
+        isRefused ||= error instanceof QuestionV2RejectedError
+        return Effect.succeed(failed(error))
+      }),
+      Effect.interruptible,
+      Effect.flatMap((settlement) => publisher.settle(call.id, settlement)),
+      Effect.uninterruptible
+    )
+
+  const exchange = Effect.gen(function* () {
+    const calls = yield* FiberSet.make<void>()
+    const reading = Stream.runForEach(Stream.mapError(ask(client, request, info), asCallError), (event) => {
+      if (event.type === "provider-error") return Effect.fail(fromProviderError(event))
+      if (event.type === "finish") finish = event
+      const written = publisher.write(event)
+      if (event.type !== "tool-call" || event.providerExecuted) return written
+      hasCalls = true
+      return Effect.andThen(written, FiberSet.run(calls, perform(event)))
+    })
+    // When the line breaks, calls that have begun are not left half done.
+    const exit = yield* Effect.exit(reading)
+    yield* FiberSet.awaitEmpty(calls)
+    yield* exit
+  }).pipe(Effect.scoped)
+
+  const close = Effect.fnUntraced(function* (exit: Exit.Exit<void, unknown>) {
+    yield* publisher.flush
+    const { usage = {}, providerMetadata: metadata, reason = "error" } = finish ?? {}
+    const changed = yield* input.changes
+    // What a stopped answer has cost and changed counts all the same.
+    if (finish !== undefined || changed.files?.length) {
+      const used = getUsage({ usage, ...(metadata && { metadata }), model: { cost: pricesOf(info) } })
+      const {
+        cost,
+        tokens: { total: _, ...tokens }
+      } = finish === undefined ? { cost: 0, tokens: EmptyTokens } : used
+      yield* announce(SessionEvent.StepEnded, { assistantMessageID, finish: reason, cost, tokens, ...changed })
+    }
+    if (Exit.isSuccess(exit)) return undefined
+    const error = Cause.hasInterrupts(exit.cause)
+      ? new MessageAbortedError({ message: "Aborted" }).toObject()
+      : fromError(Cause.squash(exit.cause), { providerID: info.providerID })
+    yield* announce(SessionEvent.StepFailed, { assistantMessageID, error: toSessionError(error) })
+    return error
+  })
+
+  const error = yield* Effect.uninterruptibleMask((restore) =>
+    Effect.flatMap(Effect.exit(restore(exchange)), (exit) =>
+      Effect.flatMap(close(exit), (error) =>
+        Exit.isFailure(exit) && Cause.hasInterrupts(exit.cause) ? Effect.interrupt : Effect.succeed(error)
+      )
+    )
+  )
+  if (error !== undefined) return yield* new AnswerFailed({ error })
+  return hasCalls && !isRefused
+})
+
+const interrupted: Settlement = { result: { type: "error", value: "The tool was interrupted" } }
+const failed = (error: unknown): Settlement => ({ result: { type: "error", value: errorMessage(error) } })
+
+export const toSessionError = ({ name: type, data }: StoredError): SessionError => ({
+  type,
+  message: "message" in data ? data.message : type
+})
+
+/** The first entry holds the base prices. */
+const pricesOf = ({ cost: [base, ...tiers] }: ModelV2) => ({
+  ...(base ?? { input: 0, output: 0, cache: { read: 0, write: 0 } }),
+  tiers: tiers.flatMap(({ tier, ...prices }) => (tier === undefined ? [] : [{ tier, ...prices }]))
+})

@@ -1,0 +1,106 @@
+// What a model is told of its surroundings. The text at the head of a conversation stays as it was first written, so that
+// providers find it in their caches; changes are told as messages, until a summary gives the occasion to write it anew.
+
+import { Effect, Schema } from "effect"
+import { type SqlClient } from "effect/sql"
+import { generateID } from "#common/identifier.ts"
+import { SessionEvent } from "#common/v2/event.ts"
+import { type Generation, SystemContext } from "#server/config/v2/context/context.ts"
+import { type announceIn } from "#server/history/v2/announce.ts"
+import { latestSequence } from "#server/runtime/event/stored.ts"
+
+class ContextSnapshotDecodeError extends Schema.TaggedError<ContextSnapshotDecodeError>()(
+  "SessionContextEpoch.SnapshotDecodeError",
+  { sessionID: Schema.String, details: Schema.String }
+) {
+  override get message() {
+    return `The stored context of the session cannot be read: ${this.details}`
+  }
+}
+
+interface Epoch {
+  readonly baseline: string
+  /** The number of the event from which on changes of the context are told. */
+  readonly baselineSeq: number
+}
+
+interface Row {
+  readonly baseline: string
+  readonly snapshot: string
+  readonly baseline_seq: number
+}
+
+interface Preparation {
+  readonly db: SqlClient.SqlClient
+  readonly sessionID: string
+  readonly announce: ReturnType<typeof announceIn>
+  /** Looks at the surroundings as they are now. */
+  readonly load: Effect.Effect<SystemContext>
+}
+
+/** For the next step. */
+const prepareOnce = Effect.fn("SessionContextEpoch.prepare")(function* (input: Preparation) {
+  const { db, sessionID, announce, load } = input
+  const [context, row, summarySeq] = yield* Effect.all([load, find(db, sessionID), latestSummary(db, sessionID)], {
+    concurrency: "unbounded"
+  })
+  if (row === undefined) {
+    return yield* store(db, sessionID, yield* latestSequence(db, sessionID), yield* SystemContext.initialize(context))
+  }
+  const stored = { baseline: row.baseline, baselineSeq: row.baseline_seq }
+  const snapshot = yield* Effect.mapError(
+    Schema.decodeUnknownEffect(Schema.fromJsonString(SystemContext.Snapshot))(row.snapshot),
+    ({ message: details }) => new ContextSnapshotDecodeError({ sessionID, details })
+  )
+
+  const isReplaced = summarySeq > row.baseline_seq
+  const outcome = yield* isReplaced ? SystemContext.replace(context) : SystemContext.reconcile(context, snapshot)
+  if (outcome._tag === "ReplacementReady") {
+    const seq = isReplaced ? summarySeq : yield* latestSequence(db, sessionID)
+    return yield* store(db, sessionID, seq, outcome.generation)
+  }
+  if (outcome._tag === "Updated") {
+    const json = JSON.stringify(outcome.snapshot)
+    // In one transaction, or a crash between them would have it told twice, or never.
+    const advance = db`UPDATE session_context_epoch SET snapshot = ${json} WHERE session_id = ${sessionID}`
+    const told = { messageID: generateID("message"), text: outcome.text }
+    yield* announce(SessionEvent.ContextUpdated, told, { commit: () => Effect.asVoid(Effect.orDie(advance)) })
+  }
+  return stored
+})
+
+/** Also when what was stored can't be read any more, as after a change of this program. */
+export const prepareEpoch = (input: Preparation) =>
+  Effect.catchTag(prepareOnce(input), "SessionContextEpoch.SnapshotDecodeError", (error) =>
+    Effect.logWarning("the context of a session is told anew", {
+      sessionID: input.sessionID,
+      reason: error.message
+    }).pipe(
+      Effect.andThen(Effect.orDie(input.db`DELETE FROM session_context_epoch WHERE session_id = ${input.sessionID}`)),
+      Effect.andThen(prepareOnce(input))
+    )
+  )
+
+const find = (db: SqlClient.SqlClient, sessionID: string) =>
+  Effect.map(Effect.orDie(db<Row>`SELECT * FROM session_context_epoch WHERE session_id = ${sessionID}`), ([row]) => row)
+
+/** The number of the event that wrote it; -1 when there is none. */
+const latestSummary = (db: SqlClient.SqlClient, sessionID: string) =>
+  Effect.map(
+    Effect.orDie(db<{ seq: number | null }>`
+      SELECT max(seq) AS seq FROM session_message WHERE session_id = ${sessionID} AND type = 'compaction'`),
+    ([row]) => row?.seq ?? -1
+  )
+
+const store = (db: SqlClient.SqlClient, sessionID: string, baselineSeq: number, { baseline, snapshot }: Generation) => {
+  const row = {
+    session_id: sessionID,
+    baseline,
+    snapshot: JSON.stringify(snapshot),
+    baseline_seq: baselineSeq
+  }
+  return Effect.as(Effect.orDie(db`INSERT OR REPLACE INTO session_context_epoch ${db.insert(row)}`), {
+    baseline,
+    baselineSeq
+  } satisfies Epoch)
+}

@@ -1,0 +1,78 @@
+import { assert, it } from "@effect/vitest"
+import { type AssistantItem, type AssistantMessage, type SessionMessage } from "#common/v2/message.ts"
+import { toLLMMessage } from "#server/session/v2/runner/message.ts"
+
+const time = { created: 1 }
+const model = { id: "m1", providerID: "p", capabilities: { tools: true, input: ["text"], output: [] } }
+const answer = (content: ReadonlyArray<AssistantItem>, more: Partial<AssistantMessage> = {}): SessionMessage => ({
+  id: "msg_1",
+  type: "assistant",
+  agent: "build",
+  model: { id: "m1", providerID: "p" },
+  time,
+  content,
+  ...more
+})
+const providerMetadata = { anthropic: { signature: "s" } }
+const thought = (text: string): AssistantItem => ({ type: "reasoning", id: "r", text, providerMetadata, time })
+const call = (state: Extract<AssistantItem, { type: "tool" }>["state"], executed = false): AssistantItem => ({
+  type: "tool",
+  id: "call|1",
+  name: "read",
+  time,
+  provider: { executed },
+  state
+})
+const output = { structured: {}, content: [{ type: "text", text: "字" }] } as const
+
+/** What each message becomes: its role, and its parts in short. */
+const cases: ReadonlyArray<[string, SessionMessage, ReadonlyArray<string>]> = [
+  ["empty text says nothing", answer([{ type: "text", id: "t", text: "", time }]), []],
+  ["thinking goes back with its signature", answer([thought("hm")]), ["assistant reasoning:hm:signed"]],
+  [
+    "and without it after a failure",
+    answer([thought("hm")], { error: { type: "e", message: "" } }),
+    ["assistant reasoning:hm"]
+  ],
+  [
+    "another model gets it as text",
+    answer([thought("hm")], { model: { id: "m2", providerID: "p" } }),
+    ["assistant text:hm"]
+  ],
+  [
+    "a call that a crash has cut off has a result all the same",
+    answer([call({ status: "running", input: { path: "a" }, structured: {}, content: [] })]),
+    ["assistant call:call_1", "tool error:call_1"]
+  ],
+  [
+    "the result of a tool that the provider ran stays in the answer",
+    answer([
+      call({ status: "completed", input: {}, ...output, outputPaths: [], result: { type: "json", value: 1 } }, true)
+    ]),
+    ["assistant call:call_1 json:call_1"]
+  ],
+  [
+    "a picture that the model can't see is named to it",
+    {
+      id: "msg_2",
+      type: "user",
+      text: "看",
+      files: [{ uri: "data:image/png;base64,iVBORw0KGgo=", mime: "image/png", name: "图.png" }],
+      time
+    },
+    ['user text:看 text:ERROR: Cannot read "图.png" (this model does not support image input). Inform the user.']
+  ]
+]
+
+it.each(cases)("%s", (_, message, expected) => {
+  const told = toLLMMessage(message, model).map(({ role, content }) => {
+    const parts = content.map((part) => {
+      if (part.type === "tool-call") return `call:${part.id}`
+      if (part.type === "tool-result") return `${part.result.type}:${part.id}`
+      if (part.type === "media") return part.mediaType
+      return `${part.type}:${part.text}${part.providerMetadata ? ":signed" : ""}`
+    })
+    return [role, ...parts].join(" ")
+  })
+  assert.deepStrictEqual(told, expected)
+})

@@ -1,0 +1,85 @@
+// The model that a session asks now, with the way to it and the key.
+
+import { Context, Effect, Layer, Schema } from "effect"
+import { type ModelV2 } from "#common/v2/provider.ts"
+import { type SessionInfoV2 } from "#common/v2/session.ts"
+import { type Model } from "#server/llm/model.ts"
+import { CatalogV2 } from "#server/provider/v2/catalog.ts"
+import { Integration, type RenewalFailed } from "#server/provider/v2/integration.ts"
+import {
+  fromCatalogModel,
+  isSupported,
+  type UnsupportedApiError,
+  type VariantUnavailableError,
+  withVariant
+} from "#server/provider/v2/route.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+class ModelNotSelectedError extends Schema.TaggedError<ModelNotSelectedError>()(
+  "SessionRunnerModel.ModelNotSelectedError",
+  { sessionID: Schema.String }
+) {
+  override get message() {
+    return `No model is available for session ${this.sessionID}`
+  }
+}
+
+class ModelUnavailableError extends Schema.TaggedError<ModelUnavailableError>()(
+  "SessionRunnerModel.ModelUnavailableError",
+  { providerID: Schema.String, modelID: Schema.String }
+) {
+  override get message() {
+    return `Model unavailable: ${this.providerID}/${this.modelID}`
+  }
+}
+
+interface Resolved {
+  readonly model: Model
+  readonly info: ModelV2
+}
+
+export class SessionRunnerModel extends Context.Service<
+  SessionRunnerModel,
+  {
+    /** Without a choice of the session's own, the default model, or else any that can be asked. */
+    readonly resolve: (
+      session: Pick<SessionInfoV2, "id" | "model">
+    ) => Effect.Effect<
+      Resolved,
+      ModelNotSelectedError | ModelUnavailableError | VariantUnavailableError | UnsupportedApiError | RenewalFailed
+    >
+  }
+>()("@kestrune/v2/SessionRunnerModel") {
+  static readonly layer = Layer.effect(SessionRunnerModel, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: SessionRunnerModel,
+    layer: SessionRunnerModel.layer,
+    dependencies: [CatalogV2.node, Integration.node]
+  })
+}
+
+function* make() {
+  const catalog = yield* CatalogV2
+  const { connection } = yield* Integration
+
+  const choose = Effect.fnUntraced(function* ({ id: sessionID, model }: Pick<SessionInfoV2, "id" | "model">) {
+    if (model === undefined) {
+      const [preferred, all] = [yield* catalog.model.default(), yield* catalog.model.available()]
+      const chosen = [preferred, ...all].find((one) => one !== undefined && isSupported(one))
+      return chosen ?? (yield* new ModelNotSelectedError({ sessionID }))
+    }
+    const { providerID, id: modelID } = model
+    const known = (yield* catalog.model.available()).find((one) => one.providerID === providerID && one.id === modelID)
+    return known ?? (yield* new ModelUnavailableError({ providerID, modelID }))
+  })
+
+  return SessionRunnerModel.of({
+    resolve: Effect.fn("SessionRunnerModel.resolve")(function* (session) {
+      const info = yield* choose(session)
+      const provider = yield* catalog.provider.get(info.providerID)
+      const active = yield* connection.active(provider?.integrationID ?? info.providerID)
+      const credential = active && (yield* connection.resolve(active))
+      return { model: yield* fromCatalogModel(yield* withVariant(info, session.model?.variant), credential), info }
+    })
+  })
+}

@@ -1,0 +1,144 @@
+// What the model says in one step, told as events of its conversation.
+
+import { Effect } from "effect"
+import { type EventData, type EventDefinition } from "#common/event.ts"
+import { isRecord } from "#common/json.ts"
+import { SessionEvent } from "#common/v2/event.ts"
+import { type SessionError } from "#common/v2/message.ts"
+import { type announceIn } from "#server/history/v2/announce.ts"
+import { type LLMEvent } from "#server/llm/event.ts"
+import { type ProviderMetadata, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { fragments } from "#server/session/v2/runner/fragments.ts"
+
+/** How a call has ended. Of a tool that has run here, `output` is what was kept of it. */
+export interface Settlement {
+  readonly result: ToolResultValue
+  readonly output?: ToolOutput
+  readonly outputPaths?: ReadonlyArray<string>
+}
+
+export const createLLMEventPublisher = (announce: ReturnType<typeof announceIn>, assistantMessageID: string) => {
+  const tell = <Definition extends EventDefinition>(
+    definition: Definition,
+    data: Omit<EventData<Definition>, "sessionID" | "timestamp" | "assistantMessageID">
+  ) => Effect.asVoid(announce(definition, { assistantMessageID, ...data } as never))
+
+  const texts = fragments("Text", (textID, text, metadata) =>
+    tell(SessionEvent.TextEnded, { textID, text, ...marked(metadata) })
+  )
+  const reasonings = fragments("Reasoning", (reasoningID, text, metadata) =>
+    tell(SessionEvent.ReasoningEnded, { reasoningID, text, ...marked(metadata) })
+  )
+  const inputs = fragments("Tool input", (callID, text) => tell(SessionEvent.ToolInputEnded, { callID, text }))
+  /** Calls whose input is being written, or is written already. */
+  const begun = new Set<string>()
+
+  const startInput = (callID: string, name: string) => {
+    begun.add(callID)
+    return Effect.andThen(inputs.start(callID), tell(SessionEvent.ToolInputStarted, { callID, name }))
+  }
+  const call = Effect.fnUntraced(function* ({ id, name, input, ...event }: LLMEvent & { readonly type: "tool-call" }) {
+    // Not every protocol tells a call's input as it is written.
+    if (!begun.delete(id)) yield* startInput(id, name)
+    if (inputs.isOpen(id)) yield* inputs.end(id)
+    begun.delete(id)
+    yield* tell(SessionEvent.ToolCalled, {
+      callID: id,
+      tool: name,
+      input: isRecord(input) ? input : {},
+      provider: ran(event)
+    })
+  })
+
+  const settle = (callID: string, settlement: Settlement, provider: Provider = { executed: false }) => {
+    const settled = settledOutput(settlement)
+    // What the provider made itself has to go back to it as it was.
+    const raw = provider.executed ? { result: settlement.result } : {}
+    if ("error" in settled) return tell(SessionEvent.ToolFailed, { callID, ...settled, ...raw, provider })
+    const { outputPaths = [] } = settlement
+    const kept = outputPaths.length > 0 ? { outputPaths } : {}
+    return tell(SessionEvent.ToolSuccess, { callID, ...settled, ...kept, ...raw, provider })
+  }
+
+  const write = (event: LLMEvent): Effect.Effect<void> => {
+    switch (event.type) {
+      case "text-start":
+        return Effect.andThen(
+          texts.start(event.id),
+          tell(SessionEvent.TextStarted, { textID: event.id, ...marked(event.providerMetadata) })
+        )
+      case "text-delta":
+        return Effect.andThen(
+          texts.append(event.id, event.text),
+          tell(SessionEvent.TextDelta, { textID: event.id, delta: event.text })
+        )
+      case "text-end":
+        return texts.end(event.id, event.providerMetadata)
+      case "reasoning-start":
+        return Effect.andThen(
+          reasonings.start(event.id),
+          tell(SessionEvent.ReasoningStarted, { reasoningID: event.id, ...marked(event.providerMetadata) })
+        )
+      case "reasoning-delta":
+        return Effect.andThen(
+          reasonings.append(event.id, event.text),
+          tell(SessionEvent.ReasoningDelta, { reasoningID: event.id, delta: event.text })
+        )
+      case "reasoning-end":
+        return reasonings.end(event.id, event.providerMetadata)
+      case "tool-input-start":
+        return startInput(event.id, event.name)
+      case "tool-input-delta":
+        return Effect.andThen(
+          inputs.append(event.id, event.text),
+          tell(SessionEvent.ToolInputDelta, { callID: event.id, delta: event.text })
+        )
+      case "tool-input-end":
+        return inputs.end(event.id)
+      case "tool-call":
+        return call(event)
+      case "tool-result":
+        return settle(event.id, event, ran(event))
+      case "tool-error":
+        return settle(event.id, { result: { type: "error", value: event.message } })
+      default:
+        return Effect.void
+    }
+  }
+
+  return {
+    write,
+    settle,
+    /** Keeps what has been said of everything that is still open. */
+    flush: Effect.andThen(reasonings.flush, Effect.andThen(texts.flush, inputs.flush))
+  }
+}
+
+interface Provider {
+  readonly executed: boolean
+  readonly metadata?: ProviderMetadata
+}
+
+const ran = ({
+  providerExecuted: executed = false,
+  providerMetadata: metadata
+}: {
+  readonly providerExecuted?: boolean
+  readonly providerMetadata?: ProviderMetadata
+}): Provider => ({ executed, ...(metadata && { metadata }) })
+
+const marked = (providerMetadata: ProviderMetadata | undefined) =>
+  providerMetadata === undefined ? {} : { providerMetadata }
+
+const settledOutput = ({
+  result,
+  output = ToolOutput.fromResultValue(result)
+}: Settlement): ToolOutput | { readonly error: SessionError } => {
+  if (result.type === "error" || output === undefined) {
+    const { value } = result
+    const message = typeof value === "string" ? value : errorMessage(value)
+    return { error: { type: "unknown", message } }
+  }
+  return output
+}

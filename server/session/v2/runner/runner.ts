@@ -1,0 +1,268 @@
+// The loop of the second runtime: from the prompts that wait to the finished answer.
+
+import { Cause, Context, Effect, Exit, Layer, Result } from "effect"
+import { generateID } from "#common/identifier.ts"
+import { ContextOverflowError, type StoredError } from "#common/message.ts"
+import { SessionEvent } from "#common/v2/event.ts"
+import { type SessionMessage } from "#common/v2/message.ts"
+import { type ModelV2 } from "#common/v2/provider.ts"
+import { type SessionInfoV2 } from "#common/v2/session.ts"
+import { basePrompt } from "#server/config/prompt-text.ts"
+import { AgentV2 } from "#server/config/v2/agent/agent.ts"
+import { ConfigV2 } from "#server/config/v2/config.ts"
+import { SystemContext } from "#server/config/v2/context/context.ts"
+import { ReferenceGuidance } from "#server/config/v2/context/references.ts"
+import { SystemContextRegistry } from "#server/config/v2/context/registry.ts"
+import { SkillGuidance } from "#server/config/v2/context/skills.ts"
+import { Session } from "#server/history/session/session.ts"
+import { fromError } from "#server/history/stored-error.ts"
+import { announceIn } from "#server/history/v2/announce.ts"
+import { SessionInput } from "#server/history/v2/input.ts"
+import { SessionStore } from "#server/history/v2/store.ts"
+import { LLMClient } from "#server/llm/client.ts"
+import { LLM } from "#server/llm/llm.ts"
+import { MCP } from "#server/mcp/mcp.ts"
+import { Image } from "#server/project/image.ts"
+import { SnapshotV2 } from "#server/project/v2/snapshot.ts"
+import { CatalogV2 } from "#server/provider/v2/catalog.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { policy } from "#server/session/retry.ts"
+import { makeCompaction } from "#server/session/v2/compaction/compaction.ts"
+import { answer, AnswerFailed, toSessionError } from "#server/session/v2/runner/answer.ts"
+import { makePromotion } from "#server/session/v2/runner/attachment.ts"
+import { prepareEpoch } from "#server/session/v2/runner/epoch.ts"
+import { watchFiles } from "#server/session/v2/runner/files.ts"
+import { toLLMMessage } from "#server/session/v2/runner/message.ts"
+import { SessionRunnerModel } from "#server/session/v2/runner/model.ts"
+import { makeTitle } from "#server/session/v2/runner/title.ts"
+import { ToolRegistry } from "#server/tool/registry.ts"
+import { Truncate } from "#server/tool/truncate.ts"
+import { ToolRegistryV2 } from "#server/tool/v2/registry.ts"
+
+export class SessionRunner extends Context.Service<
+  SessionRunner,
+  {
+    /**
+     * Works until nothing waits in the session. With `force` it also takes up an answer that failed or was stopped. Why
+     * a run has failed stands in the conversation.
+     */
+    readonly run: (input: { readonly sessionID: string; readonly force: boolean }) => Effect.Effect<void, Error>
+  }
+>()("@kestrune/v2/SessionRunner") {
+  static readonly layer = Layer.effect(SessionRunner, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: SessionRunner,
+    layer: SessionRunner.layer,
+    dependencies: [
+      AgentV2.node,
+      CatalogV2.node,
+      ConfigV2.node,
+      Database.node,
+      EventV2.node,
+      FSUtil.node,
+      Image.node,
+      LLMClient.node,
+      MCP.node,
+      ReferenceGuidance.node,
+      Session.node,
+      SessionRunnerModel.node,
+      SessionStore.node,
+      SkillGuidance.node,
+      SnapshotV2.node,
+      SystemContextRegistry.node,
+      ToolRegistry.node,
+      ToolRegistryV2.node,
+      Truncate.node
+    ]
+  })
+}
+
+type Announce = ReturnType<typeof announceIn>
+type Outcome = "continued" | "answered" | "compacted"
+
+function* make() {
+  const agents = yield* AgentV2
+  const client = yield* LLMClient
+  const compaction = yield* makeCompaction(yield* ConfigV2)
+  const { db } = yield* Database
+  const events = yield* EventV2
+  const models = yield* SessionRunnerModel
+  const promote = yield* makePromotion
+  const references = yield* ReferenceGuidance
+  const skills = yield* SkillGuidance
+  const snapshots = yield* SnapshotV2
+  const store = yield* SessionStore
+  const surroundings = yield* SystemContextRegistry
+  const scope = yield* Effect.scope
+  const title = yield* makeTitle
+  const tools = yield* ToolRegistryV2
+
+  /**
+   * Every round reads the session anew, so that a prompt which came meanwhile is answered too, and does one thing: it
+   * writes a summary that was asked for, or takes one step.
+   */
+  const work = Effect.fnUntraced(function* (sessionID: string, force: boolean) {
+    let isOpen = isUnanswered(yield* store.context(sessionID), force)
+    let step = 0
+    /** Not twice in a row: what a summary leaves can't be made shorter by another one. */
+    let mayCompact = true
+
+    while (true) {
+      const session = yield* store.get(sessionID)
+      if (session === undefined) return
+      const announce = announceIn(events, session)
+      const waiting = yield* SessionInput.pending(db, sessionID)
+
+      const request = waiting.find(({ delivery }) => delivery === "compact")
+      if (request !== undefined) {
+        yield* summarize(session, announce, request.id)
+        continue
+      }
+      // A run that goes on takes prompts along that don't want to wait for its end.
+      const prompts = waiting.filter(({ delivery }, index) => delivery === "steer" || (index === 0 && !isOpen))
+      if (prompts.length === 0 && !isOpen) return
+      if (!isOpen) step = 0
+      const agent = yield* agents.select(session.agent)
+      for (const prompt of prompts) yield* promote(prompt, announce, agent)
+
+      step += 1
+      const outcome: Outcome = yield* Effect.retry(
+        takeStep(session, announce, { step, mayCompact }),
+        policy({
+          parse: (failure) =>
+            failure instanceof AnswerFailed ? failure.error : fromError(failure, { providerID: "" }),
+          set: ({ attempt, message, next: at }) =>
+            announce(SessionEvent.RetryScheduled, { attempt, error: { type: "retry", message }, at })
+        })
+      )
+      mayCompact = outcome !== "compacted"
+      isOpen = outcome !== "answered"
+    }
+  })
+
+  /** All that the model is told. */
+  const prepare = Effect.fnUntraced(function* (session: SessionInfoV2, announce: Announce) {
+    const agent = yield* agents.select(session.agent)
+    const load = Effect.all([surroundings.load(), references.load(), skills.load({ agent: agent.info })], {
+      concurrency: "unbounded"
+    }).pipe(Effect.map(SystemContext.combine))
+    const [{ model, info }, epoch] = yield* Effect.all(
+      [
+        models.resolve({
+          ...session,
+          ...(session.model === undefined && agent.info?.model && { model: agent.info.model })
+        }),
+        prepareEpoch({ db, sessionID: session.id, announce, load })
+      ],
+      { concurrency: "unbounded" }
+    )
+    const messages = yield* store.runnerContext(session.id, epoch.baselineSeq)
+    const ref = {
+      providerID: info.providerID,
+      id: info.id,
+      ...(session.model?.variant && { variant: session.model.variant })
+    }
+    const offered = yield* tools.materialize(agent.info?.permissions)
+    const request = LLM.request({
+      model,
+      // Other protocols don't know the marks, or cache by themselves.
+      cache: /claude|anthropic/.test(`${info.providerID} ${info.api.id} ${model.route.protocol}`) ? "auto" : "none",
+      system: [agent.info?.system ?? basePrompt(info.api.id), epoch.baseline].map((text) => ({ type: "text", text })),
+      messages: messages.filter(isSaid).flatMap((message) => toLLMMessage(message, info)),
+      tools: mayCall(info) ? offered.definitions : [],
+      http: agent.info?.request
+    })
+    return { agent, info, ref, messages, offered, request }
+  })
+
+  const takeStep = Effect.fn("SessionRunner.step")(function* (
+    session: SessionInfoV2,
+    announce: Announce,
+    { step, mayCompact }: { readonly step: number; readonly mayCompact: boolean }
+  ): Effect.fn.Return<Outcome, Error> {
+    const { id: sessionID } = session
+    const { agent, info, ref, messages, offered, request } = yield* prepare(session, announce)
+    if (mayCompact && (yield* compaction.compactIfNeeded({ announce, request, info, messages }))) return "compacted"
+
+    const isLast = step >= (agent.info?.steps ?? Infinity)
+    if (step === 1) yield* inBackground("generate title", title(session, info, messages))
+    const files = yield* watchFiles(snapshots)
+    const assistantMessageID = generateID("message")
+    yield* announce(SessionEvent.StepStarted, { assistantMessageID, agent: agent.id, model: ref })
+    const hasCalls = answer({
+      announce,
+      assistantMessageID,
+      client,
+      info,
+      request: isLast ? { ...request, toolChoice: { type: "none" } } : request,
+      runTool: ({ id, name, input }) =>
+        Effect.andThen(
+          files.before(name),
+          offered.settle({ call: { id, name, input }, sessionID, agent: agent.id, assistantMessageID })
+        ),
+      changes: files.changes
+    })
+    const said = yield* Effect.result(hasCalls)
+    if (Result.isSuccess(said)) return said.success && !isLast ? "continued" : "answered"
+    const isFull = ContextOverflowError.isInstance(said.failure.error)
+    if (isFull && mayCompact && (yield* compaction.compactAfterOverflow({ announce, request, info, messages }))) {
+      return "compacted"
+    }
+    return yield* said.failure
+  })
+
+  /** Its failure is none of the run. */
+  const inBackground = <A, E>(name: string, sideWork: Effect.Effect<A, E>) =>
+    Effect.forkIn(
+      Effect.catchCause(sideWork, (cause) => Effect.logWarning(`failed to ${name}`, cause)),
+      scope
+    )
+
+  const summarize = Effect.fnUntraced(function* (session: SessionInfoV2, announce: Announce, messageID: string) {
+    const { request, info, messages } = yield* prepare(session, announce)
+    const input = { announce, request, info, messages, messageID, reason: "manual" }
+    if (yield* compaction.compactAfterOverflow(input)) return
+    // It must not be asked for again and again.
+    const stillWaits = (yield* SessionInput.pending(db, session.id)).some(({ id }) => id === messageID)
+    if (stillWaits) yield* announce(SessionEvent.CompactionStarted, { messageID, reason: "manual" })
+  })
+
+  return SessionRunner.of({
+    run: Effect.fn("SessionRunner.run")(function* ({ sessionID, force }) {
+      const session = yield* store.get(sessionID)
+      if (session === undefined) return
+      const announce = announceIn(events, session)
+      yield* announce(SessionEvent.ExecutionStarted, {})
+      yield* Effect.onExit(work(sessionID, force), (exit) => {
+        if (Exit.isSuccess(exit)) return announce(SessionEvent.ExecutionSucceeded, {})
+        if (Cause.hasInterruptsOnly(exit.cause)) return announce(SessionEvent.ExecutionInterrupted, {})
+        return announce(SessionEvent.ExecutionFailed, { error: toSessionError(reasonOf(exit.cause)) })
+      })
+    })
+  })
+}
+
+/** Of a model that a user has added herself, often nothing is known. */
+const mayCall = ({ capabilities }: ModelV2) => capabilities.tools || capabilities.input.length === 0
+
+const reasonOf = (cause: Cause.Cause<unknown>): StoredError => {
+  const failure = Cause.squash(cause)
+  return failure instanceof AnswerFailed ? failure.error : fromError(failure, { providerID: "" })
+}
+
+/** Whether the model still has something to say to what is there. */
+const isUnanswered = (messages: ReadonlyArray<SessionMessage>, force: boolean) => {
+  const last = messages.findLast(({ type }) => type === "user" || type === "synthetic" || type === "assistant")
+  if (last?.type !== "assistant") return last !== undefined
+  return force && (last.error !== undefined || last.finish === undefined || last.finish === "tool-calls")
+}
+
+/** What a failed attempt has said is said again by the next one, unless the user has stopped it. */
+const isSaid = (message: SessionMessage) =>
+  message.type !== "assistant" ||
+  message.error === undefined ||
+  message.error.type === "MessageAbortedError" ||
+  message.content.some(({ type }) => type === "tool")

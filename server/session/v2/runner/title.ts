@@ -1,0 +1,57 @@
+// A short name for a new conversation, made by a model from its first message.
+
+import { Effect, Stream } from "effect"
+import { type SessionMessage } from "#common/v2/message.ts"
+import { type ModelV2 } from "#common/v2/provider.ts"
+import { type SessionInfoV2 } from "#common/v2/session.ts"
+import { AgentV2 } from "#server/config/v2/agent/agent.ts"
+import { Session } from "#server/history/session/session.ts"
+import { isDefaultTitle } from "#server/history/title.ts"
+import { LLMClient } from "#server/llm/client.ts"
+import { LLM } from "#server/llm/llm.ts"
+import { CatalogV2 } from "#server/provider/v2/catalog.ts"
+import { titleFrom } from "#server/session/title.ts"
+import { ask } from "#server/session/v2/ask.ts"
+import { SessionRunnerModel } from "#server/session/v2/runner/model.ts"
+
+/** In characters: all of a paper that was pasted in says no more than its beginning. */
+const longestText = 8000
+
+export const makeTitle = Effect.gen(function* () {
+  const agents = yield* AgentV2
+  const catalog = yield* CatalogV2
+  const client = yield* LLMClient
+  const models = yield* SessionRunnerModel
+  const sessions = yield* Session
+
+  return Effect.fn("SessionRunner.title")(function* (
+    { id, parentID, title }: SessionInfoV2,
+    answering: ModelV2,
+    messages: ReadonlyArray<SessionMessage>
+  ) {
+    const [first, second] = messages.filter((message) => message.type === "user")
+    const agent = yield* agents.get("title")
+    if (parentID !== undefined || !isDefaultTitle(title) || !first || second || agent === undefined) return
+    const small = (yield* catalog.model.small(answering.providerID)) ?? answering
+    const { model, info } = yield* models.resolve({
+      id,
+      model: agent.model ?? { providerID: small.providerID, id: small.id }
+    })
+    const names = (first.files ?? []).map(({ mime, name = "file" }) => `[Attached ${mime}: ${name}]`)
+    const text = [first.text.slice(0, longestText), ...names].join("\n")
+    const request = LLM.request({
+      model,
+      system: agent.system,
+      http: agent.request,
+      retries: 2,
+      prompt: `Generate a title for this conversation:\n\n${text}`
+    })
+    const said = yield* Stream.runFold(
+      ask(client, request, info),
+      () => "",
+      (all, event) => (event.type === "text-delta" ? all + event.text : all)
+    )
+    const made = titleFrom(said)
+    if (made !== undefined) yield* sessions.setGeneratedTitle({ sessionID: id, title: made })
+  })
+})

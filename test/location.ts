@@ -6,7 +6,7 @@ import { SkillV2 } from "#server/config/v2/skill/skill.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { PermissionBlockedError } from "#server/tool/v2/permission/error.ts"
+import { PermissionDeclinedError } from "#server/tool/v2/permission/error.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { type SettledCall, ToolRegistryV2 } from "#server/tool/v2/registry.ts"
 import { locationTools } from "#server/tool/v2/tools.ts"
@@ -39,7 +39,7 @@ export const withLocationTools = <A, E, R>(
   const permission = Layer.mock(PermissionV2, {
     rules: () => Effect.succeed(rules),
     assert: ({ action, resources }) => {
-      if (denied.includes(action)) return new PermissionBlockedError({ rules: [] })
+      if (denied.includes(action)) return new PermissionDeclinedError()
       return Effect.sync(() => void asks.push({ action, resources }))
     }
   })

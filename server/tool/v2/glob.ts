@@ -25,6 +25,9 @@ const input = Schema.Struct({
   limit: Schema.optionalKey(Positive.annotate({ description: "Maximum results to return" }))
 })
 
+/** A model reads no more, and a location may be a whole disk. */
+const mostFiles = 20_000
+
 export const globTool = LayerNode.makeLocationNode({
   name: "tool/glob",
   layer: registering("glob", Effect.gen(make)),
@@ -40,16 +43,18 @@ function* make() {
     description,
     input,
     output: Schema.Array(FileEntry),
-    toModelOutput: ({ output }) => [
-      { type: "text", text: output.map(({ path }) => join(directory, path)).join("\n") || "No files found" }
-    ],
+    toModelOutput: ({ output }) => {
+      const paths = output.map(({ path }) => join(directory, path))
+      const rest = paths.length === mostFiles ? ["", "(There are more files. Narrow the search.)"] : []
+      return [{ type: "text", text: [...paths, ...rest].join("\n") || "No files found" }]
+    },
     execute: (args, context) =>
       Effect.gen(function* () {
         const metadata = { root: args.path ?? ".", ...args }
         yield* assertFor(context, permission, { action: "glob", resources: [args.pattern], save: ["*"], metadata })
         const rules = yield* fileRules(context, permission, directory)
         const { name: accept } = yield* rules.disclosureIn(resolve(directory, args.path ?? ""))
-        return yield* search.glob({ ...args, accept })
+        return yield* search.glob({ ...args, limit: Math.min(args.limit ?? mostFiles, mostFiles), accept })
       }).pipe(failingAs(`Unable to find files matching ${args.pattern}`))
   })
 }

@@ -30,6 +30,9 @@ const input = Schema.Struct({
   )
 })
 
+/** A model reads no more, and any line of a data file may match. */
+const mostMatches = 5000
+
 export const grepTool = LayerNode.makeLocationNode({
   name: "tool/grep",
   layer: registering("grep", Effect.gen(make)),
@@ -43,7 +46,7 @@ function* make() {
   const ripgrep = yield* Ripgrep
   const search = yield* Search
 
-  const searchOutput = Effect.fnUntraced(function* (path: string, { pattern, limit = Infinity }: typeof input.Type) {
+  const searchOutput = Effect.fnUntraced(function* (path: string, pattern: string, limit: number) {
     const found = yield* ripgrep.grep({ cwd: dirname(path), file: basename(path), pattern, limit })
     const entry = { path: relative(directory, path), type: "file" as const }
     return found.map((match) => ({ ...match, entry }))
@@ -59,15 +62,17 @@ function* make() {
         const { pattern, path = "." } = args
         const metadata = { root: ".", ...args }
         yield* assertFor(context, permission, { action: "grep", resources: [pattern], save: ["*"], metadata })
-        if (isAbsolute(path) && isSavedOutput(path)) return yield* searchOutput(path, args)
+        const limit = Math.min(args.limit ?? mostMatches, mostMatches)
+        if (isAbsolute(path) && isSavedOutput(path)) return yield* searchOutput(path, pattern, limit)
 
         const target = resolve(directory, path)
-        const isFile = (yield* fs.existsSafe(target)) && !(yield* fs.isDir(target))
+        const isFolder = yield* fs.isDir(target)
+        const isFile = !isFolder && (yield* fs.existsSafe(target))
         const rules = yield* fileRules(context, permission, directory)
         if (isFile && (yield* rules.isDenied("read", target))) return []
-        const folder = (yield* fs.isDir(target)) ? target : dirname(target)
+        const folder = isFolder ? target : dirname(target)
         const { content: accept } = yield* rules.disclosureIn(folder)
-        const matches = yield* search.grep({ ...args, path: isFile ? target : folder, accept })
+        const matches = yield* search.grep({ ...args, path: isFile ? target : folder, limit, accept })
         // Whoever sees a line of a file reads it.
         const resources = [...new Set(matches.map(({ entry }) => entry.path))]
         yield* assertFor(context, permission, { action: "read", resources, save: ["*"], metadata, root: directory })
@@ -87,5 +92,6 @@ const formatMatches = (directory: string, matches: ReadonlyArray<FileMatch>) => 
       shownLine(match)
     ]
   })
-  return [`Found ${matches.length} matches`, ...lines].join("\n")
+  const rest = matches.length === mostMatches ? ["", "(There are more matches. Narrow the search.)"] : []
+  return [`Found ${matches.length} matches`, ...lines, ...rest].join("\n")
 }

@@ -36,5 +36,5 @@ describe("a preview is the beginning and the end", () => {
 
 it("data that is too much keeps its form", () => {
   const data = { name: "甲".repeat(6), list: ["1234", "5678", "9"], last: true }
-  assert.deepStrictEqual(excerpt(data, 12), { name: "甲".repeat(6), list: ["1234", "56"], last: true })
+  assert.deepStrictEqual(excerpt(data, 14), { name: "甲".repeat(6), list: ["1234", "56"], last: true })
 })

@@ -28,16 +28,12 @@ export const boundedPreview = (text: string, marker: string, maxLines: number, m
   return [head, marker, ...(tail === "" ? [] : [tail])].join("\n\n")
 }
 
-/** Data of the same form, with about `length` characters: texts and lists end where there is no more room. */
+/** Data of the same form, of about `length` characters: texts and lists end where there is no more room. */
 export const excerpt = (data: unknown, length: number) => {
   let room = length
   const take = (value: unknown): unknown => {
     if (isRecord(value)) return Record.map(value, take)
-    if (Array.isArray(value)) {
-      const items: Array<unknown> = []
-      for (const item of value) if (room > 0) items.push(take(item))
-      return items
-    }
+    if (Array.isArray(value)) return value.flatMap((item) => (room-- > 0 ? [take(item)] : []))
     if (typeof value !== "string") return value
     const kept = value.slice(0, Math.max(room, 0)).toWellFormed()
     room -= value.length

@@ -40,8 +40,9 @@ describe("why a call was refused stands in the log alone", () => {
     ["webfetch", "none", { url: "ftp://localhost/" }, "Unable to fetch ftp://localhost/"],
     ["question", "question", { questions: [] }, "Permission denied: question"],
     ["skill", "none", { name: "引用" }, 'Unable to load the skill "引用"'],
-    ["shell", "bash", { command: "ls" }, "Unable to run ls"],
-    ["read", "read", { path: "out.md" }, "Unable to read out.md"]
+    // These tell what the user said.
+    ["shell", "bash", { command: "ls" }, "The user rejected permission to use this specific tool call."],
+    ["read", "read", { path: "out.md" }, "The user rejected permission to use this specific tool call."]
   ]
   for (const [tool, action, input, text] of cases) {
     it.live(`${tool} without ${action}: ${text}`, () =>
@@ -86,7 +87,7 @@ it.live("a command's long output is cut once, and the file that holds all of it 
       const command = `node -e 'for (let i = 1; i <= 20000; i++) console.log("第" + i + "行")'`
       const text = textOf(yield* call("shell", { command }))
       assert.isAtMost(Buffer.byteLength(text), 51_200)
-      assert.match(text, /^第\d+行\n.*\n第20000行\n\n\nWarnings:\n- .*\n\nCommand exited with code 0\.$/s)
+      assert.match(text, /^第\d+行\n.*\n第20000行\n\nWarnings:\n- .*\n\nCommand exited with code 0\.$/s)
       const [path = ""] = /\/\S+\/tool_\w+/.exec(text) ?? []
       const whole = readFileSync(path, "utf8")
       assert.isTrue(whole.startsWith("第1行\n") && whole.endsWith("第20000行\n"))
@@ -108,7 +109,7 @@ it.live("a command is stopped when its time is over", () =>
   withLocationTools(folderWith(), ({ call }) =>
     Effect.gen(function* () {
       const settled = yield* call("shell", { command: "echo 一; sleep 30", timeout: 500 })
-      assert.strictEqual(textOf(settled), "一\n\n\nCommand timed out before completion.")
+      assert.strictEqual(textOf(settled), "一\n\nCommand timed out before completion.")
       assert.deepStrictEqual(settled.output?.structured, { output: "一\n", timeout: true })
     })
   )

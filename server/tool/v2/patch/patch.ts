@@ -18,6 +18,7 @@ import { assertEdit, assertFolders } from "#server/tool/v2/file/permission.ts"
 import { fileRules } from "#server/tool/v2/file/rules.ts"
 import { parsePatchHunks } from "#server/tool/v2/patch/parser.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { explainingRefusal } from "#server/tool/v2/permission/refusal.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
 
@@ -80,6 +81,7 @@ function* make() {
         })
         return { files: changes.map(named) }
       }).pipe(
+        explainingRefusal,
         // What is wrong with a patch, the model can mend.
         Effect.mapError((error) =>
           error instanceof PatchError || error instanceof TextFileError

@@ -17,6 +17,7 @@ import { assertFolders } from "#server/tool/v2/file/permission.ts"
 import { fileRules } from "#server/tool/v2/file/rules.ts"
 import { ToolOutputStore } from "#server/tool/v2/output-store.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { explainingRefusal } from "#server/tool/v2/permission/refusal.ts"
 import { ListPage, MAX_READ_LINES, ReadToolFileSystem, TextPage } from "#server/tool/v2/read/file-system.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { type ToolContextV2, ToolV2 } from "#server/tool/v2/tool.ts"
@@ -146,7 +147,7 @@ function* make() {
           ),
           Effect.mapError((error) => (isRefusal(error) ? new ToolFailure({ message: error.message }) : error))
         )
-      }).pipe(failingAs(`Unable to read ${path}`))
+      }).pipe(explainingRefusal, failingAs(`Unable to read ${path}`))
   })
 }
 

@@ -22,6 +22,7 @@ import { type ToolAsk } from "#server/tool/tool.ts"
 import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
 import { ToolOutputStore } from "#server/tool/v2/output-store.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { explainingRefusal } from "#server/tool/v2/permission/refusal.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { modelOutput } from "#server/tool/v2/shell/summary.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
@@ -87,7 +88,7 @@ function* make() {
     input: parameterSchema,
     output: Run,
     toModelOutput: ({ output }) => [
-      { type: "text", text: [output.output || "(no output)", modelOutput(output)].join("\n\n") }
+      { type: "text", text: [output.output.trimEnd() || "(no output)", modelOutput(output)].join("\n\n") }
     ],
     execute: ({ command, timeout = defaultTimeoutMs, workdir = "" }, context) =>
       Effect.gen(function* () {
@@ -105,6 +106,6 @@ function* make() {
         }
         yield* ask(asking, command, scan)
         return yield* run(command, cwd, timeout)
-      }).pipe(failingAs(`Unable to run ${command}`))
+      }).pipe(explainingRefusal, failingAs(`Unable to run ${command}`))
   })
 }

@@ -5,6 +5,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { explainingRefusal } from "#server/tool/v2/permission/refusal.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
 import {
@@ -42,6 +43,6 @@ function* make() {
         yield* assertFor(context, permission, { action: "websearch", resources: [args.query], save: ["*"], metadata })
         const found = yield* callProvider(provider, args, { sessionID, extra: {} })
         return { provider, output: found ?? nothingFound }
-      }).pipe(failingAs(`Unable to search the web for ${args.query}`))
+      }).pipe(explainingRefusal, failingAs(`Unable to search the web for ${args.query}`))
   })
 }

@@ -16,7 +16,7 @@ const source = (key: string, value: Value, removable = true) =>
     ...(removable && { removed: (value) => `${key} was ${value} and is gone` })
   })
 const told = (value: unknown, removed?: string) => ({ value, ...(removed !== undefined && { removed }) })
-const unavailable = SystemContext.unavailable
+const unavailable: Value = SystemContext.unavailable
 
 it.effect("begins only when every source can be read", () =>
   Effect.gen(function* () {

@@ -1,6 +1,7 @@
 // The roof: the one place that knows every service and joins them.
 
 import { Effect, Layer, Scope } from "effect"
+import { Account } from "#server/config/account/account.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Command, McpPrompts } from "#server/config/command/command.ts"
@@ -110,6 +111,7 @@ const bootstrap = LayerNode.makeGlobalNode({
 
 /** What the HTTP API is built on; each of these brings along what it needs itself. */
 const services = LayerNode.group([
+  Account.node,
   Agent.node,
   Auth.node,
   Command.node,

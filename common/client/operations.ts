@@ -8,6 +8,7 @@ import type { CommandInfo } from "#common/command.ts"
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { ConfigPatch } from "#common/config/patch.ts"
 import type { McpConfig } from "#common/config/server.ts"
+import type { ConsoleOrg, ConsoleState, ConsoleSwitch } from "#common/console.ts"
 import type { GlobalStreamItem, StreamItem } from "#common/event.ts"
 import type { EntryType, FileContent, FileNode, FileStatus, LegacyMatch } from "#common/file.ts"
 import type { JsonRecord } from "#common/json.ts"
@@ -243,6 +244,13 @@ export const operations = {
 
   experimental: {
     capabilities: { get: inFolder("GET", "/experimental/capabilities").answers<Capabilities>() },
+    console: {
+      get: inFolder("GET", "/experimental/console").answers<ConsoleState>(),
+      listOrgs: inFolder("GET", "/experimental/console/orgs").answers<List<ConsoleOrg>>(),
+      switchOrg: inFolder("POST", "/experimental/console/switch")
+        .body<ConsoleSwitch>("accountID", "orgID")
+        .answers<boolean>()
+    },
     projectCopy: {
       generateName: inFolder("POST", `${copy}/generate-name`)
         .body<{ context?: string }>("context")

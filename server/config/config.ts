@@ -3,7 +3,9 @@
 import { Context, Duration, Effect, Exit, Fiber, Layer, Record } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { type ConfigPatch, splitPatch } from "#common/config/patch.ts"
+import { type ConsoleState } from "#common/console.ts"
 import { Event } from "#common/event.ts"
+import { Account } from "#server/config/account/account.ts"
 import { Auth } from "#server/config/auth.ts"
 import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
 import { createConfigDependencyInstaller } from "#server/config/npm/dependencies.ts"
@@ -37,11 +39,6 @@ interface UnsetVariable {
   readonly source: string
 }
 
-interface ConsoleState {
-  /** The providers that a console account has configured. */
-  readonly consoleManagedProviders: ReadonlyArray<string>
-}
-
 export class Config extends Context.Service<
   Config,
   {
@@ -73,12 +70,9 @@ export class Config extends Context.Service<
   static readonly node = LayerNode.make({
     service: Config,
     layer: Config.layer,
-    dependencies: [AppProcess.node, Auth.node, EventV2Bridge.node, FSUtil.node, Npm.node]
+    dependencies: [Account.node, AppProcess.node, Auth.node, EventV2Bridge.node, FSUtil.node, Npm.node]
   })
 }
-
-/** No console account is among the sources. */
-const consoleState: ConsoleState = { consoleManagedProviders: [] }
 
 function* make() {
   const fs = yield* FSUtil
@@ -98,7 +92,7 @@ function* make() {
       yield* invalidate
       const loaded = yield* load(yield* currentInstance)
       const deps = yield* Effect.forEach(loaded.directories, (folder) => Effect.forkScoped(installDependencies(folder)))
-      return { ...loaded, deps, consoleState }
+      return { ...loaded, deps }
     }).pipe(Effect.withSpan("Config.state"), Effect.orDie)
   )
 

@@ -10,6 +10,7 @@ import { PtyConnectAuthorization } from "#server/http/front/ticket.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api } from "#server/http/route.ts"
 import { ConfigGroup, ConfigHandlers } from "#server/http/routes/config.ts"
+import { ConsoleGroup, ConsoleHandlers } from "#server/http/routes/console.ts"
 import { ControlGroup, ControlHandlers } from "#server/http/routes/control.ts"
 import { ProjectCopyGroup, ProjectCopyHandlers } from "#server/http/routes/copy.ts"
 import { EventGroup, EventHandlers } from "#server/http/routes/event.ts"
@@ -40,6 +41,7 @@ export const KestruneHttpApi = api.add(
   EventGroup,
   ConfigGroup,
   ExperimentalGroup,
+  ConsoleGroup,
   FileGroup,
   ToolGroup,
   InstanceGroup,
@@ -113,6 +115,7 @@ const routes = HttpApiBuilder.layer(KestruneHttpApi).pipe(
     EventHandlers,
     ConfigHandlers,
     ExperimentalHandlers,
+    ConsoleHandlers,
     FileHandlers,
     ToolHandlers,
     InstanceHandlers,

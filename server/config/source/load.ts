@@ -7,6 +7,7 @@ import { Auth } from "#server/config/auth.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { directories, filesOf, managedConfigDir, projectFiles, ranked } from "#server/config/paths.ts"
 import { deduplicatePluginOrigins, resolvePluginSpec } from "#server/config/plugin/specifier.ts"
+import { loadConsole } from "#server/config/source/console.ts"
 import { loadFolder } from "#server/config/source/folder.ts"
 import { readManagedPreferences } from "#server/config/source/managed.ts"
 import { merge } from "#server/config/source/merge.ts"
@@ -21,7 +22,8 @@ import { type Instance } from "#server/runtime/instance/instance.ts"
 
 export const load = Effect.fn("Config.load")(function* (instance: Pick<Instance, "directory" | "worktree">) {
   const folders = yield* directories(instance.directory, instance.worktree)
-  const sources = yield* readSources(instance, folders)
+  const console = yield* loadConsole
+  const sources = yield* readSources(instance, folders, console.sources)
   for (const { path, ignored = [] } of sources) {
     for (const setting of ignored) yield* Effect.logWarning("setting ignored", { path, ...setting })
   }
@@ -32,7 +34,7 @@ export const load = Effect.fn("Config.load")(function* (instance: Pick<Instance,
   for (const { setting, variable, source } of unsetVariables) {
     yield* Effect.logWarning("environment variable not set", { variable, setting: setting.join("."), path: source })
   }
-  return { config, directories: folders, filled, pluginOrigins, unsetVariables }
+  return { config, consoleState: console.state, directories: folders, filled, pluginOrigins, unsetVariables }
 })
 
 export const loadGlobal = Effect.suspend(() =>
@@ -48,7 +50,8 @@ export const loadGlobal = Effect.suspend(() =>
  */
 const readSources = Effect.fnUntraced(function* (
   { directory, worktree }: Pick<Instance, "directory" | "worktree">,
-  folders: ReadonlyArray<string>
+  folders: ReadonlyArray<string>,
+  ofConsole: ReadonlyArray<Source>
 ) {
   const organisations = organisationsOf(yield* Auth.use((auth) => auth.all()))
   const env = Object.fromEntries(organisations.flatMap(({ env }) => Object.entries(env)))
@@ -62,6 +65,7 @@ const readSources = Effect.fnUntraced(function* (
   const preferences = yield* readManagedPreferences()
   const sources: ReadonlyArray<Source> = [
     yield* Effect.forEach(organisations, loadRemote, { concurrency: "unbounded" }),
+    ofConsole,
     yield* inFolders(own),
     yield* files(inProject ? yield* projectFiles(directory, worktree) : []),
     yield* inFolders(project),

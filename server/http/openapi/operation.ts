@@ -42,6 +42,7 @@ export const normaliseOperation = (route: string, operation: Operation) => {
       content: json(union([...(declared ? [declared] : []), ...errors.map(reference)]))
     }
   }
+  if (route === "POST /experimental/console/switch") delete responses["400"]
 }
 
 const json = (schema: JsonSchema): Content => ({ "application/json": { schema } })

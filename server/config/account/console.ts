@@ -1,0 +1,110 @@
+// What a console server is asked, and how its answers are read.
+
+import { Effect, Schema } from "effect"
+import { errorMessage, innermost } from "#server/runtime/error/text.ts"
+import { send } from "#server/runtime/send.ts"
+
+export class AccountServiceError extends Schema.TaggedError<AccountServiceError>()("AccountServiceError", {
+  message: Schema.String,
+  cause: Schema.optionalKey(Schema.Defect())
+}) {}
+
+export class AccountTransportError extends Schema.TaggedError<AccountTransportError>()("AccountTransportError", {
+  method: Schema.String,
+  url: Schema.String,
+  description: Schema.optionalKey(Schema.String),
+  cause: Schema.optionalKey(Schema.Defect())
+}) {
+  override get message() {
+    return [
+      `Could not reach ${this.method} ${this.url}.`,
+      "This failed before the server returned an HTTP response.",
+      ...(this.description === undefined ? [] : [this.description]),
+      "Check your network, proxy, or VPN configuration and try again."
+    ].join("\n")
+  }
+}
+
+const text = Schema.String
+const seconds = Schema.Finite
+const tokens = { access_token: text, refresh_token: text, expires_in: seconds }
+
+const DeviceAuth = Schema.Struct({
+  device_code: text,
+  user_code: text,
+  verification_uri_complete: text,
+  expires_in: seconds,
+  interval: seconds
+})
+const DeviceToken = Schema.Union([
+  Schema.Struct({ ...tokens, token_type: Schema.Literal("Bearer") }),
+  Schema.Struct({ error: text, error_description: Schema.optionalKey(text) })
+])
+const User = Schema.Struct({ id: text, email: text })
+const Org = Schema.Struct({ id: text, name: text })
+const RemoteConfig = Schema.Struct({ config: Schema.Record(text, Schema.Unknown) })
+
+interface Question {
+  readonly token?: string
+  readonly body?: object
+  /** The console says in the body of a refusal why it refuses. */
+  readonly readsRefusals?: boolean
+  readonly timeoutMs?: number
+}
+
+const ask = <A>(schema: Schema.Codec<A, unknown>, url: string, question: Question) => {
+  const { token, body, readsRefusals = false, timeoutMs = 30_000 } = question
+  const method = body === undefined ? "GET" : "POST"
+  const headers = {
+    accept: "application/json",
+    ...(token !== undefined && { authorization: `Bearer ${token}` }),
+    ...(body !== undefined && { "content-type": "application/json" })
+  }
+  return Effect.tryPromise({
+    try: (signal) =>
+      send(url, {
+        method,
+        headers,
+        signal: AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]),
+        ...(body !== undefined && { body: JSON.stringify(body) })
+      }),
+    catch: (cause) => {
+      const description = cause instanceof Error ? errorMessage(innermost(cause)) : String(cause)
+      return new AccountTransportError({ method, url, description, cause })
+    }
+  }).pipe(
+    Effect.filterOrFail(
+      ({ ok }) => ok || readsRefusals,
+      ({ status }) => new AccountServiceError({ message: `The console answered with status ${status}` })
+    ),
+    Effect.flatMap((response) =>
+      Effect.tryPromise(() => response.json()).pipe(
+        Effect.flatMap(Schema.decodeUnknownEffect(schema)),
+        // The decoder's own complaint could quote a token.
+        Effect.mapError(() => new AccountServiceError({ message: "Failed to decode response" }))
+      )
+    )
+  )
+}
+
+/** How the console knows this program. */
+const client_id = "kestrune"
+
+/** The paths of a console server, below its address. */
+export const Console = {
+  startLogin: (server: string) => ask(DeviceAuth, `${server}/auth/device/code`, { body: { client_id } }),
+  pollLogin: (server: string, device_code: string) =>
+    ask(DeviceToken, `${server}/auth/device/token`, {
+      body: { grant_type: "urn:ietf:params:oauth:grant-type:device_code", device_code, client_id },
+      readsRefusals: true
+    }),
+  refresh: (server: string, refresh_token: string) =>
+    ask(Schema.Struct(tokens), `${server}/auth/device/token`, {
+      body: { grant_type: "refresh_token", refresh_token, client_id }
+    }),
+  user: (server: string, token: string) => ask(User, `${server}/account/user`, { token }),
+  orgs: (server: string, token: string, timeoutMs?: number) =>
+    ask(Schema.Array(Org), `${server}/account/orgs`, { token, ...(timeoutMs !== undefined && { timeoutMs }) }),
+  config: (server: string, token: string, orgID: string, timeoutMs: number) =>
+    ask(RemoteConfig, `${server}/account/orgs/${encodeURIComponent(orgID)}/config`, { token, timeoutMs })
+}

@@ -1,0 +1,128 @@
+// The console accounts that somebody has signed in with on this computer, and which of them is in use.
+
+import { Context, Effect, Layer, Schema } from "effect"
+import { type SqlError } from "effect/sql"
+import { Database } from "#server/runtime/database/database.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export class AccountRepoError extends Schema.TaggedError<AccountRepoError>()("AccountRepoError", {
+  message: Schema.String,
+  cause: Schema.optionalKey(Schema.Defect())
+}) {}
+
+export interface AccountRecord {
+  readonly id: string
+  readonly email: string
+  /** Of its console server. */
+  readonly url: string
+  readonly active_org_id: string | null
+}
+
+interface Tokens {
+  readonly accessToken: string
+  readonly refreshToken: string
+  /** In epoch milliseconds. */
+  readonly expiry?: number
+}
+
+interface AccountRow extends Omit<AccountRecord, "active_org_id"> {
+  readonly access_token: string
+  readonly refresh_token: string
+  readonly token_expiry: number | null
+}
+
+export class AccountRepo extends Context.Service<
+  AccountRepo,
+  {
+    readonly active: () => Effect.Effect<AccountRecord | undefined, AccountRepoError>
+    /** Which organisation is active tells only `active`. */
+    readonly list: () => Effect.Effect<ReadonlyArray<AccountRecord>, AccountRepoError>
+    readonly remove: (accountID: string) => Effect.Effect<void, AccountRepoError>
+    readonly use: (accountID: string, orgID?: string) => Effect.Effect<void, AccountRepoError>
+    readonly getRow: (accountID: string) => Effect.Effect<AccountRow | undefined, AccountRepoError>
+    readonly persistToken: (tokens: Tokens & { readonly accountID: string }) => Effect.Effect<void, AccountRepoError>
+    /** The account is the one in use from now on. */
+    readonly persistAccount: (
+      account: Tokens & { readonly orgID?: string } & Omit<AccountRecord, "active_org_id">
+    ) => Effect.Effect<void, AccountRepoError>
+  }
+>()("@kestrune/AccountRepo") {
+  static readonly layer = Layer.effect(AccountRepo, Effect.gen(make))
+  static readonly node = LayerNode.makeGlobalNode({
+    service: AccountRepo,
+    layer: AccountRepo.layer,
+    dependencies: [Database.node]
+  })
+}
+
+function* make() {
+  const { db } = yield* Database
+
+  const use = (accountID: string, orgID: string | undefined) => db`
+    INSERT INTO account_state (id, active_account_id, active_org_id) VALUES (1, ${accountID}, ${orgID ?? null})
+    ON CONFLICT (id) DO UPDATE SET active_account_id = excluded.active_account_id, active_org_id = excluded.active_org_id`
+
+  return AccountRepo.of({
+    active: Effect.fn("AccountRepo.active")(() =>
+      reported(
+        Effect.map(
+          db<AccountRecord>`SELECT account.id, email, url, active_org_id
+            FROM account JOIN account_state ON account.id = active_account_id`,
+          ([active]) => active
+        )
+      )
+    ),
+    list: Effect.fn("AccountRepo.list")(() =>
+      reported(db<AccountRecord>`SELECT id, email, url, NULL AS active_org_id FROM account ORDER BY rowid`)
+    ),
+    remove: Effect.fn("AccountRepo.remove")((accountID) =>
+      db`UPDATE account_state SET active_account_id = NULL, active_org_id = NULL
+        WHERE active_account_id = ${accountID}`.pipe(
+        Effect.andThen(db`DELETE FROM account WHERE id = ${accountID}`),
+        db.withTransaction,
+        reported,
+        Effect.asVoid
+      )
+    ),
+    use: Effect.fn("AccountRepo.use")((accountID, orgID) =>
+      use(accountID, orgID).pipe(db.withTransaction, reported, Effect.asVoid)
+    ),
+    getRow: Effect.fn("AccountRepo.getRow")((accountID) =>
+      reported(Effect.map(db<AccountRow>`SELECT * FROM account WHERE id = ${accountID}`, ([row]) => row))
+    ),
+    persistToken: Effect.fn("AccountRepo.persistToken")(({ accountID, ...tokens }) =>
+      db`UPDATE account SET ${db.update(toColumns(tokens))} WHERE id = ${accountID}`.pipe(
+        db.withTransaction,
+        reported,
+        Effect.asVoid
+      )
+    ),
+    persistAccount: Effect.fn("AccountRepo.persistAccount")(({ id, email, url, orgID, ...tokens }) => {
+      const columns = { email, url: normalizeServerURL(url), ...toColumns(tokens) }
+      return db`INSERT INTO account ${db.insert({ id, ...columns })}
+        ON CONFLICT (id) DO UPDATE SET ${db.update(columns)}`.pipe(
+        Effect.andThen(use(id, orgID)),
+        db.withTransaction,
+        reported,
+        Effect.asVoid
+      )
+    })
+  })
+}
+
+const toColumns = ({ accessToken, refreshToken, expiry }: Tokens) => ({
+  access_token: accessToken,
+  refresh_token: refreshToken,
+  token_expiry: expiry ?? null
+})
+
+const reported = Effect.mapError(
+  (cause: SqlError.SqlError) => new AccountRepoError({ message: "Database operation failed", cause })
+)
+
+/** The same text for the same server, so that paths can be put behind it. */
+export const normalizeServerURL = (url: string) =>
+  url
+    .trim()
+    .replace(/[?#].*$/, "")
+    .replace(/\/+$/, "")

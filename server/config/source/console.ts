@@ -1,0 +1,37 @@
+// The settings of the organisation that this computer is signed in to at a console server.
+
+import { Effect } from "effect"
+import { type ConsoleState } from "#common/console.ts"
+import { Account } from "#server/config/account/account.ts"
+import { loadText, type Source } from "#server/config/source/source.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { Path } from "#server/runtime/global.ts"
+
+interface ConsoleSource {
+  readonly state: ConsoleState
+  readonly sources: ReadonlyArray<Source>
+}
+
+const nothing: ConsoleSource = { state: { consoleManagedProviders: [] }, sources: [] }
+
+/** Opening a folder waits for it. */
+const timeoutMs = 5000
+
+/** These are defaults, and nobody here can mend them: the folder opens without them too. */
+export const loadConsole = Effect.gen(function* () {
+  const found = yield* Account.use((account) => account.remoteConfig(timeoutMs))
+  if (found === undefined) return nothing
+  const { url, orgName, config } = found
+  const source: Source = yield* loadText(JSON.stringify(config), {
+    path: url,
+    directory: Path.config,
+    env: {},
+    isRemote: true
+  })
+  const consoleManagedProviders = Object.keys(source.info.provider ?? {})
+  return { state: { orgName, consoleManagedProviders }, sources: [source] }
+}).pipe(
+  Effect.catch((error) =>
+    Effect.as(Effect.logWarning("skipped the console's configuration", { error: errorMessage(error) }), nothing)
+  )
+)

@@ -64,10 +64,3 @@ const change = (agent: AgentInfo, entry: AgentConfig): AgentInfo => {
     permission: [...agent.permission, ...fromConfig(permission)]
   }
 }
-
-/** The agent that answers when nobody chose one. */
-export const defaultAgent = (agents: ReadonlyArray<AgentInfo>, configured?: string) => {
-  const selectable = agents.filter(({ mode, hidden }) => mode !== "subagent" && hidden !== true)
-  const named = (name?: string) => selectable.find((agent) => agent.name === name)
-  return named(configured) ?? named("build") ?? selectable[0]
-}

@@ -2,6 +2,7 @@
 
 import { Context, Effect, Layer } from "effect"
 import { type AgentInfoV2 } from "#common/v2/agent.ts"
+import { defaultAgent } from "#server/config/agent/default.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { type RecordDraft, recordDraft } from "#server/runtime/registry/records.ts"
 import { type Registry, State } from "#server/runtime/registry/state.ts"
@@ -32,8 +33,6 @@ interface Agents {
   configured?: string | undefined
 }
 
-const usual = "build"
-
 const emptyAgent = (id: string): AgentInfoV2 => ({
   id,
   mode: "all",
@@ -50,26 +49,21 @@ function make() {
     })
   })
 
-  const defaultAgent = () => {
-    const { agents, configured } = get()
-    const selectable = [...agents.values()].filter(({ mode, hidden }) => mode !== "subagent" && hidden !== true)
-    const named = (id?: string) => selectable.find((agent) => agent.id === id)
-    return named(configured) ?? named(usual) ?? selectable[0]
-  }
+  const usual = () => defaultAgent([...get().agents.values()], get().configured)
   const known = (id: string) => get().agents.get(id)
-  const resolve = (id?: string) => (id === undefined ? defaultAgent() : known(id))
+  const resolve = (id?: string) => (id === undefined ? usual() : known(id))
 
   return AgentV2.of({
     transform,
     reload,
     get: (id) => Effect.sync(() => known(id)),
     all: () => Effect.sync(() => [...get().agents.values()]),
-    default: () => Effect.sync(defaultAgent),
+    default: () => Effect.sync(usual),
     resolve: (id) => Effect.sync(() => resolve(id)),
     select: (id) =>
       Effect.sync(() => {
         const info = resolve(id)
-        return { id: id ?? info?.id ?? usual, info }
+        return { id: id ?? info?.id ?? "build", info }
       })
   })
 }

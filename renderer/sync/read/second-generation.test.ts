@@ -1,27 +1,31 @@
 import { expect, test, vi } from "vitest"
-import type { ModelV2, SessionInfo } from "#renderer/sync/server/api/records.ts"
+import type { ModelV2 } from "#common/v2/provider.ts"
+import type { SessionInfo } from "#renderer/sync/server/api/records.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
 import { listAllSessions } from "./normalize.ts"
 import { catalogOf, normalizeAgentList } from "./second-generation.ts"
 
+const price = (input: number) => ({ input, output: 0, cache: { read: 0, write: 0 } })
 const model = (providerID: string, id: string, more: Partial<ModelV2> = {}): ModelV2 => ({
   id,
   providerID,
-  modelID: id,
   name: id,
-  capabilities: { tools: true, input: ["text", "pdf"], output: ["text"] },
-  cost: [{ tier: {}, input: 9 }, { input: 2 }],
-  limit: { context: 1, output: 1 },
-  status: "active",
-  time: { released: Date.UTC(2026, 0, 1, 23, 59) },
+  api: { id, type: "native", settings: {} },
+  request: { headers: {}, body: {} },
   variants: [],
+  status: "active",
+  enabled: true,
+  limit: { context: 1, output: 1 },
+  capabilities: { tools: true, input: ["text", "pdf"], output: ["text"] },
+  cost: [{ ...price(9), tier: { type: "context", size: 1 } }, price(2)],
+  time: { released: Date.UTC(2026, 0, 1, 23, 59) },
   ...more
 })
 
 test("a catalogue has no deprecated or stray model, and a default for each provider that has one", () => {
   const old = { status: "deprecated" } as const
   const { all, ...rest } = catalogOf(
-    ["a", "b", "c"].map((id) => ({ id, name: id })),
+    ["a", "b", "c"].map((id) => ({ id, name: id, api: { type: "native", settings: {} } })),
     [
       model("a", "a1"),
       model("a", "a2"),

@@ -3,8 +3,9 @@
 import type { AgentInfo } from "#common/agent.ts"
 import { withoutAbsent } from "#common/json.ts"
 import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
+import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
-import type { AgentV2, ModelV2, ProviderV2 } from "#renderer/sync/server/api/records.ts"
+import type { AgentV2 } from "#renderer/sync/server/api/records.ts"
 import type { ProviderCatalog } from "./catalog.ts"
 import { normalizePermissionRequest, normalizeProjectInfo, normalizeSessionInfo } from "./normalize.ts"
 import type { ServerReader } from "./reader.ts"
@@ -66,16 +67,16 @@ async function readCatalog(api: ServerApi, directory?: string) {
 }
 
 export function catalogOf(
-  providers: readonly ProviderV2[],
+  providers: readonly Pick<ProviderV2, "id" | "name" | "api">[],
   models: readonly ModelV2[],
   preferred?: Pick<ModelV2, "id" | "providerID">
 ): ProviderCatalog {
   const all = new Map<string, ProviderInfo>()
   const defaults: Record<string, string> = {}
-  for (const { id, name, settings = {} } of providers) {
+  for (const { id, name, api } of providers) {
     const own = models.filter((model) => model.providerID === id && model.status !== "deprecated")
     const byID = Object.fromEntries(own.map((model) => [model.id, modelOf(model)]))
-    all.set(id, { id, name, source: "custom", env: [], options: settings, models: byID })
+    all.set(id, { id, name, source: "custom", env: [], options: api.settings ?? {}, models: byID })
     const first = preferred?.providerID === id ? preferred : own[0]
     if (first) defaults[id] = first.id
   }
@@ -84,7 +85,7 @@ export function catalogOf(
 }
 
 function modelOf(model: ModelV2): ProviderModel {
-  const { id, providerID, name, family, limit, status, capabilities } = model
+  const { id, providerID, name, family, limit, status, capabilities, api } = model
   const cost = model.cost.find((entry) => entry.tier === undefined) ?? model.cost[0]
   return {
     id,
@@ -93,7 +94,7 @@ function modelOf(model: ModelV2): ProviderModel {
     limit,
     status,
     ...withoutAbsent({ family }),
-    api: { id: model.modelID, url: "", npm: model.package ?? providerID },
+    api: { id: api.id, url: "", npm: api.type === "aisdk" ? api.package : providerID },
     capabilities: {
       temperature: false,
       reasoning: false,
@@ -106,12 +107,12 @@ function modelOf(model: ModelV2): ProviderModel {
     cost: {
       input: cost?.input ?? 0,
       output: cost?.output ?? 0,
-      cache: { read: cost?.cache?.read ?? 0, write: cost?.cache?.write ?? 0 }
+      cache: cost?.cache ?? { read: 0, write: 0 }
     },
-    options: model.settings ?? {},
-    headers: model.headers ?? {},
+    options: api.settings ?? {},
+    headers: model.request.headers,
     release_date: new Date(model.time.released).toISOString().slice(0, 10),
-    variants: Object.fromEntries(model.variants.map((variant) => [variant.id, variant.settings ?? {}]))
+    variants: Object.fromEntries(model.variants.map((variant) => [variant.id, variant.body]))
   }
 }
 

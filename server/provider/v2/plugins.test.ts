@@ -1,11 +1,12 @@
 import { assert, it } from "@effect/vitest"
-import { Effect } from "effect"
+import { Deferred, Effect, Fiber } from "effect"
+import { TestClock } from "effect/testing"
 import { Event } from "#common/event.ts"
 import { type IntegrationMethod, type ModelCost } from "#common/v2/provider.ts"
 import { type ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
 import { type ConfigInfoV2 } from "#server/config/v2/schema.ts"
 import { type Catalox } from "#server/provider/catalox/catalox.ts"
-import { type FeedCost, readFeed } from "#server/provider/catalox/record.ts"
+import { type Feed, type FeedCost, readFeed } from "#server/provider/catalox/record.ts"
 import { AISDK } from "#server/provider/v2/aisdk.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { costOf, mergeCost, released } from "#server/provider/v2/catalog/from-feed.ts"
@@ -83,6 +84,20 @@ it.effect("takes providers, models and their modes from the feed, and follows it
     feed["new"] = { id: "new", name: "New", models: {} }
     yield* EventV2.use((events) => events.publish(Event.CatalogueRefreshed, {}))
     while ((yield* provider.get("new")) === undefined) yield* Effect.yieldNow
+  }).pipe(Effect.scoped, Effect.provide(catalogue))
+)
+
+it.effect("goes on without a feed that is slow, and takes it when it comes", () =>
+  Effect.gen(function* () {
+    const { provider } = yield* CatalogV2
+    const feed = yield* Deferred.make<Feed>()
+    const catalox = { get: () => Deferred.await(feed), refresh: () => Effect.void }
+    const loading = yield* Effect.forkScoped(run(feedPlugin(catalox, yield* EventV2)))
+    yield* TestClock.adjust("3 seconds")
+    yield* Fiber.join(loading)
+    assert.deepStrictEqual(yield* provider.all(), [])
+    yield* Deferred.succeed(feed, { lab: { id: "lab", name: "Lab", models: {} } })
+    while ((yield* provider.get("lab")) === undefined) yield* Effect.yieldNow
   }).pipe(Effect.scoped, Effect.provide(catalogue))
 )
 

@@ -8,6 +8,7 @@ import type { Project, ProjectDirectory } from "#common/project.ts"
 import type { Pty, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
 import type { QuestionAnswer, QuestionRequest } from "#common/question.ts"
 import type { SessionModel } from "#common/session.ts"
+import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
 import type { VcsFileDiff, VcsFileStatus } from "#common/vcs.ts"
 import type * as V2 from "./records.ts"
 import type { Located, Page, SessionInfo, SessionInputRecord } from "./records.ts"
@@ -80,8 +81,8 @@ export interface SharedApi {
 interface SecondGenerationApi {
   session: { message: Call<OfSession & { messageID: string }, V2.SessionMessage> }
   message: { list: Call<OfSession & Paging, Page<V2.SessionMessage>> }
-  provider: { list: List<V2.ProviderV2> }
-  model: { list: List<V2.ModelV2>; default: Call<At, Located<Pick<V2.ModelV2, "id" | "providerID"> | undefined>> }
+  provider: { list: List<ProviderV2> }
+  model: { list: List<ModelV2>; default: Call<At, Located<Pick<ModelV2, "id" | "providerID"> | undefined>> }
   agent: { list: List<V2.AgentV2> }
   command: { list: List<CommandInfo> }
   reference: { list: List<V2.ReferenceInfo> }

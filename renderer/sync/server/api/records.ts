@@ -59,38 +59,6 @@ export interface PermissionRequestV2 {
   readonly source?: { readonly type: string; readonly messageID: string; readonly callID: string }
 }
 
-export interface ProviderV2 {
-  readonly id: string
-  readonly name: string
-  readonly settings?: JsonRecord
-}
-
-export interface ModelV2 {
-  readonly id: string
-  readonly providerID: string
-  readonly modelID: string
-  readonly name: string
-  readonly family?: string
-  readonly package?: string
-  readonly capabilities: {
-    readonly tools: boolean
-    readonly input: readonly string[]
-    readonly output: readonly string[]
-  }
-  readonly cost: readonly {
-    readonly tier?: unknown
-    readonly input?: number
-    readonly output?: number
-    readonly cache?: { readonly read?: number; readonly write?: number }
-  }[]
-  readonly limit: { readonly context: number; readonly input?: number; readonly output: number }
-  readonly status: "alpha" | "beta" | "deprecated" | "active"
-  readonly settings?: JsonRecord
-  readonly headers?: Readonly<Record<string, string>>
-  readonly time: { readonly released: number }
-  readonly variants: readonly { readonly id: string; readonly settings?: JsonRecord }[]
-}
-
 export interface AgentV2 {
   readonly id: string
   readonly description?: string

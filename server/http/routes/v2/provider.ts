@@ -39,6 +39,12 @@ export const ProviderGroup = HttpApiGroup.make("server.provider")
     ),
     HttpApiEndpoint.get("models", "/api/model", { query, success: Located(Schema.Array(ModelV2)) }).annotateMerge(
       operation("v2.model.list", "List models", "Retrieve available models ordered by release date.")
+    ),
+    HttpApiEndpoint.get("defaultModel", "/api/model/default", {
+      query,
+      success: Located(Schema.optionalKey(ModelV2))
+    }).annotateMerge(
+      operation("v2.model.default", "Get default model", "The model that is taken where nobody names one.")
     )
   )
   .middleware(LocationMiddleware)
@@ -56,6 +62,10 @@ export const ProviderHandlers = HttpApiBuilder.group(api.add(ProviderGroup), "se
     }),
     models: Effect.fn("ProviderV2HttpApi.models")(() =>
       located(CatalogV2.use(({ model }) => Effect.map(model.available(), plainCopy)))
-    )
+    ),
+    defaultModel: Effect.fn("ProviderV2HttpApi.defaultModel")(function* () {
+      const { location, data } = yield* located(CatalogV2.use(({ model }) => model.default()))
+      return { location, ...(data !== undefined && { data: plainCopy(data) }) }
+    })
   })
 )

@@ -9,7 +9,7 @@ type FeedMode = NonNullable<NonNullable<FeedModel["experimental"]>["modes"]>[str
 interface Overlay {
   readonly name?: string
   readonly cost?: ReadonlyArray<ModelCost>
-  readonly request?: FeedMode["provider"]
+  readonly request?: FeedMode["provider"] | undefined
 }
 
 export const apiOf = ({ npm, api: url }: Pick<FeedProvider, "npm" | "api">): ProviderApi => ({

@@ -69,9 +69,11 @@ const runScript = Effect.fnUntraced(function* (
   const calls = yield* FiberMap.make<number>()
   const permits = yield* Semaphore.make(MAX_PARALLEL_CALLS)
   // Ends before the calls do: a script that is stopped must not see them fail.
-  const thread = yield* Effect.acquireRelease(Effect.sync(takeThread), (thread) =>
+  const thread = yield* Effect.acquireRelease(Effect.sync(takeThread), (thread, exit) =>
     Effect.promise(async () => {
-      await thread.end()
+      const ended = thread.end()
+      // What a script has logged before it was stopped may still be on its way.
+      if (Exit.isFailure(exit)) await ended
       log.total = thread.loggedLines
       prepareThread()
     })

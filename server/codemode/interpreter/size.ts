@@ -17,6 +17,10 @@ export const checkItemCount = (count: number, label: string, node?: Node) => {
   if (count > maxItems) throw tooLarge(`${label} exceeds the maximum size of ${maxItems} items.`, node)
 }
 
+export const checkKeyCount = (object: object, node?: Node) => {
+  if (Object.keys(object).length > maxKeys) throw tooLarge(`An object can have at most ${maxKeys} keys.`, node)
+}
+
 const tooLarge = (message: string, node?: Node) => new InterpreterRuntimeError(message, node, "InvalidDataValue")
 
 export const joinTexts = (texts: ReadonlyArray<string>, separator: string, label: string, node?: Node) => {

@@ -1,11 +1,13 @@
 // Threads for scripts. Each serves one script; the next one gets ready in the meantime.
 
+import { setTimeout as sleep } from "node:timers/promises"
 import { Worker } from "node:worker_threads"
 import { type ServerMessage, shared, type ThreadMessage } from "#server/codemode/worker/message.ts"
 
 /** The build puts the thread's bundle beside the server's. */
 const ENTRY = import.meta.url.endsWith(".ts") ? "./entry.ts" : "./codemode-thread.mjs"
 export const MAX_HEAP_MB = 512
+const MAX_END_MS = 1000
 /** Then a ready thread is worth less than its memory. */
 const IDLE_MS = 10 * 60_000
 
@@ -42,9 +44,9 @@ class Thread {
     return Atomics.load(this.#numbers, shared.LOGGED)
   }
 
-  /** Wherever the script stands. What it has sent is still received. */
+  /** Wherever the script stands. What it has sent is still received, unless it clears up its memory for too long. */
   async end() {
-    await this.#worker.terminate()
+    await Promise.race([this.#worker.terminate(), sleep(MAX_END_MS, undefined, { ref: false })])
   }
 }
 

@@ -10,7 +10,7 @@ import { type Machine } from "#server/codemode/interpreter/evaluator.ts"
 import { evaluateMember, isMethod, type Member, readMember } from "#server/codemode/interpreter/expression/member.ts"
 import { applyBinaryOperator } from "#server/codemode/interpreter/expression/operator.ts"
 import { getIdentifierValue, setIdentifierValue } from "#server/codemode/interpreter/scope.ts"
-import { maxItems, maxKeys } from "#server/codemode/interpreter/size.ts"
+import { checkKeyCount, maxItems } from "#server/codemode/interpreter/size.ts"
 import { isDataObject, isNullish, SandboxURL, type Value } from "#server/codemode/interpreter/value.ts"
 
 /** A variable or a field. */
@@ -68,7 +68,8 @@ function fieldOf({ object, key }: Member, node: MemberExpression): Target {
     read: () => object[name],
     write: (value) => {
       rejectCircularInsertion(object, value, "Object assignment result", node)
-      rejectGrowth(object, node)
+      // Counting takes long, so it is done about once in 65,000 writes.
+      if (Math.random() < 2 ** -16) checkKeyCount(object, node)
       return (object[name] = value)
     }
   }
@@ -110,9 +111,3 @@ function attributeOf(receiver: SandboxURL, name: string, node: Node): Target {
 }
 
 const invalid = (message: string, node: Node) => new InterpreterRuntimeError(message, node, "InvalidDataValue")
-
-/** Counting an object's keys takes long, so it is done about once in 65,000 writes. */
-function rejectGrowth(object: object, node: Node) {
-  if (Math.random() < 2 ** -16 && Object.keys(object).length > maxKeys)
-    throw invalid(`An object can have at most ${maxKeys} keys.`, node)
-}

@@ -16,7 +16,7 @@ import { constructRegExp } from "#server/codemode/interpreter/builtin/regexp.ts"
 import { appendSpread } from "#server/codemode/interpreter/callback.ts"
 import { type Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { toPropertyKey } from "#server/codemode/interpreter/key.ts"
-import { joinTexts } from "#server/codemode/interpreter/size.ts"
+import { checkKeyCount, joinTexts } from "#server/codemode/interpreter/size.ts"
 import {
   type DataObject,
   isDataObject,
@@ -73,6 +73,7 @@ function spreadInto(object: DataObject, evaluator: Evaluator, node: SpreadElemen
     if (isBlockedMember(key)) throw unavailable(`Property '${key}'`, node)
     object[key] = member
   }
+  checkKeyCount(object, node)
 }
 
 function keyOf(evaluator: Evaluator, node: Property) {

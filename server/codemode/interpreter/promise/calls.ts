@@ -9,6 +9,9 @@ import { normalizeError } from "#server/codemode/normalize.ts"
 
 const interruptedMessage = "This tool call was interrupted because another value settled a Promise.race first."
 
+/** A script that calls without end waits here, and so does not fill the server's memory. */
+const MAX_UNFINISHED = 32
+
 export class ToolCalls {
   readonly #outside: Outside
   readonly #running = new Map<number, SandboxPromise>()
@@ -27,6 +30,7 @@ export class ToolCalls {
   }
 
   #begin(path: ReadonlyArray<string>, args: ReadonlyArray<Value>) {
+    while (this.#running.size >= MAX_UNFINISHED) this.#receive(true)
     try {
       // Copied now: the script may change them before the call gets its turn.
       const label = `Arguments for tool '${path.join(".")}'`

@@ -1,11 +1,13 @@
 import { assert, it } from "@effect/vitest"
 import { Context, Effect, Exit, Layer } from "effect"
 import { TestClock } from "effect/testing"
+import { Event } from "#common/event.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { InstanceBootstrap } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { buildLocationServiceMap, Location, LocationServiceMap } from "#server/runtime/location.ts"
+import { buildLocationServiceMap, Location, LocationReplaced, LocationServiceMap } from "#server/runtime/location.ts"
 import { projectIn } from "#test/instance.ts"
 
 class Place extends Context.Service<Place, string>()("test/Place") {}
@@ -125,5 +127,9 @@ it.effect("adds the services of the second runtime when they are asked for, and 
     assert.strictEqual(Context.getUnsafe(context, Second), "/甲 p place late shared")
     assert.strictEqual(Context.getUnsafe(context, Late), "late")
     assert.deepStrictEqual(diary, ["test/Shared", "test/Place", "test/Late", "ready"])
+
+    GlobalBus.emit({ payload: { type: Event.GlobalDisposed.type, properties: {} } })
+    yield* Context.getUnsafe(context, LocationReplaced).await
+    assert.notStrictEqual(yield* runtime, context)
   }).pipe(Effect.scoped, Effect.provide(layer))
 })

@@ -2,7 +2,9 @@
 
 import { realpath } from "node:fs/promises"
 import { resolve } from "node:path"
-import { Context, Effect, Layer, Option, RcMap, Scope } from "effect"
+import { Context, Effect, Latch, Layer, Option, RcMap, Scope } from "effect"
+import { Event, type GlobalEvent } from "#common/event.ts"
+import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { currentInstance, type Instance, WorkspaceRef } from "#server/runtime/instance/instance.ts"
 import { InstanceBootstrap } from "#server/runtime/instance/store.ts"
 import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
@@ -21,6 +23,12 @@ export class Location extends Context.Service<
 >()("@kestrune/Location") {
   static readonly node = LayerNode.unbound(Location, "location")
 }
+
+/**
+ * Opens when later users of the location get new services. What waits for the user must not go on then: nobody would find
+ * what it asks.
+ */
+export class LocationReplaced extends Context.Service<LocationReplaced, Latch.Latch>()("@kestrune/LocationReplaced") {}
 
 export class LocationServiceMap extends Context.Service<
   LocationServiceMap,
@@ -97,12 +105,15 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
     }).pipe(Effect.withSpan("LocationServiceMap.load"))
   )
 
+  const latches = new WeakMap<Location["Service"], Latch.Latch>()
   const map = yield* RcMap.make({
     idleTimeToLive: "60 minutes",
     lookup: Effect.fnUntraced(function* (location: Location["Service"]) {
       const { directory, workspaceID } = location
       yield* Effect.logInfo("booting location services", { directory, ...(workspaceID && { workspaceID }) })
       const scope = yield* Scope.Scope
+      const replaced = Latch.makeUnsafe()
+      latches.set(location, replaced)
       const memoMap = Layer.makeMemoMapUnsafe()
       const compile = LayerNode.compiler()
       const own: Replacement = [Location.node, Layer.succeed(Location, location)]
@@ -111,7 +122,7 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
         const { node, context, ready } = yield* second
         const all = Context.merge(context, yield* Effect.provideContext(build(node), context))
         yield* Effect.provideContext(ready as Effect.Effect<void>, all)
-        return all
+        return Context.add(all, LocationReplaced, replaced)
       })
       return { context: yield* build(services), runtime: once(surroundings, runtime) }
     })
@@ -119,6 +130,22 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
 
   const entry = (location: Location["Service"]) =>
     Effect.tapDefect(RcMap.get(map, location), () => RcMap.invalidate(map, location))
+
+  const replaceAll = Effect.fnUntraced(function* (isStale: (location: Location["Service"]) => boolean) {
+    for (const location of [...(yield* RcMap.keys(map))].filter(isStale)) {
+      yield* RcMap.invalidate(map, location)
+      latches.get(location)?.openUnsafe()
+    }
+  })
+  // The settings of all folders may have changed.
+  const run = Effect.runForkWith(surroundings)
+  const onDisposal = ({ payload }: GlobalEvent) => {
+    if (payload.type === Event.GlobalDisposed.type) run(replaceAll(() => true))
+  }
+  yield* Effect.acquireRelease(
+    Effect.sync(() => GlobalBus.on(onDisposal)),
+    () => Effect.sync(() => GlobalBus.off(onDisposal))
+  )
 
   /** A location that is open is found without asking git again. */
   const locate = Effect.fnUntraced(function* ({ directory, workspaceID }: Place) {
@@ -141,10 +168,7 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
       return yield* Effect.tapDefect(runtime, () => RcMap.invalidate(map, location))
     }),
     shared: Effect.map(second, ({ context }) => context),
-    invalidate: Effect.fnUntraced(function* (directory) {
-      const stale = [...(yield* RcMap.keys(map))].filter((location) => location.directory === directory)
-      yield* Effect.forEach(stale, (location) => RcMap.invalidate(map, location), { discard: true })
-    })
+    invalidate: (directory) => replaceAll((location) => location.directory === directory)
   })
 })
 

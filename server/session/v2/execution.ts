@@ -6,7 +6,7 @@ import { SessionStore } from "#server/history/v2/store.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { LocationServiceMap } from "#server/runtime/location.ts"
+import { LocationReplaced, LocationServiceMap } from "#server/runtime/location.ts"
 import { makeRunCoordinator } from "#server/session/v2/coordinator.ts"
 import { SessionRunner } from "#server/session/v2/runner/runner.ts"
 
@@ -41,9 +41,13 @@ function* make() {
     const session = yield* sessions.get(sessionID)
     if (session === undefined) return yield* Effect.die(new Error(`Session not found: ${sessionID}`))
     const { location } = session
-    const runner = Context.getUnsafe(yield* locations.runtime(location), SessionRunner)
+    const services = yield* locations.runtime(location)
+    const runner = Context.getUnsafe(services, SessionRunner)
+    // Changed settings stop what runs under the old ones.
+    const end = Effect.andThen(Context.getUnsafe(services, LocationReplaced).await, Effect.interrupt)
     // Snapshots, outside tools and the like belong to the folder, whichever runtime works there.
-    yield* Effect.tapCause(instances.provide(location, runner.run({ sessionID, force })), (cause) =>
+    const run = Effect.raceFirst(runner.run({ sessionID, force }), end)
+    yield* Effect.tapCause(instances.provide(location, run), (cause) =>
       Cause.hasInterruptsOnly(cause) ? Effect.void : Effect.logError("Failed to drain Session", cause)
     ).pipe(Effect.annotateLogs({ "session.id": sessionID }))
   }, Effect.scoped)

@@ -12,17 +12,22 @@ import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
 import { RepositoryCache } from "#server/config/v2/reference/cache.ts"
 import { ReferenceV2 } from "#server/config/v2/reference/reference.ts"
 import { SkillV2 } from "#server/config/v2/skill/skill.ts"
+import { SessionStore } from "#server/history/v2/store.ts"
 import { repositoryCache } from "#server/project/git/repository-cache.ts"
+import { SnapshotV2 } from "#server/project/v2/snapshot.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
 import { cataloguePlugins } from "#server/provider/v2/plugins.ts"
 import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
+import { SessionCommandV2 } from "#server/session/v2/command.ts"
 import { environmentContext } from "#server/session/v2/context/environment.ts"
 import { instructionContext } from "#server/session/v2/context/instructions.ts"
 import { SessionExecution } from "#server/session/v2/execution.ts"
+import { SessionRevertV2 } from "#server/session/v2/revert.ts"
 import { SessionRunner } from "#server/session/v2/runner/runner.ts"
 import { SessionV2 } from "#server/session/v2/session.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { PermissionSaved } from "#server/tool/v2/permission/saved.ts"
 import { QuestionV2 } from "#server/tool/v2/question/question.ts"
 import { ToolRegistryV2 } from "#server/tool/v2/registry.ts"
 import { locationTools } from "#server/tool/v2/tools.ts"
@@ -35,17 +40,22 @@ export const services = LayerNode.group([
   environmentContext,
   instructionContext,
   Integration.node,
+  PermissionSaved.node,
   PermissionV2.node,
   pluginInternal,
   PluginV2.node,
   QuestionV2.node,
   ReferenceGuidance.node,
   ReferenceV2.node,
+  SessionCommandV2.node,
   SessionExecution.node,
+  SessionRevertV2.node,
   SessionRunner.node,
+  SessionStore.node,
   SessionV2.node,
   SkillGuidance.node,
   SkillV2.node,
+  SnapshotV2.node,
   SystemContextRegistry.node,
   ToolRegistryV2.node,
   // Their own order is the one in which models are told of them.

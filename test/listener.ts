@@ -22,6 +22,7 @@ import { Worktree } from "#server/project/worktree/worktree.ts"
 import { ProviderAuth } from "#server/provider/auth.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
@@ -64,6 +65,7 @@ const nothing = Layer.mergeAll(
   Layer.mock(Auth, {}),
   Layer.mock(Command, {}),
   Layer.mock(Config, {}),
+  Layer.mock(EventV2Bridge, { listen: () => Effect.succeed(Effect.void) }),
   Layer.mock(Skill, {}),
   Layer.mock(LocationServiceMap, {}),
   Layer.mock(MessageV2, {}),

@@ -3,7 +3,8 @@
 
 import type { AgentInfo } from "#common/agent.ts"
 import type { AuthInfo } from "#common/auth.ts"
-import { atLocation, inFolder, onServer } from "#common/client/operation.ts"
+import { inFolder, onServer } from "#common/client/operation.ts"
+import { secondOperations } from "#common/client/second-operations.ts"
 import type { CommandInfo } from "#common/command.ts"
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { ConfigPatch } from "#common/config/patch.ts"
@@ -16,7 +17,7 @@ import type { FormatterStatus, LspStatus } from "#common/lsp.ts"
 import type { McpAuthStart, McpResource, McpStatus, McpStatusMap } from "#common/mcp.ts"
 import type { ModelRef, Part, StoredMessage } from "#common/message.ts"
 import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
-import type { Project, ProjectCopyInput, ProjectCopyRemoval, ProjectDirectory, ProjectUpdate } from "#common/project.ts"
+import type { Project, ProjectDirectory, ProjectUpdate } from "#common/project.ts"
 import type { CommandRequest, PromptRequest, ShellRequest } from "#common/prompt.ts"
 import type {
   ProviderAuthMethod,
@@ -264,14 +265,5 @@ export const operations = {
       background: inFolder("POST", `/experimental${session}/background`).answers<boolean>()
     }
   },
-  v2: {
-    health: { get: onServer("GET", "/api/health").answers<GlobalHealth>() },
-    projectCopy: {
-      create: atLocation("POST", copy)
-        .body<ProjectCopyInput>("strategy", "directory", "name")
-        .answers<ProjectDirectory>(),
-      remove: atLocation("DELETE", copy).body<ProjectCopyRemoval>("directory", "force").answers<Nothing>(),
-      refresh: atLocation("POST", `${copy}/refresh`).answers<Nothing>()
-    }
-  }
+  v2: secondOperations
 }

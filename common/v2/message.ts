@@ -139,5 +139,5 @@ export const SessionMessage = Schema.Union([
   CompactionMessage,
   AgentSwitched,
   ModelSwitched
-]).annotate({ identifier: "SessionMessage" })
+]).annotate({ identifier: "StoredSessionMessage" })
 export type SessionMessage = typeof SessionMessage.Type

@@ -8,7 +8,7 @@ const texts = Schema.Array(text)
 const optional = Schema.optionalKey
 
 /** Both `action` and `resource` are wildcard patterns. */
-export const PermissionRuleV2 = Schema.Struct({ action: text, resource: text, effect: PermissionAction }).annotate({
+const PermissionRuleV2 = Schema.Struct({ action: text, resource: text, effect: PermissionAction }).annotate({
   identifier: "PermissionV2.Rule"
 })
 export const PermissionRulesetV2 = Schema.Array(PermissionRuleV2).annotate({ identifier: "PermissionV2.Ruleset" })

@@ -1,17 +1,19 @@
-// A place in a conversation, as clients hand it back to get the page before it.
+// A place in a list, as clients hand it back to go on from there.
 
 import { Option, Schema } from "effect"
 import { MessageID } from "#common/identifier-schema.ts"
 
-const Cursor = Schema.StringFromBase64Url.pipe(
-  Schema.decodeTo(
-    Schema.fromJsonString(Schema.Struct({ id: MessageID, time: Schema.Finite.check(Schema.isGreaterThanOrEqualTo(0)) }))
-  )
+/** `decode` gives nothing when the text is no such cursor. */
+export const cursorOf = <Place>(place: Schema.Codec<Place, unknown>) => {
+  const Cursor = Schema.StringFromBase64Url.pipe(Schema.decodeTo(Schema.fromJsonString(place)))
+  const decode = Schema.decodeOption(Cursor)
+  return {
+    encode: Schema.encodeSync(Cursor),
+    decode: (text: string): Place | undefined => Option.getOrUndefined(decode(text))
+  }
+}
+
+/** A place in a conversation; the page before it comes next. */
+export const { encode: encodeCursor, decode: decodeCursor } = cursorOf(
+  Schema.Struct({ id: MessageID, time: Schema.Finite.check(Schema.isGreaterThanOrEqualTo(0)) })
 )
-export type Cursor = typeof Cursor.Type
-
-export const encodeCursor = Schema.encodeSync(Cursor)
-
-/** Nothing when the text is no cursor. */
-export const decodeCursor = (text: string): Cursor | undefined =>
-  Option.getOrUndefined(Schema.decodeOption(Cursor)(text))

@@ -8,6 +8,7 @@ import { operations } from "#common/client/operations.ts"
 import { KestruneHttpApi } from "#server/http/api.ts"
 import { openApiDocument } from "#server/http/openapi/document.ts"
 import { type JsonSchema } from "#server/http/openapi/schema.ts"
+import { SecondHttpApi } from "#server/http/v2/api.ts"
 
 const rowsOf = (table: object, above = ""): Array<readonly [string, Operation["route"]]> =>
   Object.entries(table).flatMap(([name, row]) =>
@@ -18,7 +19,7 @@ const rowsOf = (table: object, above = ""): Array<readonly [string, Operation["r
   )
 
 it("has one row for each route, under its name and with all its parameters", () => {
-  const { paths, components } = openApiDocument(KestruneHttpApi)
+  const { paths, components } = openApiDocument(KestruneHttpApi.addHttpApi(SecondHttpApi))
   const rows = new Map(rowsOf(operations))
   const membersOf = ({ $ref, properties = {} }: JsonSchema): Array<string> =>
     $ref === undefined ? Object.keys(properties).toSorted() : membersOf(components.schemas[$ref.split("/").at(-1)!]!)
@@ -49,7 +50,7 @@ it("has one row for each route, under its name and with all its parameters", () 
 
 type Rows<Table> = Table extends Operation<infer Types> ? Types : Rows<Table[keyof Table]>
 
-type Groups = (typeof KestruneHttpApi)["groups"]
+type Groups = (typeof KestruneHttpApi)["groups"] & (typeof SecondHttpApi)["groups"]
 type Endpoint = HttpApiGroup.Endpoints<Groups[keyof Groups]>
 type WithColons<Path> = Path extends `${infer Head}{${infer Name}}${infer Rest}`
   ? `${Head}:${Name}${WithColons<Rest>}`
@@ -72,7 +73,9 @@ type Differences<Row> = Row extends Signature
       | Unless<SameAnswer<Row["answer"], Declared<Row, "~Success">>, "answer">}`
   : never
 
-type Nested<Query> = "location[directory]" extends keyof Query ? { location?: Location } : Query
+type Nested<Query> = "location[directory]" extends keyof Query
+  ? Omit<Query, `location[${string}]`> & { location?: Location }
+  : Query
 
 type Unless<Holds, Complaint> = Holds extends true ? never : Complaint
 

@@ -14,7 +14,7 @@ const maxStalledBytes = 16 * 1024 * 1024
 /** An event may hold a whole PDF; in pieces, one can see how far a client has come with it. */
 const pieceBytes = 256 * 1024
 
-const headers = {
+export const eventStreamHeaders = {
   "content-type": "text/event-stream",
   "cache-control": "no-cache, no-transform",
   "x-accel-buffering": "no",
@@ -87,7 +87,7 @@ const open = Effect.fnUntraced(function* (place?: Place) {
       run(Effect.logInfo(`${name} disconnected`, { unreadBytes: stream.readableLength }))
     })
   yield* Effect.logInfo(`${name} connected`)
-  return HttpServerResponse.raw(stream, { headers })
+  return HttpServerResponse.raw(stream, { headers: eventStreamHeaders })
 })
 
 const frames = new WeakMap<object, Buffer>()

@@ -85,6 +85,7 @@ const finishedTurn = ({ description }: Answer): Answer => ({
 })
 
 const successes: Readonly<Record<string, (generated: Answer) => Answer>> = {
+  "GET /api/event": eventStream("NativeEvent"),
   "GET /event": eventStream("Event"),
   "GET /global/event": eventStream("GlobalEvent"),
   "POST /session/{sessionID}/message": finishedTurn,

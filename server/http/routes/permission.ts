@@ -14,7 +14,7 @@ const answering = "Approve or deny a permission request from the AI assistant."
 
 const PermissionReplyBody = Schema.Struct({ reply: PermissionReply, message: Schema.optionalKey(text) })
 
-class PermissionNotFoundError extends Schema.TaggedError<PermissionNotFoundError>()(
+export class PermissionNotFoundError extends Schema.TaggedError<PermissionNotFoundError>()(
   "PermissionNotFoundError",
   { requestID: text, message: text },
   { httpApiStatus: 404 }

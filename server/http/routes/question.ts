@@ -11,7 +11,7 @@ import { Question, type QuestionNotFoundError as ServiceError } from "#server/to
 const query = WorkspaceRoutingQuery
 const params = { requestID: Schema.String }
 
-class QuestionNotFoundError extends Schema.TaggedError<QuestionNotFoundError>()(
+export class QuestionNotFoundError extends Schema.TaggedError<QuestionNotFoundError>()(
   "QuestionNotFoundError",
   { requestID: Schema.String, message: Schema.String },
   { httpApiStatus: 404 }

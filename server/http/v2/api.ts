@@ -4,15 +4,46 @@ import { NodeHttpServer } from "@effect/platform-node"
 import { Layer } from "effect"
 import { HttpApiBuilder } from "effect/http-api"
 import { api } from "#server/http/route.ts"
+import { EventGroupV2, EventHandlersV2 } from "#server/http/routes/v2/event.ts"
 import { IntegrationGroup, IntegrationHandlers } from "#server/http/routes/v2/integration.ts"
 import { LocationGroup, LocationHandlers } from "#server/http/routes/v2/location.ts"
+import { MessageGroupV2, MessageHandlersV2 } from "#server/http/routes/v2/message.ts"
+import { PermissionGroupV2, PermissionHandlersV2 } from "#server/http/routes/v2/permission.ts"
 import { ProviderGroup, ProviderHandlers } from "#server/http/routes/v2/provider.ts"
+import { QuestionGroupV2, QuestionHandlersV2 } from "#server/http/routes/v2/question.ts"
 import { RegistryGroup, RegistryHandlers } from "#server/http/routes/v2/registry.ts"
+import { SessionGroupV2, SessionHandlersV2 } from "#server/http/routes/v2/session.ts"
 import { LocationMiddleware } from "#server/http/v2/location.ts"
+import { SessionLocationMiddleware, SharedMiddleware } from "#server/http/v2/session-location.ts"
 
-export const SecondHttpApi = api.add(IntegrationGroup, LocationGroup, ProviderGroup, RegistryGroup)
+export const SecondHttpApi = api.add(
+  EventGroupV2,
+  IntegrationGroup,
+  LocationGroup,
+  MessageGroupV2,
+  PermissionGroupV2,
+  ProviderGroup,
+  QuestionGroupV2,
+  RegistryGroup,
+  SessionGroupV2
+)
 
 export const secondRoutes = HttpApiBuilder.layer(SecondHttpApi).pipe(
-  Layer.provide([IntegrationHandlers, LocationHandlers, ProviderHandlers, RegistryHandlers]),
-  Layer.provide([LocationMiddleware.layer, NodeHttpServer.layerHttpServices])
+  Layer.provide([
+    EventHandlersV2,
+    IntegrationHandlers,
+    LocationHandlers,
+    MessageHandlersV2,
+    PermissionHandlersV2,
+    ProviderHandlers,
+    QuestionHandlersV2,
+    RegistryHandlers,
+    SessionHandlersV2
+  ]),
+  Layer.provide([
+    LocationMiddleware.layer,
+    SessionLocationMiddleware.layer,
+    SharedMiddleware.layer,
+    NodeHttpServer.layerHttpServices
+  ])
 )

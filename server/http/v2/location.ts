@@ -7,6 +7,7 @@ import { type AgentV2 } from "#server/config/v2/agent/agent.ts"
 import { type CommandV2 } from "#server/config/v2/command/command.ts"
 import { type ReferenceV2 } from "#server/config/v2/reference/reference.ts"
 import { type SkillV2 } from "#server/config/v2/skill/skill.ts"
+import { type SessionStore } from "#server/history/v2/store.ts"
 import { badRequest } from "#server/http/error.ts"
 import { noSuchFolder } from "#server/http/instance-context.ts"
 import { requestedLocation } from "#server/http/workspace-routing.ts"
@@ -14,8 +15,16 @@ import { type CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { type Integration } from "#server/provider/v2/integration.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { Location, LocationServiceMap } from "#server/runtime/location.ts"
+import { type SessionCommandV2 } from "#server/session/v2/command.ts"
+import { type SessionExecution } from "#server/session/v2/execution.ts"
+import { type SessionRevertV2 } from "#server/session/v2/revert.ts"
+import { type SessionV2 } from "#server/session/v2/session.ts"
 import { type PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { type PermissionSaved } from "#server/tool/v2/permission/saved.ts"
 import { type QuestionV2 } from "#server/tool/v2/question/question.ts"
+
+/** What all locations share. */
+export type SharedServices = PermissionSaved | SessionExecution | SessionStore | SessionV2
 
 /** What the routes of a location may use. */
 export type LocationServices =
@@ -28,6 +37,9 @@ export type LocationServices =
   | QuestionV2
   | ReferenceV2
   | SkillV2
+  | SessionCommandV2
+  | SessionRevertV2
+  | SharedServices
 
 export const LocationQuery = {
   "location[directory]": Schema.optionalKey(Schema.String),

@@ -3,8 +3,7 @@
 import { parse } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import { Snapshot } from "#server/project/snapshot/snapshot.ts"
-import { locationInstance } from "#server/project/v2/instance.ts"
-import { InstanceRef } from "#server/runtime/instance/instance.ts"
+import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 
@@ -19,14 +18,16 @@ export class SnapshotV2 extends Context.Service<
   static readonly node = LayerNode.makeLocationNode({
     service: SnapshotV2,
     layer: SnapshotV2.layer,
-    dependencies: [Location.node, Snapshot.node]
+    dependencies: [InstanceStore.node, Location.node, Snapshot.node]
   })
 }
 
 function* make() {
-  const snapshots = yield* Snapshot
+  const instances = yield* InstanceStore
   const { directory, project } = yield* Location
-  const here = Effect.provideService(InstanceRef, yield* locationInstance)
+  const snapshots = yield* Snapshot
+  const here = <A, E>(operation: Effect.Effect<A, E>) => instances.provide({ directory }, operation)
+
   return SnapshotV2.of({
     root: project.directory === parse(project.directory).root ? directory : project.directory,
     prepare: () => here(snapshots.prepare()),

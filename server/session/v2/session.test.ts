@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs"
 import { join, relative } from "node:path"
 import { assert, it } from "@effect/vitest"
-import { Effect, Layer } from "effect"
+import { Effect, Layer, Scope } from "effect"
 import { Event } from "#common/event.ts"
 import { EmptyTokens } from "#common/session.ts"
 import { SessionEvent } from "#common/v2/event.ts"
@@ -11,11 +11,14 @@ import { SnapshotV2 } from "#server/project/v2/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
+import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location, LocationServiceMap } from "#server/runtime/location.ts"
 import { SessionExecution } from "#server/session/v2/execution.ts"
 import { SessionRevertV2 } from "#server/session/v2/revert.ts"
 import { SessionV2 } from "#server/session/v2/session.ts"
+import { instanceIn } from "#test/instance.ts"
 import { newRepository, sh } from "#test/repository.ts"
 
 const { node } = SessionStore
@@ -43,8 +46,13 @@ const inFolder = <A, E>(
     active: () => Effect.succeed(running)
   })
   const project = { id: "p", directory: folder }
+  const instance = instanceIn(folder, Scope.makeUnsafe())
+  const instances: Pick<InstanceStore["Service"], "provide"> = {
+    provide: (_, work) => Effect.provideService(work, InstanceRef, instance)
+  }
   const services = LayerNode.compile(tested, [
     [Database.node, Database.at(":memory:")],
+    [InstanceStore.node, Layer.mock(InstanceStore, instances)],
     [Location.node, Layer.succeed(Location, { directory: folder, project, vcs: "git" })],
     [LocationServiceMap.node, Layer.mock(LocationServiceMap, {})],
     [SessionExecution.node, Layer.succeed(SessionExecution, execution)]

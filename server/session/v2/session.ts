@@ -1,5 +1,6 @@
 // The conversations of the second runtime, as their clients change them.
 
+import { resolve } from "node:path"
 import { Clock, Context, Effect, Layer, Schema } from "effect"
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
@@ -20,6 +21,7 @@ import { SessionNotFoundError, SessionStore } from "#server/history/v2/store.ts"
 import { Project } from "#server/project/project.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
@@ -77,7 +79,15 @@ export class SessionV2 extends Context.Service<
   static readonly node = LayerNode.make({
     service: SessionV2,
     layer: SessionV2.layer,
-    dependencies: [Database.node, EventV2.node, Project.node, Session.node, SessionExecution.node, SessionStore.node]
+    dependencies: [
+      Database.node,
+      EventV2.node,
+      FSUtil.node,
+      Project.node,
+      Session.node,
+      SessionExecution.node,
+      SessionStore.node
+    ]
   })
 }
 
@@ -85,6 +95,7 @@ function* make() {
   const { db } = yield* Database
   const events = yield* EventV2
   const execution = yield* SessionExecution
+  const fs = yield* FSUtil
   const projects = yield* Project
   const records = yield* Session
   const store = yield* SessionStore
@@ -99,11 +110,14 @@ function* make() {
     Effect.catchTag(db.withTransaction(work), "SqlError", Effect.die)
 
   const create: SessionV2["Service"]["create"] = Effect.fn("SessionV2.create")(function* (input) {
-    const { id = generateID("session"), location, ...given } = input
+    const { id = generateID("session"), location: named, ...given } = input
     const known = yield* store.get(id)
     if (known !== undefined) return known
-    const { project, sandbox } = yield* projects.fromDirectory(location.directory)
-    const place = { directory: location.directory, worktree: sandbox, projectID: project.id }
+    // Lists find sessions by the one name that a folder has everywhere.
+    const directory = yield* Effect.orElseSucceed(fs.realPath(named.directory), () => resolve(named.directory))
+    const location = { ...named, directory }
+    const { project, sandbox } = yield* projects.fromDirectory(directory)
+    const place = { directory, worktree: sandbox, projectID: project.id }
     const { workspaceID } = location
     const info = newSession(place, yield* Clock.currentTimeMillis, {
       id,

@@ -27,10 +27,9 @@ import {
 } from "#server/tool/v2/permission/error.ts"
 import { PermissionSaved } from "#server/tool/v2/permission/saved.ts"
 
-export class PermissionV2NotFoundError extends Schema.TaggedError<PermissionV2NotFoundError>()(
-  "PermissionV2.NotFoundError",
-  { requestID: Schema.String }
-) {}
+class PermissionV2NotFoundError extends Schema.TaggedError<PermissionV2NotFoundError>()("PermissionV2.NotFoundError", {
+  requestID: Schema.String
+}) {}
 
 type Refusal = PermissionDeclinedError | PermissionCorrectedError
 

@@ -18,7 +18,7 @@ export class QuestionV2RejectedError extends Schema.TaggedError<QuestionV2Reject
   }
 }
 
-export class QuestionV2NotFoundError extends Schema.TaggedError<QuestionV2NotFoundError>()("QuestionV2.NotFoundError", {
+class QuestionV2NotFoundError extends Schema.TaggedError<QuestionV2NotFoundError>()("QuestionV2.NotFoundError", {
   requestID: Schema.String
 }) {}
 

@@ -1,5 +1,6 @@
 // The text, files and agents of a prompt as the parts that a first-generation server takes.
 
+import { guessMime } from "#common/media-type.ts"
 import type { FileRequest, RequestPart } from "#common/message.ts"
 import type { Given, PromptInput } from "../api.ts"
 
@@ -24,19 +25,3 @@ function mentionedFilePart(file: Attachment): FileRequest {
 }
 
 const span = ({ text, start, end }: NonNullable<Attachment["mention"]>) => ({ value: text, start, end })
-
-/** What a model takes as it is. The server reads everything else as text. */
-const mediaTypes = new Map([
-  ["png", "image/png"],
-  ["jpg", "image/jpeg"],
-  ["jpeg", "image/jpeg"],
-  ["gif", "image/gif"],
-  ["webp", "image/webp"],
-  ["pdf", "application/pdf"]
-])
-
-function guessMime(uri: string) {
-  if (uri.startsWith("data:")) return /^data:([^;,]+)/.exec(uri)?.[1] ?? "text/plain"
-  const extension = /\.(\w+)(?:[?#]|$)/.exec(uri)?.[1] ?? ""
-  return mediaTypes.get(extension.toLowerCase()) ?? "text/plain"
-}

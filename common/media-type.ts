@@ -1,0 +1,15 @@
+/** What a model takes as it is. Everything else is read as text. */
+const mediaTypes = new Map([
+  ["png", "image/png"],
+  ["jpg", "image/jpeg"],
+  ["jpeg", "image/jpeg"],
+  ["gif", "image/gif"],
+  ["webp", "image/webp"],
+  ["pdf", "application/pdf"]
+])
+
+export const guessMime = (uri: string) => {
+  if (uri.startsWith("data:")) return /^data:([^;,]+)/.exec(uri)?.[1] ?? "text/plain"
+  const extension = /\.(\w+)(?:[?#]|$)/.exec(uri)?.[1] ?? ""
+  return mediaTypes.get(extension.toLowerCase()) ?? "text/plain"
+}

@@ -1,0 +1,54 @@
+// What clients send to a session of the second runtime, and what they get for it.
+
+import { Schema } from "effect"
+import { Delivery } from "#common/v2/session.ts"
+import { Mention } from "#common/v2/wire.ts"
+
+const text = Schema.String
+const optional = Schema.optionalKey
+const mention = optional(Mention)
+
+const File = Schema.Struct({
+  uri: text,
+  mime: optional(text),
+  name: optional(text),
+  description: optional(text),
+  mention
+})
+
+/** Clients of the first generation call the model's identifier `modelID`. */
+export const ModelChoice = Schema.Struct({
+  providerID: text,
+  id: optional(text),
+  modelID: optional(text),
+  variant: optional(text)
+})
+
+export const sending = {
+  /** Of the message that it becomes. Sent again with the same one, it is the same prompt. */
+  id: optional(text),
+  agent: optional(text),
+  model: optional(ModelChoice),
+  variant: optional(text),
+  files: optional(Schema.Array(File)),
+  delivery: optional(Delivery.pick(["steer", "queue"]))
+}
+
+export const PromptPayload = Schema.Struct({
+  ...sending,
+  text,
+  agents: optional(Schema.Array(Schema.Struct({ name: text, mention })))
+})
+export type PromptPayload = typeof PromptPayload.Type
+
+/** The server has stored it. */
+export const SessionAdmission = Schema.Struct({
+  id: text,
+  sessionID: text,
+  admittedSeq: Schema.Natural,
+  timeCreated: Schema.Natural,
+  type: Schema.Literals(["user", "compaction"]),
+  data: optional(Schema.Struct({ text })),
+  delivery: optional(Delivery)
+}).annotate({ identifier: "SessionInput" })
+export type SessionAdmission = typeof SessionAdmission.Type

@@ -1,0 +1,105 @@
+// The conversation as "/api/" hands it to clients: what is stored, in the words that clients of this API know.
+
+import { Schema } from "effect"
+import { JsonRecord } from "#common/json-schema.ts"
+import { SessionModel, TokenUsage } from "#common/session.ts"
+import { ProviderMetadata, SessionError, ToolContent } from "#common/v2/message.ts"
+
+const text = Schema.String
+const optional = Schema.optionalKey
+const Time = Schema.Natural
+
+export const Mention = Schema.Struct({ text, start: Schema.Finite, end: Schema.Finite })
+export type Mention = typeof Mention.Type
+
+const WireFile = Schema.Struct({
+  mime: text,
+  name: optional(text),
+  description: optional(text),
+  /** A file that travels with its message has `data` instead, in Base64. */
+  source: Schema.Union([
+    Schema.Struct({ type: Schema.Literal("uri"), uri: text }),
+    Schema.Struct({ type: Schema.Literal("inline") })
+  ]),
+  data: optional(text),
+  mention: optional(Mention)
+})
+export type WireFile = typeof WireFile.Type
+
+const WireAgent = Schema.Struct({ name: text, mention: optional(Mention) })
+
+const of = <const Type extends string, const Fields extends Schema.Struct.Fields>(type: Type, fields: Fields) =>
+  Schema.Struct({ id: text, type: Schema.Literal(type), ...fields })
+const created = Schema.Struct({ created: Time })
+const span = Schema.Struct({ created: Time, completed: optional(Time) })
+
+const output = { metadata: JsonRecord, content: Schema.Array(ToolContent) }
+const WireToolState = Schema.Union([
+  /** `input` is the text so far. */
+  Schema.Struct({ status: Schema.Literal("streaming"), input: text }),
+  Schema.Struct({ status: Schema.Literal("running"), input: JsonRecord, ...output }),
+  Schema.Struct({
+    status: Schema.Literal("completed"),
+    input: JsonRecord,
+    ...output,
+    outputPaths: optional(Schema.Array(text))
+  }),
+  Schema.Struct({ status: Schema.Literal("error"), input: JsonRecord, error: SessionError, ...output })
+])
+
+const WireTool = Schema.Struct({
+  type: Schema.Literal("tool"),
+  id: text,
+  name: text,
+  time: Schema.Struct({ created: Time, ran: optional(Time), completed: optional(Time) }),
+  state: WireToolState,
+  providerState: optional(ProviderMetadata),
+  providerResultState: optional(ProviderMetadata)
+})
+export type WireTool = typeof WireTool.Type
+
+const WireItem = Schema.Union([
+  Schema.Struct({ type: Schema.Literal("text"), text, time: optional(span) }),
+  Schema.Struct({ type: Schema.Literal("reasoning"), text, state: optional(ProviderMetadata), time: optional(span) }),
+  WireTool
+])
+export type WireItem = typeof WireItem.Type
+
+const WireAssistant = of("assistant", {
+  agent: text,
+  model: SessionModel,
+  content: Schema.Array(WireItem),
+  error: optional(SessionError),
+  cost: optional(Schema.Finite),
+  tokens: optional(TokenUsage),
+  finish: optional(text),
+  time: span
+})
+
+const WireShell = of("shell", {
+  command: text,
+  shellID: text,
+  status: Schema.Literals(["running", "exited"]),
+  output: Schema.Struct({ output: text, truncated: Schema.Boolean }),
+  exit: optional(Schema.Int),
+  time: span
+})
+
+const WireUser = of("user", {
+  text,
+  files: optional(Schema.Array(WireFile)),
+  agents: optional(Schema.Array(WireAgent)),
+  time: created
+})
+
+export const WireMessage = Schema.Union([
+  WireUser,
+  of("synthetic", { text, description: optional(text), time: created }),
+  of("system", { text, time: created }),
+  WireShell,
+  WireAssistant,
+  of("compaction", { reason: text, summary: text, time: created }),
+  of("agent-switched", { agent: text, time: created }),
+  of("model-switched", { model: SessionModel, time: created })
+]).annotate({ identifier: "SessionMessage" })
+export type WireMessage = typeof WireMessage.Type

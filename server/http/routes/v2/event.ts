@@ -1,0 +1,61 @@
+// Everything that happens on the server, for clients of the second runtime.
+
+import { Effect, Schema, Stream } from "effect"
+import { HttpServerResponse } from "effect/http"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { Event } from "#common/event.ts"
+import { generateID } from "#common/identifier.ts"
+import { eventStreamHeaders } from "#server/http/event-stream.ts"
+import { api, operation, ServerStopping } from "#server/http/route.ts"
+import { makeOrdinals } from "#server/http/v2/ordinals.ts"
+import { toWireEvent } from "#server/http/v2/wire-event.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+
+/** A client that falls further behind has to connect again, and then reloads what it shows. */
+const capacity = 10_000
+const heartbeat = Stream.tick("15 seconds").pipe(
+  // The first tick comes at once.
+  Stream.drop(1),
+  Stream.map(() => ": heartbeat\n\n")
+)
+
+const EventItem = Schema.Struct({
+  id: Schema.String,
+  type: Schema.String,
+  created: Schema.Natural,
+  data: Schema.Unknown,
+  location: Schema.optionalKey(
+    Schema.Struct({ directory: Schema.String, workspaceID: Schema.optionalKey(Schema.String) })
+  )
+}).annotate({ identifier: "NativeEvent" })
+
+export const EventGroupV2 = HttpApiGroup.make("server.event")
+  .add(
+    HttpApiEndpoint.get("subscribe", "/api/event", {
+      success: HttpApiSchema.StreamSse({ data: EventItem })
+    }).annotateMerge(
+      operation("v2.event.subscribe", "Subscribe to events", "Subscribe to native event payloads for the server.")
+    )
+  )
+  .annotateMerge(OpenApi.annotations({ title: "events", description: "Experimental event stream route." }))
+
+export const EventHandlersV2 = HttpApiBuilder.group(
+  api.add(EventGroupV2),
+  "server.event",
+  Effect.fnUntraced(function* (handlers) {
+    const events = yield* EventV2Bridge
+    const ordinalOf = yield* makeOrdinals
+    return handlers.handleAll({
+      subscribe: Effect.fn("EventV2HttpApi.subscribe")(function* () {
+        const stopping = yield* ServerStopping
+        const connected = { id: generateID("event"), type: Event.ServerConnected.type, created: Date.now(), data: {} }
+        const frames = Stream.map(events.allBounded(capacity), (event) => frame(toWireEvent(event, ordinalOf(event))))
+        const items = Stream.merge(frames, Stream.prepend(heartbeat, [frame(connected)]), { haltStrategy: "left" })
+        const bytes = items.pipe(Stream.interruptWhen(stopping.await), Stream.encodeText)
+        return HttpServerResponse.stream(bytes, { headers: eventStreamHeaders })
+      })
+    })
+  })
+)
+
+const frame = (item: object) => `data: ${JSON.stringify(item)}\n\n`

@@ -1,0 +1,133 @@
+// The messages of a conversation of the second runtime, and the events that they follow from.
+
+import { Effect, Schema } from "effect"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { WireMessage } from "#common/v2/wire.ts"
+import { cursorOf } from "#server/history/cursor.ts"
+import { type MessageDecodeError, SessionStore } from "#server/history/v2/store.ts"
+import { api, asStored, operation } from "#server/http/route.ts"
+import {
+  InvalidCursorError,
+  inWordsOfApi,
+  MessageNotFoundError,
+  SessionNotFoundError,
+  UnknownError
+} from "#server/http/v2/error.ts"
+import { Order } from "#server/http/v2/session-list.ts"
+import { SharedMiddleware } from "#server/http/v2/session-location.ts"
+import { toWire } from "#server/http/v2/wire-message.ts"
+
+const text = Schema.String
+const optional = Schema.optionalKey
+const params = { sessionID: text }
+const path = "/api/session/:sessionID/message"
+const described = (description: string) => ({ description })
+
+const cursors = cursorOf(
+  Schema.Struct({
+    id: text,
+    order: Schema.Literals(["asc", "desc"]),
+    direction: Schema.Literals(["previous", "next"])
+  })
+)
+
+/** Without a limit. */
+const pageLength = 50
+
+export const MessageGroupV2 = HttpApiGroup.make("server.message")
+  .add(
+    HttpApiEndpoint.get("list", path, {
+      params,
+      query: {
+        limit: optional(
+          Schema.Int.check(Schema.isBetween({ minimum: 1, maximum: 200 })).annotate(
+            described("Maximum number of messages to return. When omitted, the endpoint returns its default page size.")
+          )
+        ),
+        order: Order,
+        cursor: optional(
+          text.annotate(
+            described(
+              "Opaque pagination cursor returned as cursor.previous or cursor.next in the previous response. Do not combine with order."
+            )
+          )
+        )
+      },
+      success: Schema.Struct({
+        data: Schema.Array(WireMessage),
+        cursor: Schema.Struct({ previous: optional(text), next: optional(text) })
+      }).annotate({ identifier: "SessionMessagesResponse" }),
+      error: [InvalidCursorError, SessionNotFoundError, UnknownError]
+    }).annotateMerge(
+      operation(
+        "v2.session.messages",
+        "Get session messages",
+        "Retrieve projected messages for a session. Items keep the requested order across pages; use cursor.next or cursor.previous to move through the ordered timeline."
+      )
+    ),
+    HttpApiEndpoint.get("get", `${path}/:messageID`, {
+      params: { ...params, messageID: text },
+      success: Schema.Struct({ data: WireMessage }),
+      error: [MessageNotFoundError, UnknownError]
+    }).annotateMerge(operation("v2.session.message", "Get session message"))
+  )
+  .middleware(SharedMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "messages", description: "Experimental message routes." }))
+
+export const MessageHandlersV2 = HttpApiBuilder.group(api.add(MessageGroupV2), "server.message", (handlers) =>
+  handlers.handleAll({
+    list: Effect.fn("MessageV2HttpApi.list")(({ params, query }) => asStored(page(params.sessionID, query))),
+    get: Effect.fn("MessageV2HttpApi.get")(function* ({ params: { sessionID, messageID } }) {
+      const found = yield* readable(SessionStore.use((store) => store.message(messageID)))
+      if (found?.sessionID !== sessionID) {
+        return yield* new MessageNotFoundError({ sessionID, messageID, message: `Message not found: ${messageID}` })
+      }
+      return yield* asStored(Effect.succeed({ data: toWire(found.message) }))
+    })
+  })
+)
+
+interface Query {
+  readonly limit?: number
+  readonly order?: "asc" | "desc"
+  readonly cursor?: string
+}
+
+const page = Effect.fnUntraced(function* (sessionID: string, { limit = pageLength, order, cursor }: Query) {
+  const refuse = (message: string) => new InvalidCursorError({ message })
+  if (cursor !== undefined && order !== undefined) return yield* refuse("Cursor cannot be combined with order")
+  const place = cursor === undefined ? undefined : cursors.decode(cursor)
+  if (cursor !== undefined && place === undefined) return yield* refuse("Invalid cursor")
+
+  const pageOrder = place?.order ?? order ?? "desc"
+  const messages = yield* inWordsOfApi(
+    readable(
+      SessionStore.use((store) =>
+        store.messages({ sessionID, order: pageOrder, limit, ...(place && { cursor: place }) })
+      )
+    )
+  )
+  const [first, last] = [messages[0], messages.at(-1)]
+  return {
+    data: messages.map(toWire),
+    cursor: {
+      ...(first && { previous: cursors.encode({ id: first.id, order: pageOrder, direction: "previous" }) }),
+      ...(last && { next: cursors.encode({ id: last.id, order: pageOrder, direction: "next" }) })
+    }
+  }
+})
+
+/** Only the log says which message is damaged. */
+const readable = <A, E, R>(messages: Effect.Effect<A, E | MessageDecodeError, R>) =>
+  Effect.catchIf(
+    messages,
+    (error): error is MessageDecodeError => (error as MessageDecodeError)._tag === "Session.MessageDecodeError",
+    ({ sessionID, messageID }) => {
+      const ref = `err_${crypto.randomUUID().slice(0, 8)}`
+      const message = "Unexpected server error. Check server logs for details."
+      return Effect.andThen(
+        Effect.logError("failed to decode session message", { ref, sessionID, messageID }),
+        Effect.fail(new UnknownError({ message, ref }))
+      )
+    }
+  )

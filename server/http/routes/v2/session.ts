@@ -1,0 +1,224 @@
+// Conversations of the second runtime: their records, and what clients do with them.
+
+import { Effect, Schema } from "effect"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { NamedError } from "#common/named-error.ts"
+import { SessionModel } from "#common/session.ts"
+import { ModelChoice, PromptPayload, sending, SessionAdmission } from "#common/v2/sending.ts"
+import { RevertState, SessionInfoV2 } from "#common/v2/session.ts"
+import { badRequest, InvalidRequestError, named } from "#server/http/error.ts"
+import { noSuchFolder } from "#server/http/instance-context.ts"
+import { api, asStored, operation } from "#server/http/route.ts"
+import {
+  InvalidCursorError,
+  inWordsOfApi,
+  MessageNotFoundError,
+  SessionBusyError,
+  SessionNotFoundError
+} from "#server/http/v2/error.ts"
+import { LocationQuery } from "#server/http/v2/location.ts"
+import { admission, choicesOf, promptOf } from "#server/http/v2/prompt.ts"
+import { sessionPage, SessionsQuery } from "#server/http/v2/session-list.ts"
+import { SessionLocationMiddleware, SharedMiddleware } from "#server/http/v2/session-location.ts"
+import { requestedLocation } from "#server/http/workspace-routing.ts"
+import { isDirectory } from "#server/runtime/file/file-util.ts"
+import { RevertIncompleteError } from "#server/session/revert/files.ts"
+import { SessionCommandV2 } from "#server/session/v2/command.ts"
+import { SessionExecution } from "#server/session/v2/execution.ts"
+import { SessionRevertV2 } from "#server/session/v2/revert.ts"
+import { SessionV2 } from "#server/session/v2/session.ts"
+
+const text = Schema.String
+const optional = Schema.optionalKey
+const params = { sessionID: text }
+const one = "/api/session/:sessionID"
+const data = <Data extends Schema.Top>(data: Data) => Schema.Struct({ data })
+const done = HttpApiSchema.NoContent
+
+const missing = SessionNotFoundError
+const admitting = [missing, InvalidRequestError, badRequest] as const
+const reverting = [SessionBusyError, named(RevertIncompleteError, 409)] as const
+
+export const SessionGroupV2 = HttpApiGroup.make("server.session")
+  .add(
+    HttpApiEndpoint.get("list", "/api/session", {
+      query: SessionsQuery,
+      success: Schema.Struct({
+        data: Schema.Array(SessionInfoV2),
+        cursor: Schema.Struct({ previous: optional(text), next: optional(text) })
+      }),
+      error: [InvalidCursorError, InvalidRequestError]
+    }).annotateMerge(operation("v2.session.list", "List sessions", "The newest 50 sessions, or a page of others.")),
+    HttpApiEndpoint.post("create", "/api/session", {
+      query: LocationQuery,
+      payload: [
+        Schema.Struct({
+          id: optional(text),
+          title: optional(text),
+          agent: optional(text),
+          model: optional(SessionModel)
+        }),
+        HttpApiSchema.NoContent
+      ],
+      success: data(SessionInfoV2),
+      error: [InvalidRequestError, badRequest]
+    }).annotateMerge(
+      operation(
+        "v2.session.create",
+        "Create session",
+        "With the identifier of a session that exists, returns that one."
+      )
+    ),
+    HttpApiEndpoint.get("active", "/api/session/active", {
+      success: data(Schema.Record(text, Schema.Struct({ type: Schema.Literal("running") })))
+    }).annotateMerge(operation("v2.session.active", "List running sessions")),
+    HttpApiEndpoint.get("get", one, { params, success: data(SessionInfoV2), error: missing }).annotateMerge(
+      operation("v2.session.get", "Get session")
+    ),
+    HttpApiEndpoint.delete("remove", one, { params, success: done, error: missing }).annotateMerge(
+      operation("v2.session.remove", "Delete session", "Stops what runs in it, and deletes all sessions below it too.")
+    ),
+    HttpApiEndpoint.post("fork", `${one}/fork`, {
+      params,
+      payload: [Schema.Struct({ messageID: optional(text) }), HttpApiSchema.NoContent],
+      success: data(SessionInfoV2),
+      error: missing
+    }).annotateMerge(
+      operation("v2.session.fork", "Fork session", "Copies the conversation up to, and without, the given message.")
+    ),
+    HttpApiEndpoint.post("rename", `${one}/rename`, {
+      params,
+      payload: Schema.Struct({ title: text }),
+      success: done,
+      error: missing
+    }).annotateMerge(operation("v2.session.rename", "Rename session")),
+    HttpApiEndpoint.post("prompt", `${one}/prompt`, {
+      params,
+      payload: PromptPayload,
+      success: data(SessionAdmission),
+      error: admitting
+    }).annotateMerge(
+      operation("v2.session.prompt", "Send a prompt", "Answers when the prompt is stored. Events tell the rest.")
+    ),
+    HttpApiEndpoint.post("compact", `${one}/compact`, {
+      params,
+      payload: [Schema.Struct({ id: optional(text), model: optional(ModelChoice) }), HttpApiSchema.NoContent],
+      success: data(SessionAdmission),
+      error: admitting
+    }).annotateMerge(operation("v2.session.compact", "Summarize session", "Asks for a summary of the conversation.")),
+    HttpApiEndpoint.post("interrupt", `${one}/interrupt`, { params, success: done, error: missing }).annotateMerge(
+      operation("v2.session.interrupt", "Interrupt session", "Answers when nothing runs in the session any more.")
+    )
+  )
+  .middleware(SharedMiddleware)
+  .add(
+    HttpApiEndpoint.post("command", `${one}/command`, {
+      params,
+      payload: Schema.Struct({ ...sending, command: text, arguments: optional(text) }),
+      success: data(SessionAdmission),
+      error: [...admitting, named(NamedError.Unknown, 400)]
+    })
+      .middleware(SessionLocationMiddleware)
+      .annotateMerge(operation("v2.session.command", "Run a slash command", "Answers when its prompt is stored.")),
+    HttpApiEndpoint.post("stage", `${one}/revert/stage`, {
+      params,
+      payload: Schema.Struct({ messageID: text, files: optional(Schema.Boolean) }),
+      success: data(RevertState),
+      error: [...reverting, MessageNotFoundError]
+    })
+      .middleware(SessionLocationMiddleware)
+      .annotateMerge(
+        operation(
+          "v2.session.revert.stage",
+          "Stage session revert",
+          "Stage or move a reversible session boundary and optionally apply its file changes."
+        )
+      ),
+    HttpApiEndpoint.post("clear", `${one}/revert/clear`, { params, success: done, error: reverting })
+      .middleware(SessionLocationMiddleware)
+      .annotateMerge(operation("v2.session.revert.clear", "Clear staged revert")),
+    HttpApiEndpoint.post("commit", `${one}/revert/commit`, { params, success: done, error: reverting })
+      .middleware(SessionLocationMiddleware)
+      .annotateMerge(operation("v2.session.revert.commit", "Commit staged revert"))
+  )
+  .annotateMerge(OpenApi.annotations({ title: "sessions", description: "Conversations of the second runtime." }))
+
+const sessions = <A, E, R>(work: (sessions: SessionV2["Service"]) => Effect.Effect<A, E, R>) => SessionV2.use(work)
+const wrapped = <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.map(work, (data) => ({ data }))
+
+export const SessionHandlersV2 = HttpApiBuilder.group(api.add(SessionGroupV2), "server.session", (handlers) =>
+  handlers.handleAll({
+    list: Effect.fn("SessionV2HttpApi.list")(({ query }) => asStored(sessionPage(query))),
+    create: Effect.fn("SessionV2HttpApi.create")(function* ({ payload }) {
+      const { directory, workspace: workspaceID } = yield* requestedLocation
+      yield* requireFolder(directory)
+      const location = { directory, ...(workspaceID !== undefined && { workspaceID }) }
+      return yield* asStored(wrapped(sessions(({ create }) => create({ ...payload, location }))))
+    }),
+    active: Effect.fn("SessionV2HttpApi.active")(function* () {
+      const running = yield* SessionExecution.use(({ active }) => active())
+      return { data: Object.fromEntries(Array.from(running, (id) => [id, { type: "running" as const }])) }
+    }),
+    get: Effect.fn("SessionV2HttpApi.get")(({ params: { sessionID } }) =>
+      asStored(wrapped(inWordsOfApi(sessions(({ get }) => get(sessionID)))))
+    ),
+    remove: Effect.fn("SessionV2HttpApi.remove")(({ params: { sessionID } }) =>
+      inWordsOfApi(sessions(({ remove }) => remove(sessionID)))
+    ),
+    fork: Effect.fn("SessionV2HttpApi.fork")(({ params, payload }) =>
+      asStored(wrapped(inWordsOfApi(sessions(({ fork }) => fork({ ...params, ...payload })))))
+    ),
+    rename: Effect.fn("SessionV2HttpApi.rename")(({ params, payload }) =>
+      inWordsOfApi(sessions(({ rename }) => rename({ ...params, ...payload })))
+    ),
+    interrupt: Effect.fn("SessionV2HttpApi.interrupt")(({ params: { sessionID } }) =>
+      inWordsOfApi(sessions(({ interrupt }) => interrupt(sessionID)))
+    ),
+
+    prompt: Effect.fn("SessionV2HttpApi.prompt")(({ params, payload }) =>
+      admit({ ...params, ...given(payload), ...choicesOf(payload), prompt: promptOf(payload) })
+    ),
+    compact: Effect.fn("SessionV2HttpApi.compact")(({ params, payload = {} }) =>
+      admit({ ...params, ...given(payload), ...choicesOf(payload), prompt: { text: "" }, delivery: "compact" })
+    ),
+    command: Effect.fn("SessionV2HttpApi.command")(function* ({ params, payload }) {
+      const { command, arguments: typed = "", files } = payload
+      const { text, ...asked } = yield* inWordsOfApi(
+        SessionCommandV2.use(({ expand }) => expand({ ...params, command, arguments: typed }))
+      )
+      const choices = { ...choicesOf(payload), ...asked }
+      return yield* admit({
+        ...params,
+        ...given(payload),
+        ...choices,
+        prompt: promptOf({ text, ...(files && { files }) })
+      })
+    }),
+
+    stage: Effect.fn("SessionV2HttpApi.stage")(({ params, payload }) =>
+      asStored(wrapped(inWordsOfApi(SessionRevertV2.use(({ stage }) => stage({ ...params, ...payload })))))
+    ),
+    clear: Effect.fn("SessionV2HttpApi.clear")(({ params: { sessionID } }) =>
+      inWordsOfApi(SessionRevertV2.use(({ clear }) => clear(sessionID)))
+    ),
+    commit: Effect.fn("SessionV2HttpApi.commit")(({ params: { sessionID } }) =>
+      inWordsOfApi(SessionRevertV2.use(({ commit }) => commit(sessionID)))
+    )
+  })
+)
+
+const requireFolder = Effect.fnUntraced(function* (directory: string) {
+  if (!(yield* Effect.promise(() => isDirectory(directory)))) yield* noSuchFolder(directory)
+})
+
+const given = ({ id, delivery }: Pick<PromptPayload, "id" | "delivery">) => ({
+  ...(id !== undefined && { id }),
+  ...(delivery !== undefined && { delivery })
+})
+
+const admit = Effect.fnUntraced(function* (input: Parameters<SessionV2["Service"]["prompt"]>[0]) {
+  const { location } = yield* inWordsOfApi(sessions(({ get }) => get(input.sessionID)))
+  // A run would make the folder anew, beside the one that was moved.
+  yield* requireFolder(location.directory)
+  return { data: admission(yield* inWordsOfApi(sessions(({ prompt }) => prompt(input)))) }
+})

@@ -1,0 +1,65 @@
+// The list of sessions, page by page. A cursor holds the whole question, so that no client has to ask it again.
+
+import { Effect, Schema } from "effect"
+import { ListAnchor, type SessionInfoV2 } from "#common/v2/session.ts"
+import { cursorOf } from "#server/history/cursor.ts"
+import { SessionStore } from "#server/history/v2/store.ts"
+import { InvalidRequestError } from "#server/http/error.ts"
+import { InvalidCursorError } from "#server/http/v2/error.ts"
+
+const text = Schema.optionalKey(Schema.String)
+export const Order = Schema.optionalKey(Schema.Literals(["asc", "desc"]))
+
+const question = {
+  directory: text,
+  project: text,
+  /** A folder of the project, with those below it. */
+  subpath: text,
+  workspace: text,
+  /** "null" asks for sessions without a parent. */
+  parentID: text,
+  search: text,
+  order: Order,
+  limit: Schema.optionalKey(Schema.Int.check(Schema.isGreaterThan(0)))
+}
+export const SessionsQuery = { ...question, cursor: text }
+type Query = Schema.Struct<typeof SessionsQuery>["Type"]
+
+const cursors = cursorOf(Schema.Struct({ ...question, anchor: ListAnchor }))
+
+/** Without a limit. */
+const pageLength = 50
+
+export const sessionPage = Effect.fnUntraced(function* ({ cursor, ...query }: Query) {
+  const place = cursor === undefined ? undefined : cursors.decode(cursor)
+  if (cursor !== undefined && place === undefined) return yield* new InvalidCursorError({ message: "Invalid cursor" })
+  const { anchor, ...asked } = { anchor: undefined, ...(place ?? query) }
+  const { limit = pageLength, workspace: workspaceID, parentID, ...filter } = asked
+  if (filter.subpath !== undefined && filter.project === undefined) {
+    return yield* new InvalidRequestError({ message: "A subpath needs its project", kind: "Query", field: "subpath" })
+  }
+
+  const found = yield* SessionStore.use((sessions) =>
+    sessions.list({
+      ...filter,
+      ...(workspaceID !== undefined && { workspaceID }),
+      ...(parentID !== undefined && { parentID: parentID === "null" ? null : parentID }),
+      ...(anchor !== undefined && { anchor }),
+      // One more tells whether the list goes on.
+      limit: limit + 1
+    })
+  )
+  const isBackwards = anchor?.direction === "previous"
+  const hasMore = found.length > limit
+  const data = isBackwards ? found.slice(-limit) : found.slice(0, limit)
+  const [first, last] = [data[0], data.at(-1)]
+  const cursorAt = ({ id, time }: SessionInfoV2, direction: ListAnchor["direction"]) =>
+    cursors.encode({ ...asked, anchor: { id, time: time.created, direction } })
+  return {
+    data,
+    cursor: {
+      ...((isBackwards ? hasMore : anchor !== undefined) && first && { previous: cursorAt(first, "previous") }),
+      ...((isBackwards || hasMore) && last && { next: cursorAt(last, "next") })
+    }
+  }
+})

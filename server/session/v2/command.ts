@@ -1,0 +1,66 @@
+// A slash command of a location, made into the prompt that it stands for.
+
+import { Context, Effect, Layer, Schema } from "effect"
+import { type NamedError } from "#common/named-error.ts"
+import { type SessionModel } from "#common/session.ts"
+import { Config } from "#server/config/config.ts"
+import { CommandV2 } from "#server/config/v2/command/command.ts"
+import { BackgroundJob } from "#server/runtime/background-job.ts"
+import { InstanceStore } from "#server/runtime/instance/store.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { AppProcess } from "#server/runtime/process/child-process.ts"
+import { makeExpand } from "#server/session/command/expand.ts"
+
+export class CommandNotFoundError extends Schema.TaggedError<CommandNotFoundError>()("CommandV2.NotFoundError", {
+  command: Schema.String,
+  available: Schema.Array(Schema.String)
+}) {}
+
+interface Expanded {
+  readonly text: string
+  /** What the command asks for goes before what the user has chosen. */
+  readonly agent?: string
+  readonly model?: SessionModel
+}
+
+export class SessionCommandV2 extends Context.Service<
+  SessionCommandV2,
+  {
+    /** Runs what the template runs. */
+    readonly expand: (input: {
+      readonly sessionID: string
+      readonly command: string
+      /** As they were typed behind the name. */
+      readonly arguments: string
+    }) => Effect.Effect<Expanded, CommandNotFoundError | InstanceType<typeof NamedError.Unknown>>
+  }
+>()("@kestrune/v2/SessionCommand") {
+  static readonly layer = Layer.effect(SessionCommandV2, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: SessionCommandV2,
+    layer: SessionCommandV2.layer,
+    dependencies: [AppProcess.node, BackgroundJob.node, CommandV2.node, Config.node, InstanceStore.node, Location.node]
+  })
+}
+
+function* make() {
+  const commands = yield* CommandV2
+  const expandTemplate = yield* makeExpand
+  const instances = yield* InstanceStore
+  const { directory } = yield* Location
+
+  return SessionCommandV2.of({
+    expand: Effect.fn("SessionCommand.expand")(function* ({ sessionID, command: name, arguments: typed }) {
+      const command = yield* commands.get(name)
+      if (command === undefined) {
+        const available = (yield* commands.list()).map((known) => known.name)
+        return yield* new CommandNotFoundError({ command: name, available })
+      }
+      const { template, agent, model } = command
+      const expansion = expandTemplate({ sessionID, source: "command", template, typed })
+      const { text } = yield* instances.provide({ directory }, expansion)
+      return { text, ...(agent !== undefined && { agent }), ...(model && { model }) }
+    })
+  })
+}

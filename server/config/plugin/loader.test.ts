@@ -102,6 +102,12 @@ it.each([
   expect(() => serverPlugins({ spec: "p", source: "file", pkg: undefined, mod })).toThrow(message)
 )
 
+it("has nothing to start in a plugin of the second runtime", () => {
+  const module = { spec: "p", source: "file", pkg: undefined } as const
+  expect(serverPlugins({ ...module, mod: { default: { id: "a", setup: server } } })).toEqual([])
+  expect(serverPlugins({ ...module, mod: { default: { id: "a", setup: other, server } } })).toHaveLength(1)
+})
+
 it("starts each function of an older module once, in the order of their names", () => {
   const mod = { default: server, b: server, A: other }
   expect(serverPlugins({ spec: "p", source: "file", pkg: undefined, mod })).toEqual([other, server])

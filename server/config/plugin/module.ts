@@ -8,11 +8,18 @@ type Module = Pick<LoadedPlugin, "spec" | "source" | "pkg" | "mod">
 
 /** The `server` of a default export {id, server}; of an older module, every exported function. */
 export const serverPlugins = (module: Module): ReadonlyArray<ServerPlugin> => {
+  if (isForSecondRuntime(module.mod["default"])) return []
   const plugin = readV1Plugin(module)
   if (plugin === undefined) return getLegacyPlugins(module)
   resolvePluginId(module, plugin.id)
   return [plugin.server]
 }
+
+/** Both runtimes look for plugins in the same places. */
+const isForSecondRuntime = (plugin: unknown) =>
+  isRecord(plugin) &&
+  plugin["server"] === undefined &&
+  [plugin["effect"], plugin["setup"]].some((begin) => typeof begin === "function")
 
 const readV1Plugin = ({ spec, mod: { default: plugin } }: Module) => {
   if (!isRecord(plugin) || !["id", "server", "tui"].some((key) => key in plugin)) return undefined

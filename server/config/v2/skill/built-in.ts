@@ -57,14 +57,14 @@ An action is "allow", "ask" or "deny". Actions are \`read\`, \`edit\`, \`glob\`,
 ---
 description: Checks citations against the bibliography
 mode: subagent
-permissions:
-  - { action: edit, resource: "*", effect: deny }
+permission:
+  edit: deny
 ---
 
 You check citations. …
 \`\`\`
 
-\`mode\` is "primary" (the user talks with it), "subagent" (other agents give it tasks) or "all". Further settings are \`model\`, \`variant\`, \`steps\`, \`color\`, \`hidden\` and \`disabled\`. An agent that exists already, such as \`build\`, \`plan\`, \`general\` or \`explore\`, is changed by a file of its name.
+\`mode\` is "primary" (the user talks with it), "subagent" (other agents give it tasks) or "all". Further settings are \`model\`, \`variant\`, \`temperature\`, \`steps\`, \`color\`, \`hidden\` and \`disable\`. An agent that exists already, such as \`build\`, \`plan\`, \`general\` or \`explore\`, is changed by a file of its name.
 
 ## Commands
 
@@ -81,9 +81,11 @@ A \`.js\` or \`.ts\` file in \`.kestrune/plugins/\`, or a package that \`plugin\
 \`\`\`js
 export default {
   id: "house-style",
-  async setup({ agent }) {
-    await agent.transform((agents) => agents.update("build", (build) => void (build.steps = 50)))
-  }
+  server: async () => ({
+    "experimental.chat.system.transform": async (_input, output) => {
+      output.system.push("Write dates as 2026-12-27.")
+    }
+  })
 }
 \`\`\`
 `

@@ -159,7 +159,10 @@ export const secondOperations = {
     list: atLocation("GET", "/api/provider").answers<Located<List<ProviderV2>>>(),
     get: atLocation("GET", "/api/provider/{providerID}").answers<Located<ProviderV2>>()
   },
-  model: { list: atLocation("GET", "/api/model").answers<Located<List<ModelV2>>>() },
+  model: {
+    list: atLocation("GET", "/api/model").answers<Located<List<ModelV2>>>(),
+    default: atLocation("GET", "/api/model/default").answers<{ location: LocationRef; data?: ModelV2 }>()
+  },
   integration: {
     list: atLocation("GET", "/api/integration").answers<Located<List<IntegrationInfo>>>(),
     get: atLocation("GET", integration).answers<{ location: LocationRef; data?: IntegrationInfo }>(),

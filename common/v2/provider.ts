@@ -167,10 +167,9 @@ export const OAuthCredential = Schema.StructWithRest(
 export type OAuthCredential = typeof OAuthCredential.Type
 
 /** `metadata` are members for the body of every request. */
-export const KeyCredential = Schema.Struct({ ...kind("key"), key: text, metadata: optional(textMap) }).annotate({
+const KeyCredential = Schema.Struct({ ...kind("key"), key: text, metadata: optional(textMap) }).annotate({
   identifier: "Credential.Key"
 })
-export type KeyCredential = typeof KeyCredential.Type
 
 export const CredentialValue = Schema.Union([OAuthCredential, KeyCredential])
 export type CredentialValue = typeof CredentialValue.Type

@@ -81,6 +81,11 @@ A \`.js\` or \`.ts\` file in \`.kestrune/plugins/\`, or a package that \`plugin\
 \`\`\`js
 export default {
   id: "house-style",
+  // Changes what a folder offers to conversations under "/api/": agent, command, skill, reference, catalog.
+  async setup({ agent }) {
+    await agent.transform((agents) => agents.update("build", (build) => void (build.steps = 50)))
+  },
+  // Hooks into all other conversations.
   server: async () => ({
     "experimental.chat.system.transform": async (_input, output) => {
       output.system.push("Write dates as 2026-12-27.")

@@ -7,6 +7,7 @@ import { ProjectCopyInput, ProjectCopyRemoval, ProjectDirectory } from "#common/
 import { named } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
+import { LocationQuery } from "#server/http/v2/location.ts"
 import { requestedLocation, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { ProjectCopy } from "#server/project/copy/copy.ts"
 import { type CopyError } from "#server/project/copy/error.ts"
@@ -15,7 +16,7 @@ import { generateCopyName } from "#server/session/copy-name.ts"
 const optional = Schema.optionalKey
 const params = { projectID: Schema.String }
 const path = "/experimental/project/:projectID/copy"
-const query = { "location[directory]": optional(Schema.String), "location[workspace]": optional(Schema.String) }
+const query = LocationQuery
 
 class ProjectCopyError extends NamedError.create("ProjectCopyError", {
   message: Schema.String,

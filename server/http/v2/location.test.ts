@@ -43,7 +43,7 @@ it.live("runs a route in the location that its query or its headers name", () =>
       assert.containSubset(answer, { status: 200, body: expected })
     }
     const gone = yield* call(`${url}/api/agent?${query}%2Fgone`)
-    assert.containSubset(gone, { status: 400, body: { name: "BadRequest" } })
+    assert.containSubset(gone, { status: 400, body: { _tag: "InvalidRequestError", field: "location[directory]" } })
     assert.containSubset(yield* call(`${url}/api/nowhere`), { status: 404, body: "" })
   })
 )

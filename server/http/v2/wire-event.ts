@@ -37,7 +37,7 @@ const wireForm = (event: PublishedEvent, given: JsonRecord, ordinal: number | un
     }
     case "session.next.tool.progress":
     case "session.next.tool.success": {
-      const { structured: metadata, ...output } = item.data
+      const { structured: metadata, timestamp: _at, ...output } = item.data
       return told({ ...output, metadata })
     }
     case "session.next.step.started":

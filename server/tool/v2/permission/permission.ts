@@ -25,7 +25,7 @@ import {
   PermissionCorrectedError,
   PermissionDeclinedError
 } from "#server/tool/v2/permission/error.ts"
-import { PermissionSaved } from "#server/tool/v2/permission/saved.ts"
+import { approvalScope, PermissionSaved } from "#server/tool/v2/permission/saved.ts"
 
 class PermissionV2NotFoundError extends Schema.TaggedError<PermissionV2NotFoundError>()("PermissionV2.NotFoundError", {
   requestID: Schema.String
@@ -71,7 +71,7 @@ function* make() {
   const location = yield* Location
   const saved = yield* PermissionSaved
   const sessions = yield* SessionStore
-  const projectID = location.project.id
+  const projectID = approvalScope(location)
   const declined = new PermissionDeclinedError()
   const waiting = yield* makeWaitingList<PermissionRequestV2, void, Refusal>(Exit.fail(declined))
 

@@ -3,8 +3,10 @@
 import { Context, Effect, Layer } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { type SavedPermission } from "#common/v2/permission.ts"
+import { globalID } from "#server/project/identity/table.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { type Location } from "#server/runtime/location.ts"
 
 export class PermissionSaved extends Context.Service<
   PermissionSaved,
@@ -27,6 +29,13 @@ export class PermissionSaved extends Context.Service<
     dependencies: [Database.node]
   })
 }
+
+/**
+ * The project under which a location's approvals are kept. All folders outside of repositories share one project, and
+ * what was approved in one of them must not hold in the others.
+ */
+export const approvalScope = ({ directory, project }: Location["Service"]) =>
+  project.id === globalID ? `${globalID}:${directory}` : project.id
 
 function* make() {
   const { db } = yield* Database

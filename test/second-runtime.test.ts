@@ -1,0 +1,186 @@
+// Conversations under "/api/" on the real server, with a scripted model.
+
+import { readFileSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { DatabaseSync } from "node:sqlite"
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { type ConfigInfo } from "#common/config/config.ts"
+import { type RevertState, type SessionInfoV2 } from "#common/v2/session.ts"
+import { type WireMessage } from "#common/v2/wire.ts"
+import { scriptedConfig, startServer } from "./server.ts"
+import { startModel } from "./stand-in/model.ts"
+
+interface Item {
+  readonly type: string
+  readonly created: number
+  readonly durable?: { readonly seq: number }
+  readonly data: any
+}
+interface Page {
+  readonly data: ReadonlyArray<WireMessage>
+  readonly cursor: { readonly next?: string }
+}
+
+const start = Effect.fnUntraced(function* (config: ConfigInfo = {}) {
+  const model = yield* startModel
+  const settings = JSON.stringify({ ...scriptedConfig(model.url), ...config })
+  const files = { "kestrune.json": settings, "论文.tex": "白鹭\n" }
+  const server = yield* startServer({ model: model.url, files })
+  const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
+  const request = async <A>(method: string, path: string, body?: unknown) =>
+    (await server.request<{ data: A }>(method, `/api/${path}`, body))?.data
+  const create = (body = {}) => request<SessionInfoV2>("POST", `session?${place}`, body)
+  const messages = (id: string) => request<Page["data"]>("GET", `session/${id}/message?order=asc`)
+
+  const events = async function* (): AsyncGenerator<Item> {
+    const { body } = await fetch(server.address("/api/event"))
+    let rest = ""
+    for await (const text of body!.pipeThrough(new TextDecoderStream())) {
+      const frames = (rest + text).split("\n\n")
+      rest = frames.pop() ?? ""
+      for (const frame of frames) if (frame.startsWith("data: ")) yield JSON.parse(frame.slice("data: ".length))
+    }
+  }
+  /** Sends a prompt to a session, and gives what happens to the session until an event of this kind. */
+  const turn = async (sessionID: string, text: string, end = /^session\.execution\.(succeeded|failed)$/) => {
+    const stream = events()
+    assert.strictEqual((await stream.next()).value?.type, "server.connected")
+    await request("POST", `session/${sessionID}/prompt`, { text })
+    const heard: Array<Item> = []
+    for await (const item of stream) {
+      if (item.data.sessionID === sessionID) heard.push(item)
+      if (end.test(item.type)) break
+    }
+    return heard
+  }
+  return { model, server, place, request, create, messages, turn }
+})
+
+it.live("a conversation is told by events, stored under their numbers, and paged through after a crash", () =>
+  Effect.gen(function* () {
+    const { model, server, create, turn } = yield* start()
+    yield* Effect.promise(async () => {
+      const made = await Promise.all(Array.from({ length: 20 }, () => create({ id: "ses_1" })))
+      assert.lengthOf(new Set(made.map((session) => JSON.stringify(session))), 1)
+
+      model.say({ call: "read", with: { path: "论文.tex" } }, ["它说", "白鹭。"])
+      const heard = await turn("ses_1", "读")
+      const steps = heard.filter(({ type }) => /promoted|step\.started|text|tool\.(called|success)/.test(type))
+      assert.deepStrictEqual(
+        steps.map(({ type, data }) => [type.replace("session.", ""), data.delta ?? data.ordinal]),
+        [
+          ["input.promoted", undefined],
+          ["step.started", undefined],
+          ["tool.called", undefined],
+          ["tool.success", undefined],
+          ["step.started", undefined],
+          ["text.started", 0],
+          ["text.delta", "它说"],
+          ["text.delta", "白鹭。"],
+          ["text.ended", 0]
+        ]
+      )
+      assert.include(JSON.stringify(model.requests[1]?.body), "白鹭")
+
+      await server.crash()
+      const read = async (order: string) => {
+        const ids: Array<string> = []
+        let query = `order=${order}`
+        while (true) {
+          const page = await server.request<Page>("GET", `/api/session/ses_1/message?limit=1&${query}`)
+          if (page.data.length === 0) return ids
+          ids.push(...page.data.map(({ id }) => id))
+          query = `cursor=${page.cursor.next}`
+        }
+      }
+      const begun = heard.flatMap(({ data, durable }) => (data.message ? [[data.message.id, durable?.seq]] : []))
+      assert.deepStrictEqual(
+        await read("asc"),
+        begun.map(([id]) => id)
+      )
+      assert.deepStrictEqual(await read("desc"), (await read("asc")).toReversed())
+      using database = new DatabaseSync(join(server.data, "kestrune.db"), { readOnly: true, timeout: 5000 })
+      const rows = database.prepare("SELECT id, seq FROM session_message ORDER BY seq").all()
+      assert.deepStrictEqual(
+        rows.map(({ id, seq }) => [id, seq]),
+        begun
+      )
+      const created = database.prepare("SELECT count(*) AS count FROM event WHERE type LIKE 'session.created%'").get()
+      assert.strictEqual(created?.["count"], 1)
+    })
+  })
+)
+
+it.live("a long output reaches the model in part, with the name of the file that holds all of it", () =>
+  Effect.gen(function* () {
+    const { model, server, create, turn } = yield* start()
+    yield* Effect.promise(async () => {
+      const long = Array.from({ length: 20_000 }, (_, index) => `行${index}`).join("\n")
+      writeFileSync(join(server.project, "long.txt"), long)
+      const { id } = await create()
+      model.say({ call: "shell", with: { command: "cat long.txt", description: "reads" } }, "好")
+      await turn(id, "读")
+      const told = model.requests[1]?.body.messages.find(({ role }: { role: string }) => role === "tool").content
+      assert.isAtMost(Buffer.byteLength(told), 51_200)
+      const [file] = /\/\S*tool_\w+/.exec(told) ?? []
+      assert.include(readFileSync(file!, "utf8"), long)
+    })
+  })
+)
+
+it.live("after a crash in the middle of a call, the conversation goes on", () =>
+  Effect.gen(function* () {
+    const { model, server, create, turn, messages } = yield* start()
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      model.say({ call: "shell", with: { command: "sleep 30", description: "waits" } })
+      await turn(id, "等", /^session\.tool\.called$/)
+      await server.crash()
+
+      model.say("好了")
+      await turn(id, "继续")
+      const sent: ReadonlyArray<any> = model.requests.at(-1)?.body.messages
+      const calls = sent.flatMap((message) => message.tool_calls?.map((call: any) => call.id) ?? [])
+      assert.lengthOf(calls, 1)
+      assert.deepStrictEqual(
+        sent.flatMap((message) => message.tool_call_id ?? []),
+        calls
+      )
+      const last = (await messages(id)).at(-1)
+      assert.deepInclude(last?.type === "assistant" ? last.content[0] : undefined, { type: "text", text: "好了" })
+    })
+  })
+)
+
+it.live("a change waits for the user, is allowed for good, and can be taken back with its answer", () =>
+  Effect.gen(function* () {
+    const { model, server, create, turn, request, place } = yield* start({ permission: { "*": "allow", edit: "ask" } })
+    yield* Effect.promise(async () => {
+      const file = join(server.project, "论文.tex")
+      const { id } = await create()
+      const write = { call: "write", with: { path: "论文.tex", content: "苍鹭\n" } }
+      model.say(write, "改好了")
+      const asked = (await turn(id, "改", /^permission\.v2\.asked$/)).at(-1)?.data
+      assert.deepInclude(asked, { sessionID: id, action: "edit" })
+      assert.strictEqual(readFileSync(file, "utf8"), "白鹭\n")
+
+      const over = turn(id, "好吗", /^session\.execution\.succeeded$/)
+      model.say("很好")
+      await request("POST", `session/${id}/permission/${asked.id}/reply`, { reply: "always" })
+      await over
+      assert.strictEqual(readFileSync(file, "utf8"), "苍鹭\n")
+      assert.lengthOf((await request<ReadonlyArray<unknown>>("GET", `permission/saved?${place}`)) ?? [], 1)
+
+      const [first] = (await request<Page["data"]>("GET", `session/${id}/message?order=asc`)) ?? []
+      const staged = await request<RevertState>("POST", `session/${id}/revert/stage`, { messageID: first!.id })
+      assert.deepStrictEqual(
+        staged?.files.map(({ path }) => path),
+        ["论文.tex"]
+      )
+      assert.strictEqual(readFileSync(file, "utf8"), "白鹭\n")
+      await request("POST", `session/${id}/revert/clear`)
+      assert.strictEqual(readFileSync(file, "utf8"), "苍鹭\n")
+    })
+  })
+)

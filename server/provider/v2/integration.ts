@@ -102,8 +102,10 @@ function* make() {
   const announce = events.publish(Event.IntegrationUpdated, {}, { location })
   const connect = Effect.fnUntraced(function* ({ integrationID, label }: Target, value: CredentialValue) {
     yield* credentials.create({ integrationID, label, value })
-    yield* events.publish(Event.ConnectionUpdated, { integrationID }, { location })
-    yield* announce
+    // What is stored has happened, whatever a listener makes of it.
+    yield* events
+      .publish(Event.ConnectionUpdated, { integrationID }, { location })
+      .pipe(Effect.andThen(announce), Effect.ignoreCause({ log: "Warn" }))
   })
 
   const change = Effect.fnUntraced(function* (credentialID: string, work: Effect.Effect<void>) {
@@ -116,7 +118,8 @@ function* make() {
   const renew = Effect.fnUntraced(
     function* ({ id, value }: CredentialInfo, refresh: NonNullable<OAuthImplementation["refresh"]>) {
       const old = value as OAuthCredential
-      const renewed = yield* decodeOAuth({ ...(yield* refresh(old)), methodID: old.methodID })
+      // Not every provider gives a new refresh token each time.
+      const renewed = yield* decodeOAuth({ ...old, ...(yield* refresh(old)), methodID: old.methodID })
       yield* credentials.update(id, { value: renewed })
       return renewed
     },

@@ -59,12 +59,8 @@ export const makeAttempts = Effect.gen(function* () {
 
   /** Only what is stored is complete. */
   const settle = Effect.fnUntraced(function* (attempt: Attempt, answer: Exit.Exit<OAuthCredential, unknown>) {
-    const {
-      id,
-      methodID,
-      store,
-      status: { status, time }
-    } = attempt
+    const { id, methodID, store } = attempt
+    const { status, time } = attempt.status
     if (status !== "pending") return
     attempt.stage = "storage"
     const outcome = yield* answer.pipe(
@@ -103,7 +99,7 @@ export const makeAttempts = Effect.gen(function* () {
     const attempt: Attempt = { ...signIn, id, scope, authorization, status: { status: "pending", time }, stage }
     attempts.set(id, attempt)
     yield* Effect.forkIn(forgetLater(attempt), service)
-    if (authorization.mode === "auto") yield* exchange(attempt, authorization.callback())
+    if (authorization.mode === "auto") yield* exchange(attempt, Effect.suspend(authorization.callback))
     return { attemptID: id, url, instructions, mode, time } satisfies IntegrationAttempt
   })
 
@@ -125,7 +121,8 @@ export const makeAttempts = Effect.gen(function* () {
         return yield* Effect.die(new Error(`OAuth attempt already completing: ${attemptID}`))
       }
       attempt.stage = "credential"
-      yield* Fiber.join(yield* exchange(attempt, authorization.callback(code)))
+      const callback = Effect.suspend(() => authorization.callback(code))
+      yield* Fiber.join(yield* exchange(attempt, callback))
     }
     const { status } = attempt
     if (status.status === "complete") return

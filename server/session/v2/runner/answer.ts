@@ -51,13 +51,14 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
 
   const perform = (call: EventOf<"tool-call">) =>
     runTool(call).pipe(
+      // Only the tool: what has become of it is written down in any case.
+      Effect.interruptible,
       Effect.catchCause((cause) => {
         if (Cause.hasInterrupts(cause)) return Effect.succeed(interrupted)
         const error = Cause.squash(cause)
         isRefused ||= error instanceof QuestionV2RejectedError
         return Effect.succeed(failed(error))
       }),
-      Effect.interruptible,
       Effect.flatMap((settlement) => publisher.settle(call.id, settlement)),
       Effect.uninterruptible
     )

@@ -1,0 +1,49 @@
+// What the settings of a folder mean for its conversations under "/api/".
+
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { vi } from "vitest"
+import { type PermissionRequestV2 } from "#common/v2/permission.ts"
+import { scriptedConfig, startServer } from "./server.ts"
+import { startModel } from "./stand-in/model.ts"
+
+it.live("tells the model of skills and references, and ends a run whose settings have changed", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const config = {
+      ...scriptedConfig(model.url),
+      permission: { bash: "ask" },
+      references: { 旧稿: { path: "old", description: "Drafts" } }
+    }
+    const server = yield* startServer({
+      model: model.url,
+      files: {
+        "kestrune.json": JSON.stringify(config),
+        ".kestrune/skills/cite/SKILL.md": "---\nname: cite\ndescription: 引用\n---\nDo",
+        "AGENTS.md": "Use plain words."
+      }
+    })
+    const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
+    yield* Effect.promise(async () => {
+      const { data } = await server.request<{ data: { id: string } }>("POST", `/api/session?${place}`, {})
+      const session = `/api/session/${data.id}`
+      model.say({ call: "shell", with: { command: "rm x" } })
+      await server.request("POST", `${session}/prompt`, { text: "go" })
+      const asks = () =>
+        server.request<{ data: ReadonlyArray<PermissionRequestV2> }>("GET", `/api/permission/request?${place}`)
+      await vi.waitFor(async () => assert.lengthOf((await asks()).data, 1), 20_000)
+      const told = JSON.stringify(model.requests[0]?.body)
+      for (const text of ["<name>cite</name>", "<name>旧稿</name>", "Use plain words."]) assert.include(told, text)
+
+      await server.request("POST", "/instance/dispose")
+      const active = () => server.request<{ data: object }>("GET", "/api/session/active")
+      await vi.waitFor(async () => assert.deepStrictEqual((await active()).data, {}), 5000)
+      const { data: messages } = await server.request<{ data: ReadonlyArray<object> }>("GET", `${session}/message`)
+      assert.containSubset(messages[0], { content: [{ name: "shell", state: { status: "error" } }] })
+
+      model.say("好")
+      await server.request("POST", `${session}/prompt`, { text: "and now?" })
+      await vi.waitFor(() => assert.lengthOf(model.requests, 2), 10_000)
+    })
+  })
+)

@@ -11,7 +11,7 @@ import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 
-export interface ConfigDocument {
+interface ConfigDocument {
   readonly type: "document"
   readonly path?: string
   readonly info: ConfigInfoV2

@@ -4,7 +4,7 @@
 import { Cause, Context, Effect, Exit, Scope, Semaphore } from "effect"
 
 /** Changes a new value through its draft, and may go on in an operation. What it fails with is a defect. */
-export type Transform<Draft> = (draft: Draft) => Effect.Effect<unknown, unknown> | void
+type Transform<Draft> = (draft: Draft) => Effect.Effect<unknown, unknown> | void
 
 export interface Registration {
   /** Takes the transform out before its scope does. */

@@ -15,12 +15,7 @@ export class ResetFailedError extends Schema.TaggedError<ResetFailedError>()("Re
 export class LockFailedError extends Schema.TaggedError<LockFailedError>()("LockFailedError", fields) {}
 export class CacheOperationError extends Schema.TaggedError<CacheOperationError>()("CacheOperationError", fields) {}
 
-export type RepositoryError =
-  | CloneFailedError
-  | FetchFailedError
-  | ResetFailedError
-  | LockFailedError
-  | CacheOperationError
+type RepositoryError = CloneFailedError | FetchFailedError | ResetFailedError | LockFailedError | CacheOperationError
 
 export interface CachedRepository {
   readonly reference: RepositoryReference

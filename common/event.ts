@@ -10,6 +10,7 @@ import { Pty } from "#common/pty.ts"
 import { QuestionAnswer, QuestionRequest } from "#common/question.ts"
 import { FileDiff, Session, SessionStatus, Todo } from "#common/session.ts"
 import { Toast, TuiCommand } from "#common/tui.ts"
+import { ConnectionStatus } from "#common/workspace.ts"
 
 export interface EventDefinition<Data extends Schema.Top = Schema.Top> {
   readonly type: string
@@ -92,6 +93,9 @@ export const Event = {
   BranchUpdated: live("vcs.branch.updated", fields({ branch: Schema.optionalKey(Schema.String) })),
   WorktreeReady: live("worktree.ready", fields({ name: Schema.String, branch: Schema.optionalKey(Schema.String) })),
   WorktreeFailed: live("worktree.failed", fields({ message: Schema.String })),
+  WorkspaceStatus: live("workspace.status", ConnectionStatus),
+  WorkspaceReady: live("workspace.ready", fields({ name: Schema.String })),
+  WorkspaceFailed: live("workspace.failed", fields({ message: Schema.String })),
   FileEdited: live("file.edited", fields({ file: Schema.String })),
   FileChanged: live(
     "file.watcher.updated",

@@ -24,6 +24,8 @@ import { Pty } from "#server/project/pty/pty.ts"
 import { ProjectV2 } from "#server/project/v2/project.ts"
 import { Vcs } from "#server/project/vcs.ts"
 import { FileWatcher } from "#server/project/watcher/watcher.ts"
+import { WorkspaceAdapters } from "#server/project/workspace/adapter.ts"
+import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { Worktree } from "#server/project/worktree/worktree.ts"
 import { ProviderAuth } from "#server/provider/auth.ts"
 import { Provider } from "#server/provider/provider.ts"
@@ -42,6 +44,7 @@ import { SessionRevert } from "#server/session/revert/revert.ts"
 import { SessionRunState } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { SessionSummary } from "#server/session/summary.ts"
+import { SessionWarp } from "#server/session/warp.ts"
 import { Question } from "#server/tool/question/question.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 
@@ -137,9 +140,12 @@ const services = LayerNode.group([
   SessionStatus.node,
   SessionSummary.node,
   SessionTodo.node,
+  SessionWarp.node,
   Skill.node,
   ToolRegistry.node,
   Vcs.node,
+  WorkspaceAdapters.node,
+  WorkspaceService.node,
   // Closed first, so that every open folder still has its services while it closes.
   InstanceStore.node,
   // These open and close folders themselves.

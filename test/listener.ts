@@ -18,6 +18,7 @@ import { Project } from "#server/project/project.ts"
 import { Pty } from "#server/project/pty/pty.ts"
 import { ProjectV2 } from "#server/project/v2/project.ts"
 import { Vcs } from "#server/project/vcs.ts"
+import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { Worktree } from "#server/project/worktree/worktree.ts"
 import { ProviderAuth } from "#server/provider/auth.ts"
 import { Provider } from "#server/provider/provider.ts"
@@ -85,6 +86,7 @@ const nothing = Layer.mergeAll(
   Layer.mock(SessionLLM, {}),
   Layer.mock(Vcs, {}),
   Layer.mock(ProjectCopy, {}),
+  Layer.mock(WorkspaceService, { get: () => Effect.undefined, status: () => [], isSyncing: () => false }),
   Layer.mock(Worktree, {}),
   Layer.mock(ToolRegistry, {}),
   sessionsWith()

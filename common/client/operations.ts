@@ -43,6 +43,14 @@ import type { ShellItem } from "#common/shell.ts"
 import type { SkillInfo } from "#common/skill.ts"
 import type { ToolListItem } from "#common/tool.ts"
 import type { VcsFileDiff, VcsFileStatus, VcsInfo, VcsMode } from "#common/vcs.ts"
+import type {
+  ConnectionStatus,
+  HistoryEvent,
+  ReplayEvent,
+  Workspace,
+  WorkspaceAdapterEntry,
+  WorkspaceCreateInput
+} from "#common/workspace.ts"
 import type { WorktreeCreateInput, WorktreeInfo, WorktreeTarget } from "#common/worktree.ts"
 
 type List<Item> = ReadonlyArray<Item>
@@ -56,6 +64,7 @@ const prompt = ["messageID", "model", "agent", "variant", "tools", "system", "fo
 
 const session = "/session/{sessionID}"
 const part = `${session}/message/{messageID}/part/{partID}` as const
+const workspace = "/experimental/workspace"
 const copy = "/experimental/project/{projectID}/copy"
 
 export const operations = {
@@ -242,6 +251,18 @@ export const operations = {
       .answers<boolean>(),
     reject: inFolder("POST", "/question/{requestID}/reject").answers<boolean>()
   },
+  sync: {
+    start: inFolder("POST", "/sync/start").answers<boolean>(),
+    replay: inFolder("POST", "/sync/replay")
+      .body<{ directory: string; events: readonly [ReplayEvent, ...List<ReplayEvent>] }>("directory", "events")
+      .answers<{ sessionID: string }>(),
+    steal: inFolder("POST", "/sync/steal").body<{ sessionID: string }>("sessionID").answers<{ sessionID: string }>(),
+    history: {
+      list: inFolder("POST", "/sync/history")
+        .wholeBody<{ known: ByName<number> }>("known")
+        .answers<List<HistoryEvent>>()
+    }
+  },
 
   experimental: {
     capabilities: { get: inFolder("GET", "/experimental/capabilities").answers<Capabilities>() },
@@ -256,6 +277,19 @@ export const operations = {
       generateName: inFolder("POST", `${copy}/generate-name`)
         .body<{ context?: string }>("context")
         .answers<{ name: string }>()
+    },
+    workspace: {
+      adapter: { list: inFolder("GET", `${workspace}/adapter`).answers<List<WorkspaceAdapterEntry>>() },
+      list: inFolder("GET", workspace).answers<List<Workspace>>(),
+      create: inFolder("POST", workspace)
+        .body<WorkspaceCreateInput>("id", "type", "branch", "extra")
+        .answers<Workspace>(),
+      syncList: inFolder("POST", `${workspace}/sync-list`).answers<Nothing>(),
+      status: inFolder("GET", `${workspace}/status`).answers<List<ConnectionStatus>>(),
+      remove: inFolder("DELETE", `${workspace}/{id}`).answers<Workspace | void>(),
+      warp: inFolder("POST", `${workspace}/warp`)
+        .body<{ id: string | null; sessionID: string; copyChanges?: boolean }>("id", "sessionID", "copyChanges")
+        .answers<Nothing>()
     },
     resource: { list: inFolder("GET", "/experimental/resource").answers<ByName<McpResource>>() },
     session: {

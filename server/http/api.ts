@@ -29,10 +29,12 @@ import { PtyConnectGroup, PtyConnectHandlers, PtyGroup, PtyHandlers } from "#ser
 import { QuestionGroup, QuestionHandlers } from "#server/http/routes/question.ts"
 import { RevertGroup, RevertHandlers } from "#server/http/routes/revert.ts"
 import { SessionGroup, SessionHandlers } from "#server/http/routes/session.ts"
+import { SyncGroup, SyncHandlers } from "#server/http/routes/sync.ts"
 import { ToolGroup, ToolHandlers } from "#server/http/routes/tool.ts"
 import { VcsGroup, VcsHandlers } from "#server/http/routes/vcs.ts"
+import { WorkspaceGroup, WorkspaceHandlers } from "#server/http/routes/workspace.ts"
 import { WorktreeGroup, WorktreeHandlers } from "#server/http/routes/worktree.ts"
-import { WorkspaceRoutingMiddleware } from "#server/http/workspace-routing.ts"
+import { WorkspaceRoutingMiddleware } from "#server/http/workspace/routing.ts"
 import { once } from "#server/runtime/once.ts"
 
 export const KestruneHttpApi = api.add(
@@ -55,6 +57,8 @@ export const KestruneHttpApi = api.add(
   RevertGroup,
   VcsGroup,
   WorktreeGroup,
+  WorkspaceGroup,
+  SyncGroup,
   ProjectGroup,
   ProjectCopyGroup,
   SessionGroup,
@@ -129,6 +133,8 @@ const routes = HttpApiBuilder.layer(KestruneHttpApi).pipe(
     RevertHandlers,
     VcsHandlers,
     WorktreeHandlers,
+    WorkspaceHandlers,
+    SyncHandlers,
     ProjectHandlers,
     ProjectCopyHandlers,
     SessionHandlers,

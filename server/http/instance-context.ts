@@ -3,7 +3,7 @@
 import { Context, Effect, Layer, Scope } from "effect"
 import { HttpApiMiddleware } from "effect/http-api"
 import { BadRequest, badRequest } from "#server/http/error.ts"
-import { WorkspaceRouteContext } from "#server/http/workspace-routing.ts"
+import { WorkspaceRouteContext } from "#server/http/workspace/routing.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { currentInstance, type Instance, InstanceRef, WorkspaceRef } from "#server/runtime/instance/instance.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"

@@ -19,6 +19,7 @@ import { PtyTickets } from "#server/http/front/ticket.ts"
 import { type MdnsOptions, setupMdns } from "#server/http/mdns.ts"
 import { ServerStopping } from "#server/http/route.ts"
 import { makeWebSocketTracker, wantsWebSocket, WebSockets, type WebSocketTracker } from "#server/http/socket/tracker.ts"
+import { makeFence } from "#server/http/workspace/state-header.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { OwnServer } from "#server/runtime/own-server.ts"
 
@@ -78,7 +79,8 @@ const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
   return yield* Effect.gen(function* () {
     const router = yield* createRoutes()
     const uiRoute = yield* makeUiRoute(options.pages)
-    const handle = yield* NodeHttpServer.makeHandler(withFront(router, access, uiRoute), { scope })
+    const fence = yield* makeFence
+    const handle = yield* NodeHttpServer.makeHandler(withFront(fence(router), access, uiRoute), { scope })
     const server = createServer({ shouldUpgradeCallback: wantsWebSocket, keepAliveTimeoutBuffer }, handle)
     server.on("upgrade", sockets.onUpgrade(handle))
 

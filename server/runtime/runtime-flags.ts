@@ -33,6 +33,8 @@ const flags = Config.all({
   experimentalLspTy: on("KESTRUNE_EXPERIMENTAL_LSP_TY"),
   experimentalOxfmt: experimental("KESTRUNE_EXPERIMENTAL_OXFMT"),
   experimentalPlanMode: experimental("KESTRUNE_EXPERIMENTAL_PLAN_MODE"),
+  /** Workspaces are connected and followed. */
+  experimentalWorkspaces: experimental("KESTRUNE_EXPERIMENTAL_WORKSPACES"),
   /** Models are called through the client in `llm/`, where it knows the way to them. */
   experimentalNativeLlm: on("KESTRUNE_EXPERIMENTAL_NATIVE_LLM"),
   outputTokenMax: positive("KESTRUNE_EXPERIMENTAL_OUTPUT_TOKEN_MAX"),

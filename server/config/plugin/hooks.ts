@@ -6,6 +6,7 @@ import { type JsonRecord } from "#common/json.ts"
 import { type ModelRef, type Part, type RequestPart, type StoredMessage, type UserMessage } from "#common/message.ts"
 import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
 import { type AuthHook, type ProviderHook } from "#server/config/plugin/provider-hook.ts"
+import { type WorkspaceAdapter } from "#server/config/plugin/workspace-hook.ts"
 import { type Instance } from "#server/runtime/instance/instance.ts"
 
 /** The same record for all plugins of an instance. */
@@ -74,4 +75,6 @@ export interface Hooks extends Handlers {
   readonly tool?: Readonly<Record<string, unknown>>
   readonly provider?: ProviderHook
   readonly auth?: AuthHook
+  /** Kinds of workspaces, by their type. */
+  readonly workspace?: Readonly<Record<string, WorkspaceAdapter>>
 }

@@ -5,7 +5,7 @@ import { realpath } from "node:fs/promises"
 import { Clock, Context, Effect, Layer } from "effect"
 import { HttpRouter, HttpServerRequest } from "effect/http"
 import { HttpApiError, HttpApiMiddleware } from "effect/http-api"
-import { requestedPlace } from "#server/http/workspace-routing.ts"
+import { requestedPlace } from "#server/http/workspace/routing.ts"
 
 const lifetimeMs = 60_000
 

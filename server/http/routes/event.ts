@@ -6,7 +6,7 @@ import { Event } from "#common/event.ts"
 import { openStream } from "#server/http/event-stream.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { durableEvents, latest } from "#server/runtime/event/registry.ts"
 import { currentInstance, WorkspaceRef } from "#server/runtime/instance/instance.ts"
 

@@ -8,7 +8,7 @@ import { GlobalSession } from "#common/session.ts"
 import { Session } from "#server/history/session/session.ts"
 import { api, operation } from "#server/http/route.ts"
 import { SessionQuery } from "#server/http/routes/session.ts"
-import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
 export const ExperimentalGroup = HttpApiGroup.make("experimental")

@@ -9,7 +9,7 @@ import { EntryType, FileContent, type FileMatch, FileNode, FileStatus, LegacyMat
 import { JsonRecord } from "#common/json-schema.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { inside } from "#server/project/file/confine.ts"
 import { FileSystem } from "#server/project/file/file-system.ts"
 import { mimeType } from "#server/runtime/file/path.ts"

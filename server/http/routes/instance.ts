@@ -12,7 +12,7 @@ import { Config } from "#server/config/config.ts"
 import { Skill } from "#server/config/skill/skill.ts"
 import { InstanceContextMiddleware, markInstanceForDisposal } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 

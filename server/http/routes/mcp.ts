@@ -8,7 +8,7 @@ import { Config } from "#server/config/config.ts"
 import { BadRequest, badRequest } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { type McpNotFoundError } from "#server/mcp/error.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 

@@ -12,7 +12,7 @@ import { IdentifierTakenError, MessageV2, type PageInput } from "#server/history
 import { failure, named, notFound } from "#server/http/error.ts"
 import { InstanceContextMiddleware, requireFolder } from "#server/http/instance-context.ts"
 import { api, asStored, operation, ServerStopping } from "#server/http/route.ts"
-import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { ImageDecodeError, ImageSizeError } from "#server/project/image.ts"
 import { ModelNotFoundError, NoModelsError, NoProvidersError } from "#server/provider/error.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"

@@ -7,7 +7,7 @@ import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 
 const path = "/session/:sessionID/message/:messageID/part/:partID"

@@ -6,7 +6,7 @@ import { ProjectDirectory, Project as ProjectRecord, ProjectUpdate } from "#comm
 import { named } from "#server/http/error.ts"
 import { InstanceContextMiddleware, markInstanceForReload, requireFolder } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { GitError } from "#server/project/git/run.ts"
 import { Project } from "#server/project/project.ts"
 import { ProjectV2 } from "#server/project/v2/project.ts"

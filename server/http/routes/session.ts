@@ -27,7 +27,7 @@ import {
   WorkspaceRouteContext,
   WorkspaceRoutingMiddleware,
   WorkspaceRoutingQuery
-} from "#server/http/workspace-routing.ts"
+} from "#server/http/workspace/routing.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { SessionStatus } from "#server/session/status.ts"

@@ -6,7 +6,7 @@ import { ToolListItem } from "#common/tool.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 import { fromTool } from "#server/tool/schema.ts"
 

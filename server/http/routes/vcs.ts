@@ -7,7 +7,7 @@ import { VcsFileDiff, VcsFileStatus, VcsInfo, VcsMode } from "#common/vcs.ts"
 import { named } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { PatchError } from "#server/project/git/repository.ts"
 import { GitError } from "#server/project/git/run.ts"
 import { Vcs, VcsPatchApplyError } from "#server/project/vcs.ts"
@@ -16,7 +16,7 @@ const query = WorkspaceRoutingQuery
 const optional = Schema.optionalKey
 const error = named(GitError, 500)
 
-class VcsApplyError extends NamedError.create("VcsApplyError", {
+export class VcsApplyError extends NamedError.create("VcsApplyError", {
   message: Schema.String,
   reason: VcsPatchApplyError.fields.reason
 }) {}

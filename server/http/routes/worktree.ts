@@ -6,7 +6,7 @@ import { WorktreeCreateInput, WorktreeInfo, WorktreeTarget } from "#common/workt
 import { named } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import {
   CreateFailedError,
   ListFailedError,

@@ -47,11 +47,21 @@ export const changeProject = (db: SqlClient.SqlClient, id: string, next: (projec
     return fromRow(row!)
   }).pipe(db.withTransaction)
 
+/** Does nothing to a project that is known. */
+export const addProject = (db: SqlClient.SqlClient, { id, worktree, now = Date.now() }: NewProject) =>
+  Effect.orDie(db`
+    INSERT INTO project (id, worktree, sandboxes, time_created, time_updated)
+    VALUES (${id}, ${worktree}, '[]', ${now}, ${now}) ON CONFLICT (id) DO NOTHING`)
+
+interface NewProject {
+  readonly id: string
+  readonly worktree: string
+  readonly now?: number
+}
+
 export const recordOpening = (db: SqlClient.SqlClient, { id, directory, sandbox, vcs, vanished, now }: Opening) =>
   Effect.gen(function* () {
-    yield* db`
-      INSERT INTO project (id, worktree, sandboxes, time_created, time_updated)
-      VALUES (${id}, ${sandbox}, '[]', ${now}, ${now}) ON CONFLICT (id) DO NOTHING`
+    yield* addProject(db, { id, worktree: sandbox, now })
     const project = yield* changeProject(db, id, ({ vcs: _, ...known }) => {
       // A project whose folder was moved or renamed follows it.
       const worktree = id === globalID || vanished.has(known.worktree) ? sandbox : known.worktree

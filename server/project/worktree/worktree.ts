@@ -37,6 +37,12 @@ export class Worktree extends Context.Service<
   {
     /** All but the primary checkout. */
     readonly list: () => Effect.Effect<ReadonlyArray<WorktreeInfo>, ListFailedError>
+    /** The name, folder and branch that a new worktree would get. */
+    readonly makeWorktreeInfo: (input: {
+      readonly name?: string
+      readonly detached: boolean
+    }) => Effect.Effect<WorktreeInfo, NotGitError | CreateFailedError>
+    readonly createFromInfo: (info: WorktreeInfo) => Effect.Effect<void, NotGitError | CreateFailedError>
     /** Answers before the files are there; "worktree.ready" or "worktree.failed" follows. */
     readonly create: (input?: CreateInput) => Effect.Effect<WorktreeInfo, NotGitError | CreateFailedError>
     /** With its folder and its branch. A folder that is no worktree of the project is refused. */
@@ -113,17 +119,20 @@ function* make() {
     return yield* new CreateFailedError({ message: "Failed to generate a unique worktree name" })
   })
 
+  const register = Effect.fnUntraced(function* (info: WorktreeInfo) {
+    const repository = yield* currentInstance
+    if (!(yield* commands.hasHead(repository.worktree))) {
+      return yield* new CreateFailedError({ message: "A worktree needs a commit, and the repository has none yet" })
+    }
+    yield* git.worktree.create({ repository, ...info, empty: true })
+  })
+  const populate = (info: WorktreeInfo, startCommand?: string) =>
+    FiberMap.run(starting, info.directory, Effect.interruptible(populateWorktree(info, startCommand)))
+
   const create = Effect.fn("Worktree.create")(
     function* ({ name = "", startCommand, detached = false }: CreateInput = {}) {
-      const repository = yield* currentInstance
-      if (!(yield* commands.hasHead(repository.worktree))) {
-        return yield* new CreateFailedError({ message: "A worktree needs a commit, and the repository has none yet" })
-      }
-      const info = yield* makeWorktreeInfo(Slug.from(name), detached).pipe(
-        Effect.tap((chosen) => git.worktree.create({ repository, ...chosen, empty: true })),
-        naming.withPermit
-      )
-      yield* FiberMap.run(starting, info.directory, Effect.interruptible(populateWorktree(info, startCommand)))
+      const info = yield* makeWorktreeInfo(Slug.from(name), detached).pipe(Effect.tap(register), naming.withPermit)
+      yield* populate(info, startCommand)
       return info
     },
     Effect.uninterruptible,
@@ -213,7 +222,20 @@ function* make() {
     onlyInGit
   )
 
-  return Worktree.of({ list, create, remove, reset })
+  return Worktree.of({
+    list,
+    makeWorktreeInfo: ({ name = "", detached }) =>
+      onlyInGit(failingWith(CreateFailedError)(makeWorktreeInfo(Slug.from(name), detached))),
+    createFromInfo: Effect.fn("Worktree.createFromInfo")(
+      (info) => Effect.asVoid(Effect.andThen(register(info), populate(info))),
+      Effect.uninterruptible,
+      failingWith(CreateFailedError),
+      onlyInGit
+    ),
+    create,
+    remove,
+    reset
+  })
 }
 
 const isGit = Effect.map(currentInstance, ({ project, worktree }) => project.vcs === "git" && worktree !== "/")

@@ -64,8 +64,8 @@ export interface EventBus {
     events: ReadonlyArray<SerializedEvent>,
     options?: ReplayOptions
   ) => Effect.Effect<string | undefined>
-  /** From now on only this owner's events are taken over. */
-  readonly claim: (aggregateID: string, ownerID: string) => Effect.Effect<void>
+  /** From now on only this owner's events are taken over; without one, the next owner's. Returns the one before. */
+  readonly claim: (aggregateID: string, ownerID: string | undefined) => Effect.Effect<string | undefined>
   /** Deletes the stored events of an aggregate. */
   readonly remove: (aggregateID: string) => Effect.Effect<void>
 }
@@ -232,10 +232,12 @@ function* make() {
       return aggregateID
     }),
 
-    claim: (aggregateID, ownerID) =>
-      Effect.asVoid(
-        Effect.orDie(db`UPDATE event_sequence SET owner_id = ${ownerID} WHERE aggregate_id = ${aggregateID}`)
-      ),
+    claim: Effect.fn("EventV2.claim")(function* (aggregateID, ownerID) {
+      const [row] = yield* db<{ owner_id: string | null }>`
+        SELECT owner_id FROM event_sequence WHERE aggregate_id = ${aggregateID}`
+      yield* db`UPDATE event_sequence SET owner_id = ${ownerID ?? null} WHERE aggregate_id = ${aggregateID}`
+      return row?.owner_id ?? undefined
+    }, Effect.orDie),
 
     remove: (aggregateID) =>
       Effect.andThen(

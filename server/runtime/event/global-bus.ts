@@ -10,6 +10,7 @@ export const GlobalBus = {
   on: (handler: Handler) => void handlers.add(handler),
   off: (handler: Handler) => void handlers.delete(handler),
   emit: (event: GlobalEvent) => {
-    for (const handler of handlers) handler(event)
+    // Whoever begins to listen because of an event does not hear that event.
+    for (const handler of Array.from(handlers)) handler(event)
   }
 }

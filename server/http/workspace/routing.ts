@@ -8,7 +8,11 @@ import { prefixes } from "#common/identifier.ts"
 import { type Session as SessionRecord } from "#common/session.ts"
 import { Session } from "#server/history/session/session.ts"
 import { InvalidRequestError, notFound } from "#server/http/error.ts"
+import { WebSockets } from "#server/http/socket/tracker.ts"
+import { isLocalWorkspaceRoute } from "#server/http/workspace/rules.ts"
+import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
+import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 
 /** The query of every route that works in a folder. */
@@ -33,27 +37,50 @@ export class WorkspaceRoutingMiddleware extends HttpApiMiddleware.Service<
 >()("@kestrune/ExperimentalHttpApiWorkspaceRouting", { error: [InvalidRequestError, notFound] }) {
   static readonly layer = Layer.effect(
     WorkspaceRoutingMiddleware,
-    Effect.map(Session, (sessions) =>
-      Effect.fnUntraced(function* (route) {
+    Effect.gen(function* () {
+      const sessions = yield* Session
+      const workspaces = yield* WorkspaceService
+      const proxy = Context.make(WebSockets, yield* WebSockets).pipe(Context.add(WorkspaceService, workspaces))
+
+      return Effect.fnUntraced(function* (route, { endpoint }) {
         const { sessionID } = yield* HttpRouter.params
         const requested = yield* requestedPlace
         const session =
           sessionID === undefined ? undefined : yield* Effect.orElseSucceed(sessions.get(sessionID), () => undefined)
+        const serve = (directory: string, workspaceID: string | undefined) =>
+          Effect.provideService(route, WorkspaceRouteContext, { directory, workspaceID, session })
 
-        // A session's work belongs where the session was begun, whatever else the request names.
-        const directory = session?.directory ?? requested.directory
+        // A session's work belongs where the session lives, whatever else the request names.
         const named = session?.workspaceID ? undefined : requested.workspace
-        const own = Flag.KESTRUNE_WORKSPACE_ID
         if (named && !named.startsWith(prefixes.workspace)) return yield* invalidWorkspace()
-        // A server knows no workspace but the one that it was started for.
-        if (named && !own) return yield* new NotFoundError({ message: `Workspace not found: ${named}` })
+        // A server that was started for a workspace knows no other one, and perhaps not the folder under this name.
+        const own = Flag.KESTRUNE_WORKSPACE_ID
+        if (own) return yield* serve(yield* existing(session?.directory, requested.directory), own)
 
-        const workspaceID = own || session?.workspaceID
-        return yield* Effect.provideService(route, WorkspaceRouteContext, { directory, workspaceID, session })
+        const workspaceID = session?.workspaceID ?? named
+        const workspace = workspaceID === undefined ? undefined : yield* workspaces.get(workspaceID)
+        if (named && !workspace) return yield* new NotFoundError({ message: `Workspace not found: ${named}` })
+        const directory = session?.directory ?? requested.directory
+        if (workspace === undefined) return yield* serve(directory, workspaceID)
+
+        const { method } = yield* HttpServerRequest.HttpServerRequest
+        if (isLocalWorkspaceRoute(method, endpoint.path)) return yield* serve(directory, workspaceID)
+        const target = yield* Effect.orDie(workspaces.target(workspace))
+        if (target.type === "local") return yield* serve(target.directory, workspaceID)
+        const { proxyRemote } = yield* Effect.promise(() => import("#server/http/workspace/proxy.ts"))
+        return yield* Effect.provideContext(proxyRemote(workspace, target), proxy)
       })
-    )
+    })
   )
 }
+
+const existing = (directory: string | undefined, fallback: string) =>
+  directory === undefined
+    ? Effect.succeed(fallback)
+    : Effect.map(
+        Effect.promise(() => isDirectory(directory)),
+        (exists) => (exists ? directory : fallback)
+      )
 
 /** The folder and the workspace that a request names, in its query or else in its headers. */
 const placeIn = (parameter: (name: string) => string) =>

@@ -1,0 +1,64 @@
+// Places beside a project's own checkout in which its sessions can live: another checkout, or another agent server.
+
+import { Schema } from "effect"
+import { prefixes } from "#common/identifier.ts"
+import { JsonRecord } from "#common/json-schema.ts"
+
+const text = Schema.String
+
+export const WorkspaceID = text.check(Schema.isStartingWith(prefixes.workspace))
+
+const place = {
+  /** Names the adapter that manages it. */
+  type: text,
+  name: text,
+  branch: Schema.NullOr(text),
+  directory: Schema.NullOr(text),
+  /** The adapter's own. */
+  extra: Schema.NullOr(Schema.Json)
+}
+
+export const Workspace = Schema.Struct({
+  id: WorkspaceID,
+  ...place,
+  projectID: text,
+  timeUsed: Schema.Natural
+}).annotate({
+  identifier: "Workspace"
+})
+export type Workspace = typeof Workspace.Type
+
+/** "error" also when a local workspace's folder is missing. */
+export const ConnectionStatus = Schema.Struct({
+  workspaceID: text,
+  status: Schema.Literals(["connected", "connecting", "disconnected", "error"])
+}).annotate({ identifier: "ConnectionStatus" })
+export type ConnectionStatus = typeof ConnectionStatus.Type
+
+export const WorkspaceCreateInput = Schema.Struct({
+  id: Schema.optionalKey(WorkspaceID),
+  type: text,
+  branch: Schema.optionalKey(Schema.NullOr(text)),
+  extra: Schema.optionalKey(Schema.NullOr(Schema.Json))
+}).annotate({ identifier: "WorkspaceCreateInput" })
+export type WorkspaceCreateInput = typeof WorkspaceCreateInput.Type
+
+export const WorkspaceAdapterEntry = Schema.Struct({ type: text, name: text, description: text }).annotate({
+  identifier: "WorkspaceAdapterEntry"
+})
+export type WorkspaceAdapterEntry = typeof WorkspaceAdapterEntry.Type
+
+const stored = { seq: Schema.Natural, type: text, data: JsonRecord }
+
+/** An event for another server that keeps the same conversations. The `type` tells its version too. */
+export const ReplayEvent = Schema.Struct({
+  id: text.check(Schema.isStartingWith(prefixes.event)),
+  aggregateID: text,
+  ...stored
+}).annotate({ identifier: "ReplayEvent" })
+export type ReplayEvent = typeof ReplayEvent.Type
+
+export const HistoryEvent = Schema.Struct({ id: text, aggregate_id: text, ...stored }).annotate({
+  identifier: "HistoryEvent"
+})
+export type HistoryEvent = typeof HistoryEvent.Type

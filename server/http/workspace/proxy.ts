@@ -1,0 +1,164 @@
+// Passes a request on to the agent server on which a workspace lives, and its answer back.
+
+import { Effect, Stream } from "effect"
+import { HttpServerRequest, HttpServerResponse } from "effect/http"
+import type { WebSocket } from "ws"
+import { type Workspace } from "#common/workspace.ts"
+import { WebSockets } from "#server/http/socket/tracker.ts"
+import { readState, stateHeader } from "#server/http/workspace/state-header.ts"
+import { type RemoteTarget } from "#server/project/workspace/remote.ts"
+import { WorkspaceService } from "#server/project/workspace/workspace.ts"
+import { send } from "#server/runtime/send.ts"
+
+/** Headers of one connection, and what lets a client into this server: none of the other one's business. */
+const own = new Set([
+  "connection",
+  "keep-alive",
+  "proxy-authenticate",
+  "proxy-authorization",
+  "te",
+  "trailer",
+  "transfer-encoding",
+  "upgrade",
+  "host",
+  "content-length",
+  "accept-encoding",
+  "authorization",
+  "cookie"
+])
+
+export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Workspace, target: RemoteTarget) {
+  const workspaces = yield* WorkspaceService
+  const request = yield* HttpServerRequest.HttpServerRequest
+  const { id: workspaceID } = workspace
+  if (!workspaces.isSyncing(workspaceID)) return unavailable(`broken sync connection for workspace: ${workspaceID}`)
+  const url = workspaceProxyURL(target.url, request.url)
+  const headers = { ...withoutOwn(request.headers), ...target.headers }
+  if (request.headers["upgrade"]?.toLowerCase() === "websocket") return yield* proxyWebSocket(request, url, headers)
+
+  const isBare = request.method === "GET" || request.method === "HEAD"
+  const body = isBare ? undefined : new Uint8Array(yield* Effect.orDie(request.arrayBuffer))
+  const controller = new AbortController()
+  const abort = Effect.sync(() => controller.abort())
+  const ask = Effect.tryPromise(() =>
+    send(url, {
+      method: request.method,
+      headers,
+      redirect: "manual",
+      signal: controller.signal,
+      ...(body?.length && { body })
+    })
+  )
+  const response = yield* Effect.onInterrupt(
+    Effect.orElseSucceed(ask, () => undefined),
+    () => abort
+  )
+  if (response === undefined) return HttpServerResponse.empty({ status: 500 })
+
+  const { status, statusText } = response
+  const told = Object.fromEntries([...response.headers].filter(([name]) => !unfit.has(name)))
+  if (status >= 500) {
+    const text = yield* Effect.orElseSucceed(
+      Effect.tryPromise(() => response.text()),
+      () => ""
+    )
+    const about = { url: withoutToken(url), method: request.method, status, body: text.slice(0, 2000) }
+    yield* Effect.logError("workspace proxy upstream error", about)
+    const contentType = response.headers.get("content-type") ?? "application/json"
+    return HttpServerResponse.text(text, { status, statusText, headers: told, contentType })
+  }
+
+  const state = readState(response.headers.get(stateHeader))
+  if (state !== undefined) {
+    yield* Effect.logInfo("waiting for state", { workspaceID, state })
+    const waited = yield* Effect.result(Effect.onInterrupt(workspaces.waitForSync(workspaceID, state), () => abort))
+    if (waited._tag === "Failure") {
+      controller.abort()
+      return unavailable(waited.failure.message)
+    }
+    yield* Effect.logInfo("state fully synced", { workspaceID })
+  }
+  if (response.body === null) return HttpServerResponse.empty({ status, statusText, headers: told })
+  const stream = response.body as ReadableStream<Uint8Array>
+  // A line that breaks ends the answer: there is nothing more to be said then.
+  const bytes = Stream.catchCause(
+    Stream.fromReadableStream({ evaluate: () => stream, onError: (error) => error }),
+    () => Stream.empty
+  )
+  return HttpServerResponse.stream(Stream.ensuring(bytes, abort), {
+    status,
+    statusText,
+    headers: told,
+    contentType: response.headers.get("content-type") ?? "application/octet-stream"
+  })
+})
+
+/** Of what has come decoded, or is said anew. */
+const unfit = new Set([
+  "content-encoding",
+  "content-length",
+  "content-type",
+  "transfer-encoding",
+  "connection",
+  "keep-alive"
+])
+
+const withoutOwn = ({ connection = "", ...headers }: Readonly<Record<string, string | undefined>>) => {
+  const named = new Set(connection.toLowerCase().split(/\s*,\s*/))
+  const kept = Object.entries(headers).filter(
+    (entry): entry is [string, string] =>
+      entry[1] !== undefined && !own.has(entry[0]) && !named.has(entry[0]) && !entry[0].startsWith("sec-websocket")
+  )
+  return Object.fromEntries(kept)
+}
+
+/** The other server finds its own folder, and has a password of its own. */
+const workspaceProxyURL = (target: string, requested: string) => {
+  const { pathname, search, hash } = new URL(requested, "http://localhost")
+  const url = new URL(target)
+  url.pathname = url.pathname.replace(/\/+$/, "") + pathname
+  url.search = search
+  url.hash = hash
+  for (const name of ["workspace", "directory", "auth_token"]) url.searchParams.delete(name)
+  return url.href
+}
+
+const withoutToken = (url: string) => url.replace(/([?&]auth_token=)[^&]*/g, "$1")
+
+const unavailable = (message: string) => HttpServerResponse.text(message, { status: 503 })
+
+const proxyWebSocket = Effect.fnUntraced(function* (
+  request: HttpServerRequest.HttpServerRequest,
+  url: string,
+  headers: Readonly<Record<string, string>>
+) {
+  const sockets = yield* WebSockets
+  const { WebSocket } = yield* Effect.promise(() => import("ws"))
+  const protocols = (request.headers["sec-websocket-protocol"] ?? "").split(/\s*,\s*/).filter(Boolean)
+  yield* sockets.accept(request, (client) => {
+    const remote = new WebSocket(url.replace(/^http/, "ws"), protocols, { headers })
+    join(client, remote)
+  })
+  return HttpServerResponse.empty()
+})
+
+/** What one says the other hears. What the client says before the way is open waits. */
+const join = (client: WebSocket, remote: WebSocket) => {
+  const waiting: Array<[Buffer, boolean]> = []
+  client.on("message", (data: Buffer, binary) => {
+    if (remote.readyState === remote.OPEN) remote.send(data, { binary })
+    else waiting.push([data, binary])
+  })
+  client.once("close", () => remote.close())
+  remote
+    .once("open", () => {
+      for (const [data, binary] of waiting.splice(0)) remote.send(data, { binary })
+      if (client.readyState > client.OPEN) remote.close()
+    })
+    .on("message", (data: Buffer, binary) => client.send(data, { binary }))
+    .once("close", (code, reason) => client.close(isSendable(code) ? code : 1000, reason))
+    .once("error", () => client.close(1011, "proxy error"))
+}
+
+/** The others say how a connection ended without a word. */
+const isSendable = (code: number) => code === 1000 || (code >= 3000 && code < 5000) || [1001, 1008, 1011].includes(code)

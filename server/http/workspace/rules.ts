@@ -1,0 +1,31 @@
+// Which requests this server answers itself although their session lives on another one: it has a copy of every
+// conversation, and knows where each of them lives.
+
+interface Rule {
+  readonly method?: string
+  /** As the route is declared. */
+  readonly path: string
+  /** Not what lies below it. */
+  readonly exact?: boolean
+  readonly action: "local" | "forward"
+}
+
+/** The first that fits decides; what none fits is forwarded. */
+const rules: ReadonlyArray<Rule> = [
+  { path: "/experimental/workspace", action: "local" },
+  { path: "/sync", action: "local" },
+  { method: "GET", path: "/session/status", action: "forward" },
+  // These are no part of the conversation's events.
+  { method: "GET", path: "/session/:sessionID/todo", action: "forward" },
+  { method: "GET", path: "/session/:sessionID/diff", action: "forward" },
+  { method: "GET", path: "/session", action: "local" }
+]
+
+export const isLocalWorkspaceRoute = (method: string, path: string) => {
+  const rule = rules.find(
+    (rule) =>
+      (rule.method === undefined || rule.method === method) &&
+      (path === rule.path || (!rule.exact && path.startsWith(`${rule.path}/`)))
+  )
+  return rule?.action === "local"
+}

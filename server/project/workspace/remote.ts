@@ -1,0 +1,61 @@
+// Requests to the agent server that a workspace lives on.
+
+import { Effect, Schema } from "effect"
+import { type WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
+import { send } from "#server/runtime/send.ts"
+
+export type RemoteTarget = Extract<WorkspaceTarget, { readonly type: "remote" }>
+
+class SyncHttpError extends Schema.TaggedError<SyncHttpError>()("SyncHttpError", {
+  message: Schema.String,
+  status: Schema.Int,
+  body: Schema.String
+}) {}
+
+interface RemoteRequest {
+  readonly path: string
+  /** Sent as JSON. Without one it is a GET request. */
+  readonly body?: unknown
+}
+
+const remoteURL = ({ url }: RemoteTarget, path: string) => url.replace(/\/+$/, "") + path
+
+/** Whatever the server answers. */
+export const ask = (target: RemoteTarget, { path, body }: RemoteRequest) =>
+  Effect.tryPromise({
+    try: (signal) =>
+      send(remoteURL(target, path), {
+        signal,
+        headers: { ...(body !== undefined && { "content-type": "application/json" }), ...target.headers },
+        ...(body !== undefined && { method: "POST", body: JSON.stringify(body) })
+      }),
+    catch: (error) => error as Error
+  })
+
+/** An answer that goes on until the scope closes. */
+export const open = Effect.fnUntraced(function* (target: RemoteTarget, path: string) {
+  const controller = yield* Effect.acquireRelease(
+    Effect.sync(() => new AbortController()),
+    (controller) => Effect.sync(() => controller.abort())
+  )
+  const { signal } = controller
+  const response = yield* Effect.tryPromise({
+    try: () => send(remoteURL(target, path), { signal, headers: target.headers }),
+    catch: (error) => error as Error
+  })
+  if (response.ok) return { signal, response }
+  const { status } = response
+  return yield* new SyncHttpError({ message: `Workspace stream HTTP failure: ${status}`, status, body: "" })
+})
+
+const textOf = (response: Response) =>
+  Effect.tryPromise({ try: () => response.text(), catch: (error) => error as Error })
+
+/** The text of a good answer; `failure` begins what is said of any other one. */
+export const askForText = Effect.fnUntraced(function* (target: RemoteTarget, request: RemoteRequest, failure: string) {
+  const response = yield* ask(target, request)
+  if (response.ok) return yield* textOf(response)
+  const body = yield* Effect.orElseSucceed(textOf(response), () => "")
+  const { status } = response
+  return yield* new SyncHttpError({ message: `${failure}${status} ${body}`, status, body })
+})

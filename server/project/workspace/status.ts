@@ -1,0 +1,25 @@
+// How each workspace is connected. Nothing is known of one that nobody has followed yet.
+
+import { Event } from "#common/event.ts"
+import { generateID } from "#common/identifier.ts"
+import { type ConnectionStatus } from "#common/workspace.ts"
+import { GlobalBus } from "#server/runtime/event/global-bus.ts"
+
+export const makeStatuses = () => {
+  const statuses = new Map<string, ConnectionStatus["status"]>()
+  return {
+    of: (workspaceID: string) => statuses.get(workspaceID),
+    all: (): ReadonlyArray<ConnectionStatus> =>
+      Array.from(statuses, ([workspaceID, status]) => ({ workspaceID, status })),
+    forget: (workspaceID: string) => void statuses.delete(workspaceID),
+    /** Announces a change, and nothing else. */
+    set: (workspaceID: string, status: ConnectionStatus["status"]) => {
+      if (statuses.get(workspaceID) === status) return
+      statuses.set(workspaceID, status)
+      const payload = { id: generateID("event"), type: Event.WorkspaceStatus.type, properties: { workspaceID, status } }
+      GlobalBus.emit({ directory: "global", workspace: workspaceID, payload })
+    }
+  }
+}
+
+export type Statuses = ReturnType<typeof makeStatuses>

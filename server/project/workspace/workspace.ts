@@ -1,0 +1,204 @@
+// Where the conversations of a project can live: in its own checkout, in another one, or on another agent server.
+
+import { Clock, Context, Effect, FiberMap, Layer } from "effect"
+import { Event } from "#common/event.ts"
+import { generateID } from "#common/identifier.ts"
+import { type ConnectionStatus, type Workspace, type WorkspaceCreateInput } from "#common/workspace.ts"
+import { Auth } from "#server/config/auth.ts"
+import { type WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
+import { Session } from "#server/history/session/session.ts"
+import { Slug } from "#server/history/session/slug.ts"
+import { WorkspaceAdapters } from "#server/project/workspace/adapter.ts"
+import { makeStatuses } from "#server/project/workspace/status.ts"
+import { type Delivery, receiveEvents, unknownEvents } from "#server/project/workspace/sync/exchange.ts"
+import { syncWorkspaceLoop } from "#server/project/workspace/sync/loop.ts"
+import { type SyncState, waitUntilSynced } from "#server/project/workspace/sync/state.ts"
+import { workspaceTable } from "#server/project/workspace/table.ts"
+import { waitEvent } from "#server/project/workspace/wait-event.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { isDirectory } from "#server/runtime/file/file-util.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+
+export class WorkspaceService extends Context.Service<
+  WorkspaceService,
+  {
+    readonly list: (projectID: string) => Effect.Effect<ReadonlyArray<Workspace>>
+    readonly get: (workspaceID: string) => Effect.Effect<Workspace | undefined>
+    /** Returns when the workspace is connected, or can't be. */
+    readonly create: (input: WorkspaceCreateInput & { readonly projectID: string }) => Effect.Effect<Workspace, Error>
+    /** Takes in what the adapters have found by themselves. */
+    readonly syncList: (projectID: string) => Effect.Effect<void, Error>
+    /** With its sessions. */
+    readonly remove: (workspaceID: string) => Effect.Effect<Workspace | undefined>
+    readonly status: () => ReadonlyArray<ConnectionStatus>
+
+    /** What another server that follows this one doesn't know yet. */
+    readonly history: (known: Readonly<Record<string, number>>) => ReturnType<typeof unknownEvents>
+    readonly receive: (delivery: Delivery) => Effect.Effect<void>
+
+    readonly target: (workspace: Workspace) => Effect.Effect<WorkspaceTarget, Error>
+    /** Follows the workspaces of a project that have sessions. */
+    readonly startWorkspaceSyncing: (projectID: string) => Effect.Effect<void>
+    /** Whether this server's copy of the workspace's conversations can be trusted. */
+    readonly isSyncing: (workspaceID: string) => boolean
+    /** Returns once this server knows what another one has told in an answer. */
+    readonly waitForSync: (workspaceID: string, state: SyncState) => Effect.Effect<void, Error>
+  }
+>()("@kestrune/Workspace") {
+  static readonly layer = Layer.effect(WorkspaceService, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: WorkspaceService,
+    layer: WorkspaceService.layer,
+    dependencies: [
+      Auth.node,
+      Database.node,
+      EventV2Bridge.node,
+      RuntimeFlags.node,
+      Session.node,
+      WorkspaceAdapters.node
+    ]
+  })
+}
+
+const patienceMs = 5000
+
+function* make() {
+  const adapters = yield* WorkspaceAdapters
+  const credentials = yield* Auth
+  const { db } = yield* Database
+  const events = yield* EventV2Bridge
+  const { experimentalWorkspaces: isOn } = yield* RuntimeFlags
+  const sessions = yield* Session
+  const statuses = makeStatuses()
+  const syncing = yield* FiberMap.make<string>()
+  const table = workspaceTable(db)
+
+  const adapterOf = Effect.fnUntraced(function* ({ projectID, type }: Pick<Workspace, "projectID" | "type">) {
+    const { instance, byType } = yield* adapters.of(projectID)
+    const adapter = byType.get(type)
+    if (adapter === undefined) return yield* Effect.fail(new Error(`Unknown workspace type: ${type}`))
+    return { instance, adapter }
+  })
+  const target = Effect.fn("Workspace.target")(function* (workspace: Workspace) {
+    const { adapter } = yield* adapterOf(workspace)
+    return yield* attempt(() => adapter.target(workspace))
+  })
+
+  const startSync = Effect.fn("Workspace.startSync")(function* (workspace: Workspace) {
+    const { id } = workspace
+    if (!isOn) return
+    const place = yield* Effect.result(target(workspace))
+    if (place._tag === "Failure") {
+      statuses.set(id, "error")
+      return yield* Effect.logWarning("workspace target failed", { workspaceID: id, error: place.failure.message })
+    }
+    if (place.success.type === "local") {
+      const exists = yield* Effect.promise(() => isDirectory((place.success as { directory: string }).directory))
+      return statuses.set(id, exists ? "connected" : "error")
+    }
+    if (FiberMap.hasUnsafe(syncing, id) && statuses.of(id) !== "error") return
+    statuses.set(id, "disconnected")
+    const loop = syncWorkspaceLoop({ db, events, statuses }, workspace, place.success).pipe(
+      Effect.scoped,
+      Effect.catchCause((cause) => {
+        statuses.set(id, "error")
+        return Effect.logError("workspace listener failed", { workspaceID: id }, cause)
+      })
+    )
+    yield* FiberMap.run(syncing, id, loop)
+  })
+
+  const create = Effect.fn("Workspace.create")(function* (
+    input: WorkspaceCreateInput & { readonly projectID: string }
+  ) {
+    if (!isOn) return yield* Effect.fail(new Error("Workspaces are switched off (KESTRUNE_EXPERIMENTAL_WORKSPACES)"))
+    const { id = generateID("workspace"), type, branch = null, extra = null, projectID } = input
+    const { instance, adapter } = yield* adapterOf({ projectID, type })
+    const candidate = { id, type, branch, extra, name: Slug.create(), directory: null }
+    const configured = yield* attempt(() => adapter.configure(candidate, instance))
+    const workspace = { ...candidate, ...configured, id, projectID, timeUsed: yield* Clock.currentTimeMillis }
+    yield* table.insert(workspace)
+
+    const environment = {
+      KESTRUNE_AUTH_CONTENT: JSON.stringify(yield* credentials.all()),
+      KESTRUNE_WORKSPACE_ID: id,
+      KESTRUNE_EXPERIMENTAL_WORKSPACES: "true",
+      OTEL_EXPORTER_OTLP_HEADERS: process.env["OTEL_EXPORTER_OTLP_HEADERS"],
+      OTEL_EXPORTER_OTLP_ENDPOINT: process.env["OTEL_EXPORTER_OTLP_ENDPOINT"],
+      OTEL_RESOURCE_ATTRIBUTES: process.env["OTEL_RESOURCE_ATTRIBUTES"]
+    }
+    yield* attempt(() => adapter.create(workspace, environment, undefined, instance))
+    const isSettled = waitEvent(({ payload }) => {
+      if (payload.type !== Event.WorkspaceStatus.type || !("properties" in payload)) return false
+      const { workspaceID, status } = payload.properties as ConnectionStatus
+      return workspaceID === id && (status === "connected" || status === "error")
+    }, patienceMs)
+    yield* Effect.all([isSettled, startSync(workspace)], { concurrency: "unbounded" })
+    return workspace
+  })
+
+  const syncList = Effect.fn("Workspace.syncList")(function* (projectID: string) {
+    const { instance, byType } = yield* adapters.of(projectID)
+    const taken = new Set((yield* table.list(projectID)).map(({ name }) => name))
+    const found = yield* Effect.forEach(
+      byType,
+      ([type, adapter]) =>
+        Effect.catch(
+          attempt(() => adapter.list(instance)),
+          (error) => Effect.as(Effect.logWarning("workspace adapter list failed", { type, error: error.message }), [])
+        ),
+      { concurrency: "unbounded" }
+    )
+    for (const { extra = null, ...item } of found.flat()) {
+      if (taken.has(item.name)) continue
+      taken.add(item.name)
+      const workspace = { id: generateID("workspace"), ...item, extra, timeUsed: yield* Clock.currentTimeMillis }
+      yield* table.insert(workspace)
+      yield* startSync(workspace)
+    }
+  })
+
+  const remove = Effect.fn("Workspace.remove")(function* (workspaceID: string) {
+    const own = yield* table.sessions(workspaceID)
+    const roots = own.filter(({ parent_id }) => !own.some(({ id }) => id === parent_id))
+    // What lies below them goes with them.
+    yield* Effect.forEach(roots, ({ id }) => Effect.ignore(sessions.remove(id)), { discard: true })
+    const workspace = yield* table.get(workspaceID)
+    if (workspace === undefined) return undefined
+    yield* FiberMap.remove(syncing, workspaceID)
+    yield* Effect.catch(
+      Effect.flatMap(adapterOf(workspace), ({ adapter, instance }) =>
+        attempt(() => adapter.remove(workspace, instance))
+      ),
+      ({ message }) =>
+        Effect.logWarning("adapter not available when removing workspace", { type: workspace.type, error: message })
+    )
+    yield* table.remove(workspaceID)
+    statuses.forget(workspaceID)
+    return workspace
+  })
+
+  return WorkspaceService.of({
+    list: table.list,
+    get: table.get,
+    create,
+    syncList,
+    remove,
+    status: statuses.all,
+    history: (known) => unknownEvents(db, known),
+    receive: (delivery) => receiveEvents({ db, events }, delivery),
+    target,
+    startWorkspaceSyncing: Effect.fn("Workspace.startSyncing")(function* (projectID) {
+      yield* Effect.forEach(yield* table.inUse(projectID), startSync, { discard: true })
+    }),
+    isSyncing: (workspaceID) => statuses.of(workspaceID) === "connected",
+    waitForSync: (workspaceID, state) => waitUntilSynced(db, { workspaceID, state, timeoutMs: patienceMs })
+  })
+}
+
+/** Adapters are the code of plugins, and throw what they like. */
+const attempt = <A>(work: () => A | Promise<A>) =>
+  Effect.tryPromise({ try: async () => work(), catch: (error) => new Error(errorMessage(error), { cause: error }) })

@@ -39,7 +39,10 @@ function* make() {
   return SystemPrompt.of({
     environment: Effect.fn("SystemPrompt.environment")(function* (model) {
       const environment = environmentText(model, yield* currentInstance, new Date())
-      const references = yield* Effect.scoped(referencesOf(locations))
+      const references = yield* Effect.scoped(referencesOf(locations)).pipe(
+        // A turn goes on without them.
+        Effect.catchDefect((error) => Effect.as(Effect.logError("references are unavailable", error), undefined))
+      )
       return references === undefined ? [environment] : [environment, references]
     }),
     skills: Effect.fn("SystemPrompt.skills")(function* (agent, session = []) {

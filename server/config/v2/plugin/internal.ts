@@ -59,8 +59,8 @@ const boot = Effect.gen(function* () {
   // Each plugin has a scope of its own.
   const services = Context.omit(Scope.Scope)(yield* Effect.context<Services | Scope.Scope>())
   const add = ({ id, effect }: InternalPlugin) =>
-    Effect.catch(plugins.add({ id, effect: (host) => Effect.provideContext(effect(host), services) }), (error) =>
-      Effect.logError("an internal plugin has failed", { plugin: id, error: error.message }, error.cause)
+    Effect.catchCause(plugins.add({ id, effect: (host) => Effect.provideContext(effect(host), services) }), (cause) =>
+      Effect.logError("an internal plugin has failed", { plugin: id }, cause)
     )
   yield* batch(Effect.forEach([...own, ...ofCatalogue, externalPluginsPlugin], add, { discard: true }))
 }).pipe(

@@ -1,6 +1,7 @@
 // The roof: the one place that knows every service and joins them.
 
 import { Effect, Layer, Scope } from "effect"
+import { codeMode } from "#server/codemode/service.ts"
 import { Account } from "#server/config/account/account.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Auth } from "#server/config/auth.ts"
@@ -45,6 +46,7 @@ import { SessionRunState } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { SessionSummary } from "#server/session/summary.ts"
 import { SessionWarp } from "#server/session/warp.ts"
+import { CodeMode } from "#server/tool/code-mode.ts"
 import { Question } from "#server/tool/question/question.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 
@@ -158,6 +160,7 @@ const compile = LayerNode.compiler()
 const AppLayer = compile(services, [
   [InstanceBootstrap.node, bootstrap],
   [McpPrompts.node, promptsForCommands],
+  [CodeMode.node, codeMode],
   [
     LocationServiceMap.node,
     buildLocationServiceMap(locationServices, { load: () => import("#server/second-runtime.ts"), compile })

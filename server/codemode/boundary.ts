@@ -1,7 +1,7 @@
 // What may pass between a script and the outside: plain data. Both sides get copies, so neither changes the other's.
 
 import { isBlockedMember, ToolRuntimeError } from "#server/codemode/diagnostic.ts"
-import { checkTextLength } from "#server/codemode/interpreter/size.ts"
+import { checkTextLength, maxTextLength } from "#server/codemode/interpreter/size.ts"
 import {
   BuiltinValue,
   dataPrototype,
@@ -59,7 +59,10 @@ const check = (root: unknown, label: string, isValueObject: (value: object) => b
     throw new ToolRuntimeError("InvalidDataValue", `${label} ${fault}`)
   }
   const path = new Set<object>()
+  let visits = 0
   const visit = (value: unknown, depth: number) => {
+    // What stands in many places is visited in each of them.
+    if (++visits > maxTextLength) fail(`exceeds the maximum size of ${maxTextLength} values.`)
     if (depth > MAX_VALUE_DEPTH) fail(`exceeds the maximum value depth of ${MAX_VALUE_DEPTH}.`)
     if (value === null || value === undefined) return
     if (typeof value === "string" || typeof value === "boolean" || typeof value === "number") return

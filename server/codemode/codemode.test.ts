@@ -74,8 +74,8 @@ it.each([
 
 it("cancels the calls that lose a race", async () => {
   const { tools, events } = makeTools()
-  await execute("await Promise.race([tools.t.wait({ ms: 9e9 }), 1])", {}, { tools, events })
-  expect(events).toEqual(["start 9000000000", "stop 9000000000"])
+  await execute("await Promise.race([tools.t.wait({ ms: 9e9 }), tools.t.wait({ ms: 1 })])", {}, { tools, events })
+  expect(events).toEqual(["start 9000000000", "start 1", "stop 9000000000"])
 })
 
 it("stops what never ends, keeps its log, and lets the server work on meanwhile", async () => {

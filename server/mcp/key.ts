@@ -6,7 +6,7 @@ import { Hash } from "#server/runtime/hash.ts"
 const maxToolName = 64
 
 /** Fit for a tool's name. Letters outside ASCII become a digest: as underscores, Chinese names would all be alike. */
-const sanitize = (name: string) =>
+export const sanitize = (name: string) =>
   name.replace(/\P{ASCII}+/gu, (letters) => `u${Hash.fast(letters).slice(0, 6)}`).replace(/[^\w-]/g, "_")
 
 export const toolKey = (server: string, tool: string) => {

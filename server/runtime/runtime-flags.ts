@@ -28,6 +28,8 @@ const flags = Config.all({
   enableQuestionTool: on("KESTRUNE_ENABLE_QUESTION_TOOL"),
   enableExperimentalModels: on("KESTRUNE_ENABLE_EXPERIMENTAL_MODELS"),
   experimentalBackgroundSubagents: experimental("KESTRUNE_EXPERIMENTAL_BACKGROUND_SUBAGENTS"),
+  experimentalCodeMode: experimental("KESTRUNE_EXPERIMENTAL_CODE_MODE"),
+  codeModeTimeoutMs: positive("KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS"),
   experimentalIconDiscovery: experimental("KESTRUNE_EXPERIMENTAL_ICON_DISCOVERY"),
   experimentalLspTool: experimental("KESTRUNE_EXPERIMENTAL_LSP_TOOL"),
   experimentalLspTy: on("KESTRUNE_EXPERIMENTAL_LSP_TY"),

@@ -5,7 +5,7 @@ import { type AgentInfo } from "#common/agent.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
-import { evaluate } from "#server/config/permission/rule.ts"
+import { evaluate, merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { Skill } from "#server/config/skill/skill.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
@@ -20,6 +20,7 @@ import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { CodeMode, type ToolSwitches } from "#server/tool/code-mode.ts"
 import { replacedParameters } from "#server/tool/custom/arguments.ts"
 import { customTools } from "#server/tool/custom/custom.ts"
 import { EditTool } from "#server/tool/edit/edit.ts"
@@ -51,6 +52,7 @@ interface ToolCaller {
   readonly agent: AgentInfo
   /** The session's rules. */
   readonly permission?: PermissionRuleset
+  readonly switches?: ToolSwitches
 }
 
 export class ToolRegistry extends Context.Service<
@@ -73,6 +75,7 @@ export class ToolRegistry extends Context.Service<
       Agent.node,
       AppProcess.node,
       BackgroundJob.node,
+      CodeMode.node,
       Config.node,
       FileMutation.node,
       FSUtil.node,
@@ -94,6 +97,7 @@ export class ToolRegistry extends Context.Service<
 
 function* make() {
   const agents = yield* Agent
+  const codeMode = yield* CodeMode
   const flags = yield* RuntimeFlags
   const plugin = yield* Plugin
   const canAsk = ["app", "cli", "desktop"].includes(flags.client) || flags.enableQuestionTool
@@ -116,6 +120,7 @@ function* make() {
         yield* WebSearchTool,
         yield* SkillTool,
         yield* ApplyPatchTool,
+        ...(codeMode ? [codeMode.tool] : []),
         ...(flags.experimentalLspTool ? [yield* LspTool] : []),
         ...(flags.experimentalPlanMode && flags.client === "cli" ? [yield* PlanExitTool] : [])
       ]
@@ -128,20 +133,28 @@ function* make() {
   })
 
   const tools = Effect.fn("ToolRegistry.tools")(function* (caller: ToolCaller) {
-    const offered = (yield* all()).filter(({ id }) => isOffered(id, caller, flags))
-    return yield* Effect.forEach(offered, (tool) => present(tool, caller), { concurrency: "unbounded" })
+    const rules = merge(caller.agent.permission, caller.permission ?? [])
+    const callable = yield* codeMode?.describe(rules, caller.switches) ?? Effect.undefined
+    const offered = (yield* all()).filter((tool) =>
+      tool === codeMode?.tool ? callable !== undefined : isOffered(tool.id, caller, flags)
+    )
+    const describeMore = (tool: Tool) => {
+      if (tool === codeMode?.tool) return Effect.succeed(callable)
+      return tool.id === "task" ? describeTask(caller) : Effect.undefined
+    }
+    return yield* Effect.forEach(offered, (tool) => present(tool, describeMore(tool)), { concurrency: "unbounded" })
   })
 
   /** Plugins may change how a tool is described, but not what it does. */
-  const present = Effect.fnUntraced(function* ({ jsonSchema, ...tool }: Tool, caller: ToolCaller) {
+  const present = Effect.fnUntraced(function* (tool: Tool, more: Effect.Effect<string | undefined>) {
+    const { jsonSchema, ...rest } = tool
     const own = { description: tool.description, parameters: tool.parameters, jsonSchema }
     const changed = yield* plugin.trigger("tool.definition", { toolID: tool.id }, own)
     const isReplaced = changed.parameters !== tool.parameters
     const isOutdated = isReplaced && changed.jsonSchema === jsonSchema
-    const delegates = tool.id === "task" ? yield* describeTask(caller) : ""
     return {
-      ...tool,
-      description: [changed.description, delegates].filter(Boolean).join("\n"),
+      ...rest,
+      description: [changed.description, yield* more].filter(Boolean).join("\n"),
       ...(isReplaced && (yield* replacedParameters(changed.parameters))),
       ...(!isOutdated && changed.jsonSchema !== undefined && { jsonSchema: changed.jsonSchema })
     }

@@ -13,6 +13,7 @@ const tools: Record<string, (args: object) => unknown> = {
   surroundings: () => said(JSON.stringify({ cwd: process.cwd(), names: Object.keys(process.env) })),
   flood: () => new Promise((done) => process.stderr.write("noise\n".repeat(1e5), () => done(said("行\n".repeat(3e6))))),
   page: () => said("上\u2028下\u2029"),
+  slow: () => new Promise((done) => setTimeout(done, 300, said("done"))),
   hang: () => new Promise(() => {}),
   crash: () => process.exit(1),
   grow: () => {

@@ -4,9 +4,10 @@
 import { type Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 
-const maxTextLength = 2 ** 24
+/** Of a text, and of all that crosses into or out of a script at once. */
+export const maxTextLength = 2 ** 24
 export const maxItems = 2 ** 22
-export const maxKeys = 2 ** 20
+const maxKeys = 2 ** 20
 
 export const checkTextLength = (length: number, label: string, node?: Node) => {
   if (length > maxTextLength) throw tooLarge(`${label} exceeds the maximum text length of ${maxTextLength}.`, node)
@@ -17,8 +18,8 @@ export const checkItemCount = (count: number, label: string, node?: Node) => {
   if (count > maxItems) throw tooLarge(`${label} exceeds the maximum size of ${maxItems} items.`, node)
 }
 
-export const checkKeyCount = (object: object, node?: Node) => {
-  if (Object.keys(object).length > maxKeys) throw tooLarge(`An object can have at most ${maxKeys} keys.`, node)
+export const checkKeyCount = (count: number, node?: Node) => {
+  if (count > maxKeys) throw tooLarge(`An object can have at most ${maxKeys} keys.`, node)
 }
 
 const tooLarge = (message: string, node?: Node) => new InterpreterRuntimeError(message, node, "InvalidDataValue")

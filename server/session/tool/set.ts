@@ -7,6 +7,7 @@ import { type ProviderModel } from "#common/provider.ts"
 import { type Session } from "#common/session.ts"
 import { merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
+import { latest } from "#server/history/latest.ts"
 import { type LocalTool } from "#server/llm/tool-runtime.ts"
 import { Image } from "#server/project/image.ts"
 import { fired } from "#server/runtime/signal.ts"
@@ -96,7 +97,13 @@ export const makeToolSet = Effect.gen(function* () {
       )
     }
 
-    const caller = { providerID: model.providerID, modelID: model.api.id, agent, permission: session.permission ?? [] }
+    const caller = {
+      providerID: model.providerID,
+      modelID: model.api.id,
+      agent,
+      permission: session.permission ?? [],
+      switches: latest(input.messages).user?.tools
+    }
     const tools: Record<string, LocalTool> = {}
     for (const tool of [...(yield* mcpTools), ...(yield* registry.tools(caller)), ...(input.own ?? [])]) {
       tools[tool.id] = {

@@ -16,7 +16,7 @@ interface Piece {
 export const convertMcpResult = ({ content, metadata = {} }: McpResult): ToolResult => {
   const pieces = content.flatMap((item): ReadonlyArray<Piece> => {
     if (item.type === "text") return [{ text: item.text }]
-    if (item.type === "image") return [{ attachment: file(item.mimeType, item.data) }]
+    if (item.type === "image") return [{ attachment: attachedFile(item.mimeType, item.data) }]
     if (item.type !== "resource") return []
     const { resource } = item
     return [
@@ -51,10 +51,10 @@ const fromBlob = (uri: string, mime: string, blob: string): Piece => {
   const omitted = (why: string) => ({ text: `[Binary MCP resource omitted: ${uri} (${mime}, ${size(bytes)}) ${why}]` })
   if (!ATTACHMENT_MIMES.includes(mime)) return omitted("is not a supported attachment type")
   if (bytes > MAX_MCP_RESOURCE_BLOB_BYTES) return omitted(`exceeds ${size(MAX_MCP_RESOURCE_BLOB_BYTES)}`)
-  return { attachment: { ...file(mime, blob), filename: uri } }
+  return { attachment: { ...attachedFile(mime, blob), filename: uri } }
 }
 
-const file = (mime: string, base64: string): Attachment => ({
+export const attachedFile = (mime: string, base64: string): Attachment => ({
   type: "file",
   mime,
   url: `data:${mime};base64,${base64}`

@@ -26,7 +26,8 @@ export const makeMcpTools = Effect.gen(function* () {
 /** The server checks them against its own schema. */
 const Arguments = Schema.UndefinedOr(JsonRecord)
 
-const fromServer = (key: string, { writtenKey, description, inputSchema, execute }: McpTool) =>
+/** One of them, by its key. */
+export const fromServer = (key: string, { writtenKey, description, inputSchema, execute }: McpTool) =>
   defineRaw(key, {
     description,
     parameters: Arguments,

@@ -5,7 +5,7 @@ import { boundedData } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
 import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
 import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
-import { checkItemCount } from "#server/codemode/interpreter/size.ts"
+import { checkKeyCount } from "#server/codemode/interpreter/size.ts"
 import {
   type DataObject,
   isDataObject,
@@ -62,21 +62,23 @@ const assign = (sources: Value[], node: Node) => {
       throw new InterpreterRuntimeError("Object.assign expects data objects.", node)
     }
     const members = Object.entries(source)
-    checkItemCount((count += members.length), "Object.assign", node)
+    checkKeyCount((count += members.length), node)
     for (const [key, value] of members) setMember(result, key, value, node)
   }
   return result
 }
 
 const fromEntries = (value: Value, node: Node) => {
+  const entries = entriesOf(value, node)
+  checkKeyCount(entries.length, node)
   const result = newObject()
-  for (const [key, member] of entriesOf(value, node)) setMember(result, coerceToString(key), member, node)
+  for (const [key, member] of entries) setMember(result, coerceToString(key), member, node)
   return result
 }
 
-const entriesOf = (value: Value, node: Node): Iterable<ReadonlyArray<Value>> => {
-  if (value instanceof SandboxMap) return value.map
-  if (value instanceof SandboxURLSearchParams) return value.params
+const entriesOf = (value: Value, node: Node): ReadonlyArray<ReadonlyArray<Value>> => {
+  if (value instanceof SandboxMap) return [...value.map]
+  if (value instanceof SandboxURLSearchParams) return [...value.params]
   if (!Array.isArray(boundedData(value, "Object.fromEntries input"))) {
     throw new InterpreterRuntimeError("Object.fromEntries expects an array of [key, value] pairs.", node)
   }

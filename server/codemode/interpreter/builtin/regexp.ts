@@ -2,6 +2,7 @@ import { type Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
 import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
+import { checkTextLength } from "#server/codemode/interpreter/size.ts"
 import { matchToValue } from "#server/codemode/interpreter/text/match.ts"
 import { SandboxRegExp, type Value } from "#server/codemode/interpreter/value.ts"
 
@@ -33,6 +34,8 @@ export const compilePattern = (
   flags: string,
   refuse: (reason: string, isAboutFlags: boolean) => InterpreterRuntimeError
 ) => {
+  // Far beyond what it can compile; its own refusal repeats the whole pattern.
+  checkTextLength(pattern.length * 64, "The regular expression")
   try {
     return new RegExp(pattern, flags)
   } catch (error) {

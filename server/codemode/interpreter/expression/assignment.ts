@@ -69,7 +69,7 @@ function fieldOf({ object, key }: Member, node: MemberExpression): Target {
     write: (value) => {
       rejectCircularInsertion(object, value, "Object assignment result", node)
       // Counting takes long, so it is done about once in 65,000 writes.
-      if (Math.random() < 2 ** -16) checkKeyCount(object, node)
+      if (Math.random() < 2 ** -16) checkKeyCount(Object.keys(object).length, node)
       return (object[name] = value)
     }
   }

@@ -73,7 +73,7 @@ function spreadInto(object: DataObject, evaluator: Evaluator, node: SpreadElemen
     if (isBlockedMember(key)) throw unavailable(`Property '${key}'`, node)
     object[key] = member
   }
-  checkKeyCount(object, node)
+  checkKeyCount(Object.keys(object).length, node)
 }
 
 function keyOf(evaluator: Evaluator, node: Property) {

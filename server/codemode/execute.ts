@@ -1,0 +1,99 @@
+// The tool that runs a script, and what the model is told of the tools that the script can call.
+
+import { Effect, Schema } from "effect"
+import { type JsonRecord } from "#common/json.ts"
+import { type PermissionRuleset } from "#common/permission.ts"
+import { makeCodeMode } from "#server/codemode/codemode.ts"
+import { instructions } from "#server/codemode/tool/catalogue.ts"
+import { type CatalogueEntry, groupByServer, projectMcpResult, toolTree } from "#server/codemode/tool/mcp.ts"
+import { prepareThread } from "#server/codemode/worker/thread.ts"
+import { disabled } from "#server/config/permission/rule.ts"
+import { Plugin } from "#server/config/plugin/plugin.ts"
+import { latest } from "#server/history/latest.ts"
+import { sanitize } from "#server/mcp/key.ts"
+import { MCP } from "#server/mcp/mcp.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { type ToolSwitches } from "#server/tool/code-mode.ts"
+import { define } from "#server/tool/define.ts"
+import { fromServer } from "#server/tool/mcp/tools.ts"
+import { type Attachment, type ToolContext } from "#server/tool/tool.ts"
+import { Truncate } from "#server/tool/truncate.ts"
+
+const limits = { timeoutMs: 10 * 60_000, maxToolCalls: 200, maxOutputBytes: 24_000 }
+
+const parameters = Schema.Struct({
+  code: Schema.String.annotate({ description: "The script: JavaScript or TypeScript, the body of an async function" })
+})
+
+export const makeExecuteTool = Effect.gen(function* () {
+  const { codeModeTimeoutMs = limits.timeoutMs } = yield* RuntimeFlags
+  const mcp = yield* MCP
+  const plugins = yield* Plugin
+  const truncate = yield* Truncate
+
+  const visibleTools = Effect.fnUntraced(function* (rules: PermissionRuleset, switches: ToolSwitches = {}) {
+    const tools = yield* mcp.tools()
+    const isOff = disabled(Object.keys(tools), rules)
+    const visible = Object.entries(tools).filter(([key]) => !isOff.has(key) && switches[key] !== false)
+    return groupByServer(Object.fromEntries(visible), [...(yield* mcp.clients()).keys()].map(sanitize))
+  })
+
+  /** Plugins and the user judge it as if the model had called the tool itself. */
+  const call = Effect.fnUntraced(
+    function* ({ key, tool }: CatalogueEntry, args: JsonRecord, context: ToolContext) {
+      const { execute } = yield* fromServer(key, tool)
+      const about = { tool: key, sessionID: context.sessionID, callID: context.callID ?? "" }
+      const given = yield* plugins.trigger("tool.execute.before", about, { args })
+      const answer = yield* execute(given.args, context)
+      return yield* plugins.trigger("tool.execute.after", { ...about, args: given.args }, answer)
+    },
+    Effect.provideService(Truncate, truncate)
+  )
+
+  const tool = yield* define(
+    "execute",
+    Effect.succeed({
+      description: instructions,
+      parameters,
+      execute: Effect.fnUntraced(function* ({ code }: typeof parameters.Type, context: ToolContext) {
+        const attachments: Array<Attachment> = []
+        const entries = yield* visibleTools(context.rules, latest(context.messages).user?.tools)
+        const tools = toolTree(entries, (entry, input) =>
+          Effect.map(call(entry, input, context), (answer) =>
+            projectMcpResult(answer, (file) => void attachments.push(file))
+          )
+        )
+        const names = new Set<string>()
+        const title = () => [...names].join(", ")
+        const { execute } = makeCodeMode({
+          tools,
+          limits: { ...limits, timeoutMs: codeModeTimeoutMs },
+          onToolCallStart: ({ name }) => {
+            names.add(name)
+            return context.metadata({ title: title() })
+          }
+        })
+        const result = yield* execute(code)
+        return {
+          title: title(),
+          output: JSON.stringify(result),
+          metadata: { toolCalls: result.toolCalls },
+          attachments
+        }
+      })
+    })
+  )
+
+  const describe = Effect.fn("ToolRegistry.describeCodeMode")(function* (
+    rules: PermissionRuleset,
+    switches: ToolSwitches
+  ) {
+    const entries = yield* visibleTools(rules, switches)
+    if (entries.length === 0) return undefined
+    // The model may well answer with a script.
+    prepareThread()
+    return makeCodeMode({ tools: toolTree(entries, () => Effect.never) }).catalog()
+  })
+
+  return { tool, describe }
+})

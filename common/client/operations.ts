@@ -42,6 +42,7 @@ import type {
 import type { ShellItem } from "#common/shell.ts"
 import type { SkillInfo } from "#common/skill.ts"
 import type { ToolListItem } from "#common/tool.ts"
+import type { Toast } from "#common/tui.ts"
 import type { VcsFileDiff, VcsFileStatus, VcsInfo, VcsMode } from "#common/vcs.ts"
 import type {
   ConnectionStatus,
@@ -261,6 +262,29 @@ export const operations = {
       list: inFolder("POST", "/sync/history")
         .wholeBody<{ known: ByName<number> }>("known")
         .answers<List<HistoryEvent>>()
+    }
+  },
+
+  tui: {
+    appendPrompt: inFolder("POST", "/tui/append-prompt").body<{ text: string }>("text").answers<boolean>(),
+    openHelp: inFolder("POST", "/tui/open-help").answers<boolean>(),
+    openSessions: inFolder("POST", "/tui/open-sessions").answers<boolean>(),
+    openThemes: inFolder("POST", "/tui/open-themes").answers<boolean>(),
+    openModels: inFolder("POST", "/tui/open-models").answers<boolean>(),
+    submitPrompt: inFolder("POST", "/tui/submit-prompt").answers<boolean>(),
+    clearPrompt: inFolder("POST", "/tui/clear-prompt").answers<boolean>(),
+    executeCommand: inFolder("POST", "/tui/execute-command").body<{ command: string }>("command").answers<boolean>(),
+    showToast: inFolder("POST", "/tui/show-toast")
+      .body<typeof Toast.Type>("title", "message", "variant", "duration")
+      .answers<boolean>(),
+    publish: inFolder("POST", "/tui/publish")
+      .body<{ type: string; properties: JsonRecord }>("type", "properties")
+      .answers<boolean>(),
+    selectSession: inFolder("POST", "/tui/select-session").body<{ sessionID: string }>("sessionID").answers<boolean>(),
+    control: {
+      request: inFolder("POST", "/tui/control/request").wholeBody<{ body: JsonRecord }>("body").answers<JsonRecord>(),
+      next: inFolder("GET", "/tui/control/next").answers<JsonRecord>(),
+      response: inFolder("POST", "/tui/control/response").wholeBody<{ body: JsonRecord }>("body").answers<boolean>()
     }
   },
 

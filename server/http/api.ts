@@ -31,6 +31,7 @@ import { RevertGroup, RevertHandlers } from "#server/http/routes/revert.ts"
 import { SessionGroup, SessionHandlers } from "#server/http/routes/session.ts"
 import { SyncGroup, SyncHandlers } from "#server/http/routes/sync.ts"
 import { ToolGroup, ToolHandlers } from "#server/http/routes/tool.ts"
+import { TuiGroup, TuiHandlers } from "#server/http/routes/tui.ts"
 import { VcsGroup, VcsHandlers } from "#server/http/routes/vcs.ts"
 import { WorkspaceGroup, WorkspaceHandlers } from "#server/http/routes/workspace.ts"
 import { WorktreeGroup, WorktreeHandlers } from "#server/http/routes/worktree.ts"
@@ -63,7 +64,8 @@ export const KestruneHttpApi = api.add(
   ProjectCopyGroup,
   SessionGroup,
   MessageGroup,
-  PartGroup
+  PartGroup,
+  TuiGroup
 )
 
 /** Makes the step that finds a request's route, lets it in or not, and runs its handler. */
@@ -139,7 +141,8 @@ const routes = HttpApiBuilder.layer(KestruneHttpApi).pipe(
     ProjectCopyHandlers,
     SessionHandlers,
     MessageHandlers,
-    PartHandlers
+    PartHandlers,
+    TuiHandlers
   ]),
   Layer.provide([
     PtyConnectAuthorization.layer,

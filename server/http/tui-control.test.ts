@@ -1,0 +1,22 @@
+import { assert, it } from "@effect/vitest"
+import { Effect, Fiber } from "effect"
+import { makeTuiControl } from "#server/http/tui-control.ts"
+
+it.effect("gives out requests one by one, again when the answer was lost, and not for those who have left", () =>
+  Effect.gen(function* () {
+    const control = yield* makeTuiControl
+    const next = yield* Effect.forkChild(control.next, { startImmediately: true })
+    const ask = (name: string) => Effect.forkChild(control.ask({ name }), { startImmediately: true })
+    const [first, left, last] = [yield* ask("1"), yield* ask("2"), yield* ask("3")]
+    assert.deepStrictEqual(yield* Fiber.join(next), { name: "1" })
+    assert.deepStrictEqual(yield* control.next, { name: "1" })
+    yield* Fiber.interrupt(left)
+
+    assert.isTrue(yield* control.respond({ answer: "一" }))
+    assert.deepStrictEqual(yield* Fiber.join(first), { answer: "一" })
+    assert.isFalse(yield* control.respond({ answer: "nobody asked" }))
+    assert.deepStrictEqual(yield* control.next, { name: "3" })
+    yield* Fiber.interrupt(last)
+    assert.isFalse(yield* control.respond({ answer: "too late" }))
+  })
+)

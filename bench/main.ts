@@ -15,7 +15,7 @@ import { throughClient, throughSplitter, throughToolkit } from "./model-client.t
 import { revert, rewrite } from "./revert.ts"
 import { ripgrep } from "./search.ts"
 import { median, type Row } from "./side.ts"
-import { cat, coldTurn, delta, firstSteps, memoryAtRest, memoryOfColdTurn, toolStep } from "./turn.ts"
+import { cat, coldTurn, delta, firstSteps, memoryAtRest, memoryOfColdTurn, secondToolStep, toolStep } from "./turn.ts"
 import { windowRows } from "./window/rows.ts"
 
 const root = fileURLToPath(new URL("..", import.meta.url))
@@ -25,6 +25,13 @@ const bare = join(root, "bench/bare.mjs")
 const rows: ReadonlyArray<Row> = [
   { work: "cold turn: start to first request", unit: "ms", ours: coldTurn(server), beside: coldTurn(bare) },
   { work: "tool step: reply to next request", unit: "ms", ours: toolStep(server), beside: toolStep(bare) },
+  {
+    work: "second runtime: tool step",
+    unit: "ms",
+    ours: secondToolStep(server),
+    beside: toolStep(server),
+    name: "first runtime"
+  },
   { work: "first ten steps: read", unit: "ms", ours: firstSteps(server, "step"), beside: firstSteps(bare, "step") },
   ...(
     [

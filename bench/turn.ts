@@ -1,10 +1,12 @@
 // What one turn costs: its beginning, each of its steps, each of its words.
 
+import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
-import { startServer, type TestServer } from "#test/server.ts"
+import { type SessionInfoV2 } from "#common/v2/session.ts"
+import { scriptedConfig, startServer, type TestServer } from "#test/server.ts"
 import { type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 import { cpuTimeOf, median, memoryOf, projectOf, type Side } from "./side.ts"
 
@@ -34,10 +36,16 @@ export const memoryAtRest = (program: string): Side =>
   )
 
 /** The times from the end of each reply that calls a tool to the next request, which has the result. */
-const takeSteps = Effect.fnUntraced(function* (server: TestServer, model: ScriptedModel, call: Said, count: number) {
+const takeSteps = Effect.fnUntraced(function* (
+  server: TestServer,
+  model: ScriptedModel,
+  call: Said,
+  count: number,
+  takeTurn = async () => void (await server.prompt(await server.session(), "Go on."))
+) {
   const first = model.requests.length
   model.say(...Array.from({ length: count }, () => call), "Done.")
-  const turn = server.session().then((session) => server.prompt(session, "Go on."))
+  const turn = takeTurn()
   const times: Array<number> = []
   for (let step = first; step < first + count; step++) {
     const { end: ending } = yield* model.request(step)
@@ -65,6 +73,22 @@ export const toolStep = (program: string, { call, files = 1, config = {} }: Step
     const project = yield* projectOf(files)
     const server = yield* startServer({ program, project, config, model: model.url })
     return Effect.map(takeSteps(server, model, call ?? reading(project), 20), median)
+  })
+
+/** The same under "/api/", which takes its settings from files alone. */
+export const secondToolStep = (program: string): Side =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const project = yield* projectOf(1)
+    writeFileSync(join(project, "kestrune.json"), JSON.stringify(scriptedConfig(model.url)))
+    const server = yield* startServer({ program, project, model: model.url })
+    const location = `location%5Bdirectory%5D=${encodeURIComponent(project)}`
+    const takeTurn = async () => {
+      const { data } = await server.request<{ data: SessionInfoV2 }>("POST", `/api/session?${location}`, {})
+      await server.request("POST", `/api/session/${data.id}/prompt`, { text: "Go on." })
+    }
+    const call = { call: "read", with: { path: "0/0.csv" } }
+    return Effect.map(takeSteps(server, model, call, 20, takeTurn), median)
   })
 
 /** The first ten steps of a new process: the time of one, or the memory or processor time of the whole. */

@@ -11,7 +11,7 @@ import { BadRequest, badRequest, notFound } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation, ServerStopping } from "#server/http/route.ts"
 import { makeTuiControl } from "#server/http/tui-control.ts"
-import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 

@@ -16,15 +16,14 @@ export function createShownPdf(props: { url: string; job?: string | undefined },
   async function open(url: string, job: string | undefined) {
     const isCurrent = freshness.supersede()
     setFailed(false)
+    const starting = import("#renderer/review/pdf/document.ts").then((reader) => {
+      if (isCurrent()) held ??= reader.holdPdfWorker()
+      return reader
+    })
     try {
-      const [reader, bytes] = await Promise.all([
-        import("#renderer/review/pdf/document.ts"),
-        url ? readBytes(url) : undefined
-      ])
-      if (!isCurrent()) return
-      held ??= reader.holdPdfWorker()
-      if (!bytes) return
-      const opened = await reader.openPdf(bytes, held.worker)
+      const [reader, bytes] = await Promise.all([starting, url ? readBytes(url) : undefined])
+      if (!isCurrent() || !bytes) return
+      const opened = await reader.openPdf(bytes, held?.worker)
       if (!isCurrent()) return opened[Symbol.dispose]()
       const previous = shown()
       setShown({ ...opened, url, job })

@@ -5,8 +5,9 @@ import "./draw.css"
 const MAX_CANVAS_PIXELS = 16_000_000
 
 /**
- * The picture of a page, `width` CSS pixels wide, under its selectable text. It is finished before it is handed
- * over, so the previous one can stay until then; it stretches to fill a positioned parent.
+ * The picture of a page, `width` CSS pixels wide. It is finished before it is handed over, so the previous one can stay
+ * until then; it stretches to fill a positioned parent. The selectable text over it follows: nobody selects in the first
+ * moment, and she would see the page that much later.
  */
 export async function drawPage(page: PDFPageProxy, width: number, signal: AbortSignal) {
   signal.throwIfAborted()
@@ -19,13 +20,15 @@ export async function drawPage(page: PDFPageProxy, width: number, signal: AbortS
 
   const transform = [canvas.width / viewport.width, 0, 0, canvas.height / viewport.height, 0, 0]
   const picture = page.render({ canvas, viewport, transform })
+  // The worker reads it meanwhile.
   const text = new TextLayer({ textContentSource: page.streamTextContent(), container, viewport })
   signal.addEventListener("abort", () => {
     picture.cancel()
     text.cancel()
   })
   const withoutText = (error: unknown) => signal.aborted || console.warn("Could not read the text of a PDF page", error)
-  await Promise.all([picture.promise, text.render().catch(withoutText)])
+  await picture.promise
+  void text.render().catch(withoutText)
 
   const drawing = document.createElement("div")
   drawing.dataset["component"] = "pdf-drawing"

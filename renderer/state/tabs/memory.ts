@@ -1,4 +1,4 @@
-import { createRoot, type Owner } from "solid-js"
+import { createRoot, getOwner, type Owner, runWithOwner } from "solid-js"
 
 /** Named pieces of state that live as long as their tab. Each has a reactive scope of its own under `owner`. */
 export function createTabMemory(owner: Owner | null) {
@@ -10,9 +10,15 @@ export function createTabMemory(owner: Owner | null) {
   function ensure<Value>(key: string, name: string, create: () => Value) {
     const pieces = tabs.get(key) ?? new Map<string, { value: unknown; dispose: () => void }>()
     tabs.set(key, pieces)
-    const piece = pieces.get(name) ?? createRoot((dispose) => ({ value: create(), dispose }), owner)
+    const piece = pieces.get(name) ?? open(create)
     pieces.set(name, piece)
     return piece.value as Value
+  }
+
+  /** A root keeps the function that it was made with, and `create` would keep the whole page that asked. */
+  function open<Value>(create: () => Value) {
+    const scope = createRoot((dispose) => ({ owner: getOwner(), dispose }), owner)
+    return { value: runWithOwner(scope.owner, create), dispose: scope.dispose }
   }
 
   function remove(key: string) {

@@ -98,6 +98,7 @@ export type Pointed = {
   linkURL: string
   linkText: string
   srcURL: string
+  altText: string
   mediaType: "none" | "image" | "audio" | "video"
   hasImageContents: boolean
   selectionText: string

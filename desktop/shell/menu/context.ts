@@ -1,5 +1,6 @@
 // The menu of the right mouse button.
 
+import { basename } from "node:path"
 import { type BrowserWindow, clipboard, type ContextMenuParams, Menu, type WebContents } from "electron"
 import type { NativeTextKey } from "#common/native/bundle.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
@@ -38,10 +39,19 @@ function entryGroups(page: WebContents, place: ContextMenuParams) {
       ...entry(process.platform !== "darwin", "desktop.menu.selectAll", () => page.selectAll())
     ],
     [
-      ...entry(isImage, "desktop.contextMenu.saveImageAs", () => page.downloadURL(place.srcURL)),
+      ...entry(isImage, "desktop.contextMenu.saveImageAs", () => saveImage(page, place)),
       ...entry(isImage, "desktop.contextMenu.copyImage", () => page.copyImageAt(x, y))
     ],
     entry(place.linkURL !== "", "desktop.contextMenu.copyLink", copyLink),
     entry(developmentOrigin() !== undefined, "desktop.contextMenu.inspect", () => page.inspectElement(x, y))
   ]
+}
+
+/** A picture that the page has made itself, such as an attachment, can be read by nobody else. */
+function saveImage(page: WebContents, { srcURL, altText }: ContextMenuParams) {
+  if (!/^(blob|data):/.test(srcURL)) return page.downloadURL(srcURL)
+  const link = JSON.stringify({ href: srcURL, download: basename(altText) })
+  return page
+    .executeJavaScript(`Object.assign(document.createElement("a"), ${link}).click()`)
+    .catch(logFailure("window", "failed to save a picture"))
 }

@@ -131,7 +131,7 @@ test("links leave the window, none starts a program, and only the app's own page
   await expect(ask(app.page, "awaitInitialization")).rejects.toThrow("Invalid desktop sender")
 })
 
-test("a page reads the file that the user has picked, and discovers models without following a redirect", async () => {
+test("a page reads the file that the user has picked, saves its own picture, and discovers models without a redirect", async () => {
   const asked: { url?: string | undefined; headers: IncomingHttpHeaders }[] = []
   const provider = createServer(({ url, headers }, response) => {
     asked.push({ url, headers })
@@ -171,6 +171,17 @@ test("a page reads the file that the user has picked, and discovers models witho
   await place.fill(file)
   await place.press("Enter")
   expect(await read).toEqual([["摘要.md", "论文"]])
+
+  await app.page.evaluate(() => {
+    const src = URL.createObjectURL(new Blob(['<svg xmlns="http://www.w3.org/2000/svg"/>'], { type: "image/svg+xml" }))
+    const picture = Object.assign(new Image(40, 40), { src, alt: "图表/图一.svg" })
+    picture.style.cssText = "position: fixed; inset: 0; z-index: 9999"
+    document.body.append(picture)
+  })
+  await app.click(app.page.getByAltText("图表/图一.svg"), { button: "right" })
+  await app.frame.getByRole("menuitem", { name: /另存|Save Image/i }).click()
+  await app.frame.getByRole("button", { name: /保存|Save/ }).click()
+  await expect.poll(() => existsSync(join(app.home, "图一.svg"))).toBe(true)
 })
 
 test("a window's size, zoom and session route follow the page's requests", async () => {

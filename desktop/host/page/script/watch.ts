@@ -91,6 +91,7 @@ function pointedAt(event: MouseEvent): Pointed {
     linkURL: link?.href ?? "",
     linkText: link?.textContent ?? "",
     srcURL: media?.currentSrc ?? "",
+    altText: media instanceof HTMLImageElement ? media.alt : "",
     mediaType: !media
       ? "none"
       : media instanceof HTMLImageElement

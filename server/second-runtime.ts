@@ -23,6 +23,7 @@ import { SessionCommandV2 } from "#server/session/v2/command.ts"
 import { environmentContext } from "#server/session/v2/context/environment.ts"
 import { instructionContext } from "#server/session/v2/context/instructions.ts"
 import { SessionExecution } from "#server/session/v2/execution.ts"
+import { ControlPlaneMoveSession } from "#server/session/v2/move.ts"
 import { SessionRevertV2 } from "#server/session/v2/revert.ts"
 import { SessionRunner } from "#server/session/v2/runner/runner.ts"
 import { SessionV2 } from "#server/session/v2/session.ts"
@@ -37,6 +38,7 @@ export const services = LayerNode.group([
   AgentV2.node,
   CatalogV2.node,
   CommandV2.node,
+  ControlPlaneMoveSession.node,
   environmentContext,
   instructionContext,
   Integration.node,

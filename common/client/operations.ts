@@ -59,6 +59,7 @@ type ByName<Value> = Readonly<Record<string, Value>>
 /** What a call has for its data when the server answers without content. */
 type Nothing = ByName<never>
 
+type MoveSessionInput = { sessionID: string; destination: { directory: string }; moveChanges?: boolean }
 type SessionFilter = { roots?: boolean; start?: number; search?: string; limit?: number }
 const sessionFilter = ["roots", "start", "search", "limit"] as const
 const prompt = ["messageID", "model", "agent", "variant", "tools", "system", "format", "noReply", "parts"] as const
@@ -296,6 +297,11 @@ export const operations = {
       switchOrg: inFolder("POST", "/experimental/console/switch")
         .body<ConsoleSwitch>("accountID", "orgID")
         .answers<boolean>()
+    },
+    controlPlane: {
+      moveSession: onServer("POST", "/experimental/control-plane/move-session")
+        .body<MoveSessionInput>("sessionID", "destination", "moveChanges")
+        .answers<Nothing>()
     },
     projectCopy: {
       generateName: inFolder("POST", `${copy}/generate-name`)

@@ -11,6 +11,7 @@ import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api } from "#server/http/route.ts"
 import { ConfigGroup, ConfigHandlers } from "#server/http/routes/config.ts"
 import { ConsoleGroup, ConsoleHandlers } from "#server/http/routes/console.ts"
+import { ControlPlaneGroup, ControlPlaneHandlers } from "#server/http/routes/control-plane.ts"
 import { ControlGroup, ControlHandlers } from "#server/http/routes/control.ts"
 import { ProjectCopyGroup, ProjectCopyHandlers } from "#server/http/routes/copy.ts"
 import { EventGroup, EventHandlers } from "#server/http/routes/event.ts"
@@ -40,6 +41,7 @@ import { once } from "#server/runtime/once.ts"
 
 export const KestruneHttpApi = api.add(
   ControlGroup,
+  ControlPlaneGroup,
   GlobalGroup,
   EventGroup,
   ConfigGroup,
@@ -117,6 +119,7 @@ const docRoute = HttpRouter.use((router) =>
 const routes = HttpApiBuilder.layer(KestruneHttpApi).pipe(
   Layer.provide([
     ControlHandlers,
+    ControlPlaneHandlers,
     GlobalHandlers,
     EventHandlers,
     ConfigHandlers,

@@ -58,6 +58,7 @@ export function createDispatcher(mirror: {
       case "question.asked":
         return inBackground(listLineage(event.properties.sessionID))
       case "session.moved":
+      case "session.next.moved":
       case "session.forked":
         return inBackground(session.resolve(event.properties.sessionID, { force: true }).then(announce))
       default:

@@ -143,7 +143,7 @@ test("a window that opens in the middle of an answer sees it run, and never a te
 })
 
 test("sessions that come and go while their list is read stay as the events say", async () => {
-  const server = await startServer()
+  const server = await startServer({ files: { "章节/一.md": "" } })
   const [deleted, archived] = [await newSession(server, "删除"), await newSession(server, "归档")]
   const [isRead, mayAnswer] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const holdBack = async (real: () => Promise<Response>) => {
@@ -165,6 +165,10 @@ test("sessions that come and go while their list is read stay as the events say"
   await server.client.session.update({ sessionID: created, title: "改名" })
   await expect.poll(() => view.data.session[0]?.title).toBe("改名")
   expect(view.session.tree()).toBe(tree)
+
+  const destination = { directory: `${server.directory}/章节` }
+  await server.client.experimental.controlPlane.moveSession({ sessionID: created, destination })
+  await expect.poll(() => view.data.session).toEqual([])
 })
 
 test("archived sessions don't crowd the others out of a list, and a full listing goes past 100", async () => {

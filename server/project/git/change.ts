@@ -38,8 +38,12 @@ const discard = (input: Folder & { readonly index: "reset" | "preserve"; readonl
   Effect.gen(function* () {
     const place = { cwd: input.repository.worktree }
     const scope = scopeOf(place.cwd, input.path)
-    const source = input.index === "reset" ? ["HEAD"] : []
-    yield* gitOutput(["checkout", ...source, "--", scope], place, "Failed to restore tracked changes")
+    const [source, known] = input.index === "reset" ? [["HEAD"], ["--with-tree=HEAD"]] : [[], []]
+    // Git refuses a folder in which it knows no file.
+    const tracked = yield* gitOutput(["ls-files", ...known, "--", scope], { ...place, maxOutputBytes: 1 })
+    if (tracked.length > 0) {
+      yield* gitOutput(["checkout", ...source, "--", scope], place, "Failed to restore tracked changes")
+    }
     if (input.untracked === "preserve") return
     yield* gitOutput(["clean", "-fd", "--", scope], place, "Failed to clean untracked changes")
   }).pipe(failingAs("reset", input.path))

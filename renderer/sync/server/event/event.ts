@@ -3,10 +3,11 @@
 import type { StreamItem } from "#common/event.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { SessionModel, TokenUsage } from "#common/session.ts"
+import type { SessionEvent } from "#common/v2/event.ts"
 import type { PermissionRequestV2, SessionInfo } from "../api/records.ts"
 
 /** Its `type` tells what its `properties` are. Types that are not listed arrive too; listeners pass over them. */
-export type ServerEvent = (StreamItem | Adapted) & {
+export type ServerEvent = (StreamItem | StreamItem<(typeof SessionEvent)["Moved"]> | Adapted) & {
   /** The event as a second-generation server sent it. */
   readonly current?: CurrentEvent
 }

@@ -1,0 +1,41 @@
+import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect, Layer } from "effect"
+import { EmptyTokens } from "#common/session.ts"
+import { SessionStore } from "#server/history/v2/store.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { ControlPlaneMoveSession } from "#server/session/v2/move.ts"
+import { newFolder, newRepository, sh } from "#test/repository.ts"
+
+it.live.each([
+  ["goes from where it was copied", "true", "moved", ""],
+  ["stays there too when it was written to meanwhile", "echo 三 >> new/稿", "have changed since", "二\n三\n"]
+] as const)("the file of a new folder %s", ([, write, outcome, left]) => {
+  const project = newRepository("echo 1 > 旧")
+  const worktree = join(newFolder(), "副本")
+  sh(project, `git worktree add -q '${worktree}'; mkdir new; echo 二 > new/稿`)
+  const session = {
+    id: "ses_1",
+    projectID: sh(project, "git rev-parse HEAD").trim(),
+    cost: 0,
+    tokens: EmptyTokens,
+    time: { created: 1, updated: 1 },
+    title: "t",
+    location: { directory: join(project, "new") }
+  }
+  const services = LayerNode.compile(LayerNode.group([ControlPlaneMoveSession.node, EventV2.node]), [
+    [Database.node, Database.at(":memory:")],
+    [SessionStore.node, Layer.mock(SessionStore, { get: () => Effect.succeed(session) })]
+  ])
+  return Effect.gen(function* () {
+    // The conversation is moved after its files were copied, and before they are deleted.
+    yield* (yield* EventV2).listen(() => Effect.sync(() => sh(project, write)))
+    const { moveSession } = yield* ControlPlaneMoveSession
+    const moved = moveSession({ sessionID: session.id, destination: { directory: worktree }, moveChanges: true })
+    assert.include(yield* Effect.match(moved, { onSuccess: () => "moved", onFailure: String }), outcome)
+    assert.strictEqual(sh(worktree, "cat new/稿"), "二\n")
+    assert.strictEqual(sh(project, "cat new/稿 || true"), left)
+  }).pipe(Effect.provide(services))
+})

@@ -74,6 +74,8 @@ function* makeBootstrap() {
   const runs = yield* SessionRunState
   const services = yield* Effect.context<any>()
   yield* surviveStrayRejections
+  // Other servers also send conversations of the second runtime.
+  yield* EventV2Bridge.use((events) => events.whenUnknown(locations.shared))
 
   const initAll = Effect.forEach(
     inits,
@@ -106,6 +108,7 @@ const bootstrap = LayerNode.makeGlobalNode({
   layer: Layer.effect(InstanceBootstrap, Effect.gen(makeBootstrap)),
   dependencies: [
     Config.node,
+    EventV2Bridge.node,
     LocationServiceMap.node,
     Plugin.node,
     Project.node,

@@ -5,7 +5,6 @@ import { type Statement } from "effect/sql"
 import { Event } from "#common/event.ts"
 import { messageToRow, partToRow } from "#server/history/message/row.ts"
 import { toRow } from "#server/history/session/row.ts"
-import { registerSessionProjector } from "#server/history/v2/projector.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 
@@ -48,6 +47,4 @@ export const registerProjectors = Effect.gen(function* () {
   yield* events.project(Event.PartRemoved, ({ data: { messageID, partID } }) =>
     run(db`DELETE FROM part WHERE id = ${partID} AND message_id = ${messageID}`)
   )
-
-  yield* registerSessionProjector(db, events)
 })

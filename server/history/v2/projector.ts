@@ -1,7 +1,7 @@
 // Nobody writes the messages of the second runtime: they follow from its events, in the transaction that stores these.
 
-import { Clock, Effect } from "effect"
-import { type SqlClient, type SqlError, type Statement } from "effect/sql"
+import { Clock, Effect, Layer } from "effect"
+import { type SqlError, type Statement } from "effect/sql"
 import { type EventDefinition } from "#common/event.ts"
 import { EmptyTokens } from "#common/session.ts"
 import { SessionEvent, type SessionEventItem } from "#common/v2/event.ts"
@@ -10,8 +10,11 @@ import { fromRow as sessionFromRow, type SessionRow } from "#server/history/sess
 import { type AnswerEvent, completed, continueAnswer } from "#server/history/v2/answer.ts"
 import { beginMessage } from "#server/history/v2/begin.ts"
 import { fromOwnRow, type MessageRow, toColumns } from "#server/history/v2/row.ts"
+import { Database } from "#server/runtime/database/database.ts"
 import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
-import { type EventBus } from "#server/runtime/event/event.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
+import { addDurableEvents } from "#server/runtime/event/registry.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
 
 type Rules = {
   readonly [Type in SessionEventItem["type"]]?: (
@@ -20,7 +23,18 @@ type Rules = {
   ) => Effect.Effect<unknown, SqlError.SqlError>
 }
 
-export const registerSessionProjector = Effect.fnUntraced(function* (db: SqlClient.SqlClient, events: EventBus) {
+/** Belongs to whoever reads the messages. It is loaded with the second runtime, and so are the events. */
+export const sessionProjector = LayerNode.makeGlobalNode({
+  name: "session-projector",
+  layer: Layer.effectDiscard(Effect.gen(make)),
+  dependencies: [Database.node, EventV2.node]
+})
+
+function* make() {
+  const { db } = yield* Database
+  const events = yield* EventV2
+  addDurableEvents(SessionEvent)
+
   /** The newest message that fits. */
   const find = <Message extends SessionMessage>(sessionID: string, type: Message["type"], more: Statement.Fragment) =>
     Effect.map(
@@ -130,4 +144,4 @@ export const registerSessionProjector = Effect.fnUntraced(function* (db: SqlClie
 
   const durable = Object.values(SessionEvent).filter((definition: EventDefinition) => definition.durable !== undefined)
   yield* Effect.forEach(durable, (definition) => events.project(definition, follow), { discard: true })
-})
+}

@@ -10,13 +10,11 @@ import { SessionInput } from "#server/history/v2/input.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { EventV2 } from "#server/runtime/event/event.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
 
+const tested = LayerNode.group([SessionStore.node, EventV2Bridge.node, Database.node])
 const storage = Layer.effectDiscard(registerProjectors).pipe(
-  Layer.provideMerge(SessionStore.layer),
-  Layer.provideMerge(EventV2Bridge.layer),
-  Layer.provideMerge(EventV2.layer),
-  Layer.provideMerge(Database.at(":memory:"))
+  Layer.provideMerge(LayerNode.compile(tested, [[Database.node, Database.at(":memory:")]]))
 )
 
 const sessionID = "ses_1"

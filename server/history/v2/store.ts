@@ -8,6 +8,7 @@ import { SessionHistory } from "#server/history/v2/history.ts"
 import { infoFromRow } from "#server/history/v2/info.ts"
 import { listSessions, type SessionListFilter } from "#server/history/v2/list.ts"
 import { type Direction, type Order, reading } from "#server/history/v2/page.ts"
+import { sessionProjector } from "#server/history/v2/projector.ts"
 import { fromRow, type MessageRow } from "#server/history/v2/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -49,7 +50,7 @@ export class SessionStore extends Context.Service<
   static readonly node = LayerNode.makeGlobalNode({
     service: SessionStore,
     layer: SessionStore.layer,
-    dependencies: [Database.node]
+    dependencies: [Database.node, sessionProjector]
   })
 }
 

@@ -21,7 +21,8 @@ const EventSchema = Schema.Union(
 /** For another server that keeps a copy of the sessions. */
 const syncEvents = [...durableEvents].map(([versioned, { type, data }]) => {
   const name = Schema.Literal(versioned)
-  const syncEvent = Schema.Struct({ id, type: name, seq: Schema.Natural, aggregateID: Schema.String, data })
+  const place = { id, type: name, seq: Schema.Natural, aggregateID: Schema.String }
+  const syncEvent = Schema.Struct({ ...place, data: data as Schema.Codec<unknown> })
   return Schema.Struct({ type: Schema.Literal("sync"), id: Schema.optionalKey(id), syncEvent }).annotate({
     identifier: `SyncEvent.${type}`
   })

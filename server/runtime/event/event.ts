@@ -8,6 +8,7 @@ import { type PublishedEvent, type SerializedEvent } from "#server/runtime/event
 import {
   codecOf,
   definitionOf,
+  durableEvents,
   type DurableDefinition,
   InvalidDurableEvent,
   isDurable
@@ -64,6 +65,8 @@ export interface EventBus {
     events: ReadonlyArray<SerializedEvent>,
     options?: ReplayOptions
   ) => Effect.Effect<string | undefined>
+  /** Runs before an event of an unknown type is taken over: what it belongs to may not be loaded yet. */
+  readonly whenUnknown: (load: Effect.Effect<unknown>) => Effect.Effect<void>
   /** From now on only this owner's events are taken over; without one, the next owner's. Returns the one before. */
   readonly claim: (aggregateID: string, ownerID: string | undefined) => Effect.Effect<string | undefined>
   /** Deletes the stored events of an aggregate. */
@@ -166,7 +169,9 @@ function* make() {
     return stored
   }, joiningTransaction(db))
 
+  let loadMore: Effect.Effect<unknown> = Effect.void
   const replay = Effect.fn("EventV2.replay")(function* (event: SerializedEvent, options: ReplayOptions = {}) {
+    if (!durableEvents.has(event.type)) yield* loadMore
     const definition = yield* Effect.sync(() => definitionOf(event.type))
     const data = yield* Effect.sync(() => codecOf(definition).decode(event.data))
     const copied = { id: event.id, type: definition.type, data }
@@ -215,6 +220,7 @@ function* make() {
         )
       ),
 
+    whenUnknown: (load) => Effect.sync(() => void (loadMore = load)),
     replay,
     replayAll: Effect.fn("EventV2.replayAll")(function* (events, options) {
       const [first] = events

@@ -2,7 +2,7 @@
 
 import { Schema } from "effect"
 import { Event, type EventDefinition, versionedType } from "#common/event.ts"
-import { SessionEvent } from "#common/v2/event.ts"
+import type { SessionEvent } from "#common/v2/event.ts"
 
 export type DurableDefinition = EventDefinition & Required<Pick<EventDefinition, "durable">>
 
@@ -47,8 +47,15 @@ export const isDurable = <Definition extends EventDefinition>(
   definition: Definition
 ): definition is Definition & DurableDefinition => definition.durable !== undefined
 
+const known = new Map<string, DurableDefinition>(durable(Object.values(Event)))
+
 /** What this server can read back, stream and take over from another one. */
-export const durableEvents = durable([...Object.values(Event), ...Object.values(SessionEvent)])
+export const durableEvents: ReadonlyMap<string, DurableDefinition> = known
+
+/** The second runtime brings its events along when it is loaded. */
+export const addDurableEvents = (events: typeof SessionEvent) => {
+  for (const [type, definition] of durable(Object.values(events))) known.set(type, definition)
+}
 
 export const definitionOf = (type: string): DurableDefinition => {
   const definition = durableEvents.get(type)

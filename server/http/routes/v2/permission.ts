@@ -117,8 +117,8 @@ export const PermissionHandlersV2 = HttpApiBuilder.group(api.add(PermissionGroup
       located(PermissionV2.use((permission) => permission.list()))
     ),
     saved: Effect.fn("PermissionV2HttpApi.saved")(function* ({ query: { projectID } }) {
-      const { project } = yield* Location
-      return { data: yield* PermissionSaved.use((saved) => saved.list({ projectID: projectID || project.id })) }
+      const ownScope = approvalScope(yield* Location)
+      return { data: yield* PermissionSaved.use((saved) => saved.list({ projectID: projectID || ownScope })) }
     }),
     forget: Effect.fn("PermissionV2HttpApi.forget")(({ params: { id } }) =>
       PermissionSaved.use((saved) => saved.remove(id))

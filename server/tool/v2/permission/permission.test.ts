@@ -4,24 +4,30 @@ import { Event } from "#common/event.ts"
 import { type PermissionRulesetV2 } from "#common/v2/permission.ts"
 import { AgentV2 } from "#server/config/v2/agent/agent.ts"
 import { registerProjectors } from "#server/history/projector.ts"
-import { SessionStore } from "#server/history/v2/store.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
-import { EventV2 } from "#server/runtime/event/event.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { PermissionSaved } from "#server/tool/v2/permission/saved.ts"
 
 const location = { directory: "/论文", project: { id: "p", directory: "/论文" } }
 
-const services = PermissionV2.layer.pipe(
-  Layer.provideMerge(Layer.mergeAll(AgentV2.layer, PermissionSaved.layer, SessionStore.layer)),
-  Layer.provideMerge(Layer.effectDiscard(registerProjectors)),
-  Layer.provideMerge(EventV2Bridge.layer),
-  Layer.provideMerge(EventV2.layer),
-  Layer.provideMerge(Database.at(":memory:")),
-  Layer.provide(Layer.succeed(Location, location))
+const tested = LayerNode.group([
+  PermissionV2.node,
+  AgentV2.node,
+  PermissionSaved.node,
+  EventV2Bridge.node,
+  Database.node
+])
+const services = Layer.effectDiscard(registerProjectors).pipe(
+  Layer.provideMerge(
+    LayerNode.compile(tested, [
+      [Database.node, Database.at(":memory:")],
+      [Location.node, Layer.succeed(Location, location)]
+    ])
+  )
 )
 
 const rules: PermissionRulesetV2 = [
@@ -33,7 +39,7 @@ const rules: PermissionRulesetV2 = [
 /** Two sessions, "a" and "b", whose agent has the rules. */
 const setUp = Effect.gen(function* () {
   const { db } = yield* Database
-  const events = yield* EventV2
+  const events = yield* EventV2Bridge
   const heard: Array<PublishedEvent<any>> = []
   yield* db`INSERT INTO project (id, worktree, sandboxes, time_created, time_updated) VALUES ('p', '/', '[]', 1, 1)`
   for (const id of ["a", "b"]) {

@@ -83,7 +83,7 @@ test("a second start ends, and hands its link to the first; a store cut in half 
   expect(logOf(app.userData, "main").match(/spawning sidecar/g)).toHaveLength(1)
 })
 
-test("a page that crashes offers a way on", async () => {
+test("a page that hangs and one that crashes offer a way on, one after the other", async () => {
   await using app = await openWindow()
   // By now the page has handed its language to the main process.
   await app.page.getByRole("button", { name: "开始使用" }).waitFor()
@@ -91,10 +91,14 @@ test("a page that crashes offers a way on", async () => {
     "Invalid native translation bundle"
   )
   const protocol = await app.context.newCDPSession(app.page)
-  // The page is gone before it can answer.
-  void Promise.allSettled([protocol.send("Page.crash")])
-
   const box = app.frame.getByRole("alertdialog")
+  // The page is gone before it can answer.
+  void Promise.allSettled([app.page.evaluate("for (;;);")])
+  await box.getByText("窗口没有响应").waitFor()
+  void Promise.allSettled([protocol.send("Page.crash")])
+  await expect.poll(() => logOf(app.userData, "window")).toContain("renderer process gone")
+  await box.getByRole("button", { name: "继续等待" }).click()
+
   await box.getByRole("button", { name: "导出日志" }).click()
   await expect.poll(() => logOf(app.userData, "main")).toContain("exporting debug logs")
   await box.getByText("窗口意外停止").waitFor()

@@ -16,29 +16,45 @@ export interface Recovery {
   otherwise: "quit" | "keepWaiting" | "close"
 }
 
-const asking = new WeakSet<BrowserWindow>()
+/** What each window shows at the moment. */
+const asking = new WeakMap<BrowserWindow, Question>()
+
+interface Question {
+  recovery: Recovery
+  actions: RecoveryActions
+  /** The newest other trouble that has come meanwhile. */
+  next?: Question
+}
 
 /** A window shows one at a time. */
 export async function showRecoveryDialog(window: BrowserWindow, recovery: Recovery, actions: RecoveryActions) {
-  if (asking.has(window)) return
-  asking.add(window)
+  const question: Question = { recovery, actions }
+  const shown = asking.get(window)
+  if (shown) {
+    if (shown.recovery.message !== recovery.message) shown.next = question
+    return
+  }
+  asking.set(window, question)
+  const isAnswered = await ask(window, question).catch(logFailure("window", "failed to show the recovery dialog"))
+  asking.delete(window)
+  const { next } = question
+  if (isAnswered && next) await showRecoveryDialog(window, next.recovery, next.actions)
+}
+
+/** False when the app quits, or the window is gone. */
+async function ask(window: BrowserWindow, { recovery, actions }: Question) {
   const { message, detail, otherwise } = recovery
   const choices = ["relaunch", "exportLogs", otherwise] as const
-  try {
-    while (!window.isDestroyed()) {
-      const buttons = choices.map((choice) => nativeT(`desktop.recovery.action.${choice}`))
-      const box = { type: "warning" as const, message, detail, buttons, defaultId: 0, cancelId: 2, noLink: true }
-      const choice = choices[(await dialog.showMessageBox(window, box)).response]
-      // Closing the window cancels the box, and is no wish to quit.
-      if (window.isDestroyed()) return
-      if (choice === "relaunch") actions.relaunch()
-      if (choice === "quit") app.quit()
-      if (choice !== "exportLogs") return
-      await actions.exportDebugLogs().catch(logFailure("main", "failed to export debug logs"))
-    }
-  } catch (error) {
-    logFailure("window", "failed to show the recovery dialog")(error)
-  } finally {
-    asking.delete(window)
+  while (!window.isDestroyed()) {
+    const buttons = choices.map((choice) => nativeT(`desktop.recovery.action.${choice}`))
+    const box = { type: "warning" as const, message, detail, buttons, defaultId: 0, cancelId: 2, noLink: true }
+    const choice = choices[(await dialog.showMessageBox(window, box)).response]
+    // Closing the window cancels the box, and is no wish to quit.
+    if (window.isDestroyed()) return false
+    if (choice === "relaunch") actions.relaunch()
+    if (choice === "quit") app.quit()
+    if (choice !== "exportLogs") return choice === otherwise && choice !== "quit"
+    await actions.exportDebugLogs().catch(logFailure("main", "failed to export debug logs"))
   }
+  return false
 }

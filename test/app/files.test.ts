@@ -3,6 +3,7 @@
 import { once } from "node:events"
 import { readFileSync } from "node:fs"
 import { type AddressInfo, createServer } from "node:net"
+import { join } from "node:path"
 import { expect, onTestFinished, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
 import { ask } from "./shell/bridge.ts"
@@ -48,6 +49,12 @@ test("lists what a conversation has made, and previews files without letting the
   await panel.locator('[data-path="论文.pdf"]').click()
   await panel.locator('[data-component="pdf-drawing"]').getByText("中文").waitFor()
   expect([connections, await page.title()]).toEqual([0, expect.not.stringContaining("夺")])
+
+  const isSaved = ask(page, "quorvel.managedWorkspace.save", desk.project, "论文.pdf")
+  await desk.app.frame.getByLabel("名称").fill("终稿.pdf")
+  await desk.app.frame.getByRole("button", { name: "保存" }).click()
+  expect(await isSaved).toBe(true)
+  expect(readFileSync(join(desk.app.home, "终稿.pdf"))).toEqual(sample("no-fonts.pdf"))
 
   // In a folder that the application has made, all that a command leaves is the conversation's, but for downloads.
   const directory = await ask(page, "quorvel.managedWorkspace.ensure", crypto.randomUUID())

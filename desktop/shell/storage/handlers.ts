@@ -1,6 +1,7 @@
-import { copyFile } from "node:fs/promises"
+import { openAsBlob } from "node:fs"
 import { basename } from "node:path"
 import { type BrowserWindow, dialog, shell } from "electron"
+import { saveResponse } from "#desktop/cloud/save-file.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
@@ -54,7 +55,8 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
       const { canceled, filePath } = await dialog.showSaveDialog(window, options)
       checkToken()
       if (canceled) return false
-      await copyFile(file, filePath)
+      // On a full disk, a plain copy would leave half a file in the place of the one that she replaces.
+      await saveResponse(new Response(await openAsBlob(file)), filePath, checkToken)
       return true
     },
     async "quorvel.managedWorkspace.reveal"({ folder: checkToken }, directory, path) {

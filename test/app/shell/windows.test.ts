@@ -176,12 +176,12 @@ test("a page reads the file that the user has picked, saves its own picture, and
   await place.press("Enter")
   expect(await read).toEqual([["摘要.md", "论文"]])
 
-  await app.page.evaluate(() => {
+  await app.page.evaluate(`
     const src = URL.createObjectURL(new Blob(['<svg xmlns="http://www.w3.org/2000/svg"/>'], { type: "image/svg+xml" }))
     const picture = Object.assign(new Image(40, 40), { src, alt: "图表/图一.svg" })
     picture.style.cssText = "position: fixed; inset: 0; z-index: 9999"
-    document.body.append(picture)
-  })
+    void document.body.append(picture)
+  `)
   await app.click(app.page.getByAltText("图表/图一.svg"), { button: "right" })
   await app.frame.getByRole("menuitem", { name: /另存|Save Image/i }).click()
   await app.frame.getByRole("button", { name: /保存|Save/ }).click()

@@ -159,7 +159,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobSco
 }
 
 /** Most compiles take under a second, and the wait for their end should add little to it. */
-const pauseAfter = (elapsedMs: number) => Math.min(Math.max(elapsedMs / 20, 80), 2000)
+const pauseAfter = (elapsedMs: number) => Math.min(Math.max(elapsedMs / 30, 40), 2000)
 
 async function valueOf<Value>(attempt: string, call: Promise<DesktopResult<Value>>) {
   const answer = await call.catch(failed(attempt))

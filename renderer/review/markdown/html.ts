@@ -25,8 +25,18 @@ export const allowedAttributes = words(`
 
 export const escapeHTML = (text: string) => text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`)
 
-/** Web and mail addresses. Anything else stays text. */
+/** Web and mail addresses. Of the others only the names of files are links. */
 export const isLink = (address: string) => /^(https?|mailto):$/.test(URL.parse(address)?.protocol ?? "")
+
+/** The path of a file that the address names, without the line that may stand behind it. */
+export function linkedFile(address: string) {
+  const [, path] = /^(?![a-z][a-z\d+.-]*:|[/\\]{2})([^#?]*[^/\\#?]\.\w+?)(:\d+)*([#?].*)?$/i.exec(address) ?? []
+  try {
+    return path && decodeURIComponent(path)
+  } catch {
+    return path
+  }
+}
 
 /** Of a `pre` that holds highlighted code. */
 export const CODE_CLASS = "shiki Kestrune"

@@ -8,16 +8,19 @@ import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { markdownClient } from "./client/client.ts"
 import { MarkdownWorkerUnavailableError } from "./client/errors.ts"
 import { Markdown } from "./markdown.tsx"
+import { FileOpener } from "./widget/links.ts"
 
 async function show(first: string, { streaming = true, cacheKey = crypto.randomUUID() as string } = {}) {
   const [text, setText] = createSignal(first)
   const [live, setLive] = createSignal(streaming)
   const [sources, setSources] = createSignal<readonly CitationSource[]>(sampleSources)
-  const openExternal = vi.fn()
+  const [openExternal, openFile] = [vi.fn(), vi.fn()]
   const { container, unmount } = await mount(
     () => (
       <Citations.Provider value={sources}>
-        <Markdown text={text()} streaming={live()} cacheKey={cacheKey} />
+        <FileOpener.Provider value={openFile}>
+          <Markdown text={text()} streaming={live()} cacheKey={cacheKey} />
+        </FileOpener.Provider>
       </Citations.Provider>
     ),
     { platform: createTestPlatform({ openExternal }) }
@@ -28,6 +31,7 @@ async function show(first: string, { streaming = true, cacheKey = crypto.randomU
     container,
     unmount,
     openExternal,
+    openFile,
     setText,
     setSources,
     all,
@@ -121,11 +125,13 @@ test("an answer runs nothing, covers nothing, and loads an image only on a click
   await expect.poll(requested).toBe(1)
 })
 
-test("links, also those in inline code, open through the platform", async () => {
-  const view = await show("[主页](https://a.org/) `https://b.org/x`", { streaming: false })
+test("links, also those in inline code, open through the platform, and files in the panel", async () => {
+  const view = await show("[主页](https://a.org/) `https://b.org/x` [第二章](章节/二.tex#L3)", { streaming: false })
   await page.getByRole("link", { name: "主页" }).click()
   await page.getByRole("link", { name: /b\.org/ }).click({ button: "middle" })
+  await page.getByRole("link", { name: "第二章" }).click()
   expect(view.openExternal.mock.calls).toEqual([["https://a.org/"], ["https://b.org/x"]])
+  expect(view.openFile.mock.calls).toEqual([["章节/二.tex"]])
 })
 
 test("sources are numbered as they first occur, and an open card outlives the deltas", async () => {

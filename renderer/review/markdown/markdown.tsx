@@ -8,7 +8,8 @@ import {
   getOwner,
   onCleanup,
   splitProps,
-  untrack
+  untrack,
+  useContext
 } from "solid-js"
 import { insert } from "solid-js/web"
 import { useCitations } from "#renderer/review/citation/context.ts"
@@ -18,7 +19,7 @@ import type { RenderedBlock } from "./render/block.ts"
 import { createMarkdownRenderQueue } from "./render/stream.ts"
 import { createScreen } from "./screen/screen.ts"
 import { HostContent } from "./widget/host.tsx"
-import { useLinkOpener } from "./widget/links.ts"
+import { FileOpener, useLinkOpener } from "./widget/links.ts"
 import "./markdown.css"
 import "./code.css"
 
@@ -65,7 +66,7 @@ function draw(root: HTMLElement, blocks: () => readonly RenderedBlock[], sources
       insert(host, <HostContent host={host} cited={cited()} />)
       return dispose
     }, owner)
-  const screen = createScreen(root, { mount, cite })
+  const screen = createScreen(root, { opensFiles: useContext(FileOpener) !== undefined, mount, cite })
   createRenderEffect(() => {
     const picture = [blocks(), sources()] as const
     untrack(() => screen.update(...picture))

@@ -5,6 +5,7 @@ import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
+import { FileOpener } from "#renderer/review/markdown/widget/links.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { MessageTimeline } from "#renderer/timeline/list/timeline.tsx"
@@ -71,15 +72,17 @@ export function ConversationPanel(props: { sessionID: string; conversation: Retu
     <SessionPanelFrame>
       <Switch fallback={<SessionLoading />}>
         <Match when={model.ready()}>
-          <MessageTimeline
-            sessionID={props.sessionID}
-            model={model}
-            scroll={scroll}
-            actions={actions}
-            centered
-            tools={<ConversationToolsSlot />}
-            {...files}
-          />
+          <FileOpener.Provider value={files.onOpenFile}>
+            <MessageTimeline
+              sessionID={props.sessionID}
+              model={model}
+              scroll={scroll}
+              actions={actions}
+              centered
+              tools={<ConversationToolsSlot />}
+              {...files}
+            />
+          </FileOpener.Provider>
         </Match>
         <Match when={model.failure()}>
           <SessionNotice>

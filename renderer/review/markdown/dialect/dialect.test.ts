@@ -35,7 +35,7 @@ test.for([
   ["<think>\n**想**\n</think>", "&lt;think&gt;<br><strong>想</strong><br>&lt;/think&gt;"],
   ["<div><title>甲</div>", "<div>&lt;title>甲</div>"],
   ['<svg width="9">\n\n    <text>*甲*</text>\n</svg>', '<svg width="9">    <text>*甲*</text></svg>'],
-  ["[草稿](draft.md) [x](javascript:alert(1))", "草稿 x"]
+  ["[草稿](draft.md) [x](javascript:alert(1))", '<a href="draft.md">草稿</a> x']
 ] as const)("%j is converted", async ([text, html]) => {
   expect(await read(text)).toBe(html)
 })

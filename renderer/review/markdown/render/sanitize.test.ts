@@ -9,6 +9,10 @@ test.for([
   ["<style>*{display:none}</style><iframe></iframe><video src=x></video>a", "a"],
   ['<table background="https://a.org/x"></table>', "<table></table>"],
   ['<a href="javascript:alert(1)">a</a><a href="/session">b</a><a href="file:///x">c</a>', "abc"],
+  [
+    '<a href="章节/%E4%BA%8C%20稿.tex:12">a</a><a href="//a.org/b.tex">b</a><a href="c:d.tex">c</a><a href="d/">d</a>',
+    /^<a href="[^"]+" data-file="章节\/二 稿.tex" title="章节\/二 稿.tex">a<\/a>bcd$/
+  ],
   ['<a href="https://a.org/" rel="me">a</a>', /rel="me noopener noreferrer" target="_blank"/],
   ['<img src="x.png" onerror="alert(1)" alt="图">', "<span>图</span>"],
   [

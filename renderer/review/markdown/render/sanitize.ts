@@ -2,7 +2,7 @@
 
 import createPurifier from "dompurify"
 import { checksum } from "#renderer/kit/checksum.ts"
-import { allowedAttributes, drawingTags, htmlTags, isLink } from "#renderer/review/markdown/html.ts"
+import { allowedAttributes, drawingTags, htmlTags, isLink, linkedFile } from "#renderer/review/markdown/html.ts"
 
 const purifier = createPurifier()
 // The kit's styles hang on data attributes: with them an answer could dress up as a dialog.
@@ -67,7 +67,13 @@ function restrictDrawing(element: SVGElement, idPrefix: string) {
 const mayLoad = (value: string) => /url|image|src|\\/i.test(value)
 
 function restrictLink(link: HTMLAnchorElement) {
-  if (!isLink(link.getAttribute("href") ?? "")) return link.replaceWith(...link.childNodes)
+  const address = link.getAttribute("href") ?? ""
+  const file = linkedFile(address)
+  if (file) {
+    link.title = link.dataset["file"] = file
+    return
+  }
+  if (!isLink(address)) return link.replaceWith(...link.childNodes)
   link.target = "_blank"
   link.relList.add("noopener", "noreferrer")
   // The window has no status bar to tell where a link leads.

@@ -17,6 +17,7 @@ interface Shown {
 }
 
 interface ScreenHooks {
+  opensFiles: boolean
   /** Fills the host of a button, chip or image, and answers what empties it. */
   mount(host: HTMLElement): () => void
   /** The cited sources in the order of their numbers, whenever that may have changed. */
@@ -63,6 +64,8 @@ export function createScreen(root: HTMLElement, hooks: ScreenHooks) {
     } else {
       delete element.dataset["markdownComplete"]
       const content = buildProse(block)
+      if (!hooks.opensFiles)
+        for (const link of content.querySelectorAll("a[data-file]")) link.replaceWith(...link.childNodes)
       entry.cited = placeCitations(content, shownSources)
       morphChildren(element, content)
     }

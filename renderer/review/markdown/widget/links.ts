@@ -1,16 +1,23 @@
+import { createContext, useContext } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
+
+/** Shows a file of the project. Without it the names of files are no links. */
+export const FileOpener = createContext<(path: string) => void>()
 
 const RIGHT_BUTTON = 2
 
 /** A listener for "click" and "auxclick" that hands links to the platform, so that the window never navigates. */
 export function useLinkOpener() {
-  const platform = usePlatform()
+  const [platform, openFile] = [usePlatform(), useContext(FileOpener)]
   return (event: MouseEvent) => {
     const target = event.target instanceof Element ? event.target.closest("a, button") : null
     const link = target?.closest("a")
     if (!(link instanceof HTMLAnchorElement) || event.button === RIGHT_BUTTON) return
     event.preventDefault()
     // A chip or an image's button inside a link does its own work.
-    if (link === target) platform.openExternal(link.href)
+    if (link !== target) return
+    const file = link.dataset["file"]
+    if (file === undefined) platform.openExternal(link.href)
+    else openFile?.(file)
   }
 }

@@ -2,7 +2,7 @@ import type { MarkedExtension, Token, Tokens } from "marked"
 import { checksum } from "#renderer/kit/checksum.ts"
 import { createDialect, fenceLanguage } from "#renderer/review/markdown/dialect/dialect.ts"
 import { CELL_BAR } from "#renderer/review/markdown/dialect/math.ts"
-import { CODE_CLASS, escapeHTML, isLink } from "#renderer/review/markdown/html.ts"
+import { CODE_CLASS, escapeHTML, isLink, linkedFile } from "#renderer/review/markdown/html.ts"
 import type { Conversion } from "#renderer/review/markdown/protocol.ts"
 import { highlightWhole } from "./highlight.ts"
 
@@ -39,7 +39,7 @@ const rendering: MarkedExtension = {
     code: (token) => prepared.get(token) ?? false,
     checkbox: ({ checked }) => `<span class="${checked ? "task-done" : "task-open"}"></span>`,
     link({ href, tokens }) {
-      return isLink(href) ? false : this.parser.parseInline(tokens)
+      return isLink(href) || linkedFile(href) ? false : this.parser.parseInline(tokens)
     }
   }
 }

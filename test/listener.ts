@@ -86,7 +86,11 @@ const nothing = Layer.mergeAll(
   Layer.mock(SessionLLM, {}),
   Layer.mock(Vcs, {}),
   Layer.mock(ProjectCopy, {}),
-  Layer.mock(WorkspaceService, { get: () => Effect.undefined, status: () => [], isSyncing: () => false }),
+  Layer.mock(WorkspaceService, {
+    get: () => Effect.undefined,
+    status: () => [],
+    isSyncing: () => Effect.succeed(false)
+  }),
   Layer.mock(Worktree, {}),
   Layer.mock(ToolRegistry, {}),
   sessionsWith()

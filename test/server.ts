@@ -56,8 +56,9 @@ export const scriptedConfig = (url: string, window = 200_000): ConfigInfo => ({
   }
 })
 
-const launch = (program: string, root: string, { model, config, environment, window }: ServerOptions) =>
+const launch = (program: string, root: string, { model, config, environment, window, project }: ServerOptions) =>
   spawn(process.execPath, [program, "--port", "0"], {
+    ...(project && { cwd: project }),
     stdio: ["ignore", "pipe", "inherit"],
     env: {
       ...environmentIn(root),

@@ -23,8 +23,12 @@ export const registerProjectors = Effect.gen(function* () {
 
   yield* events.project(
     Event.MessageUpdated,
-    Effect.fnUntraced(function* ({ data }) {
-      const row = { ...messageToRow(data.info), server: servers.own, time_updated: yield* Clock.currentTimeMillis }
+    Effect.fnUntraced(function* ({ data }, copiedFor) {
+      const row = {
+        ...messageToRow(data.info),
+        server: copiedFor ?? servers.own,
+        time_updated: yield* Clock.currentTimeMillis
+      }
       yield* run(db`
         INSERT INTO message ${db.insert(row)}
         ON CONFLICT (id) DO UPDATE SET time_updated = excluded.time_updated, data = excluded.data`)

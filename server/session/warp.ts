@@ -5,16 +5,18 @@ import { type Session as SessionRecord } from "#common/session.ts"
 import { type Workspace } from "#common/workspace.ts"
 import { type WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
 import { Session } from "#server/history/session/session.ts"
+import { isOfSecondRuntime } from "#server/history/v2/used.ts"
 import { Vcs } from "#server/project/vcs.ts"
 import { askForText, type RemoteTarget } from "#server/project/workspace/remote.ts"
-import { syncHistory } from "#server/project/workspace/sync/history.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { contains } from "#server/runtime/file/path.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { SessionRunState } from "#server/session/run-state.ts"
+import { LocationServiceMap } from "#server/runtime/location.ts"
+import { SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
 
 const text = Schema.String
 
@@ -58,6 +60,7 @@ export class SessionWarp extends Context.Service<
       Database.node,
       EventV2Bridge.node,
       InstanceStore.node,
+      LocationServiceMap.node,
       Session.node,
       SessionRunState.node,
       Vcs.node,
@@ -66,7 +69,7 @@ export class SessionWarp extends Context.Service<
   })
 }
 
-/** The project's own checkout has no workspace, and is the folder of the session. */
+/** The project's own checkout has no workspace. */
 interface Place {
   readonly workspace: Workspace | undefined
   readonly target: WorkspaceTarget
@@ -78,29 +81,51 @@ function* make() {
   const { db } = yield* Database
   const events = yield* EventV2Bridge
   const instances = yield* InstanceStore
+  const locations = yield* LocationServiceMap
   const runs = yield* SessionRunState
   const sessions = yield* Session
   const vcs = yield* Vcs
   const workspaces = yield* WorkspaceService
   const mutex = KeyedMutex.makeUnsafe<string>()
 
-  const placeOf = Effect.fnUntraced(function* ({ directory }: SessionRecord, workspaceID: string | null | undefined) {
-    if (!workspaceID) return { workspace: undefined, target: { type: "local", directory } } satisfies Place
+  const placeOf = Effect.fnUntraced(function* (workspaceID: string) {
     const workspace = yield* workspaces.get(workspaceID)
     if (workspace === undefined) return yield* new WorkspaceNotFoundError({ workspaceID })
     return { workspace, target: yield* workspaces.target(workspace) } satisfies Place
   })
 
-  /** Nothing may be written there any more. What was written comes along. */
-  const stop = Effect.fnUntraced(function* (sessionID: string, { workspace, target }: Place) {
-    if (target.type === "local") return yield* instances.provide(target, runs.cancel(sessionID))
+  /** Where a session works that has no workspace: in its own folder, unless that was one of the workspace it leaves. */
+  const homeOf = Effect.fnUntraced(function* ({ directory, projectID }: SessionRecord, source: Place | undefined) {
+    const home = (path: string) =>
+      ({ workspace: undefined, target: { type: "local", directory: path } }) satisfies Place
+    if (source?.workspace === undefined) return home(directory)
+    const folders = yield* workspaces.folders(projectID)
+    const isLeft = source.target.type === "local" && contains(source.target.directory, directory)
+    const stays = !isLeft && folders.some((folder) => contains(folder, directory))
+    return home(stays ? directory : (folders[0] ?? directory))
+  })
+
+  const interruptSecond = Effect.fnUntraced(function* (sessionID: string) {
+    if (!(yield* isOfSecondRuntime(db, sessionID))) return
+    const { SessionExecution } = yield* Effect.promise(() => import("#server/session/v2/execution.ts"))
+    yield* Context.getUnsafe(yield* locations.shared, SessionExecution).interrupt(sessionID)
+  })
+
+  /** Stops the session's run, and does the work before another one can begin. */
+  const whileStopped = <A>(sessionID: string, work: Effect.Effect<A, Error>) =>
+    Effect.andThen(
+      Effect.andThen(runs.cancel(sessionID), interruptSecond(sessionID)),
+      runs.exclusive(sessionID, work)
+    ).pipe(Effect.retry({ while: (error) => error instanceof SessionBusyError, times: 10 }))
+
+  /** Nothing may be written there any more. What was written comes along, unless the other server is out of reach. */
+  const stopRemote = Effect.fnUntraced(function* (sessionID: string, workspace: Workspace, target: RemoteTarget) {
     const last = Effect.andThen(
       askForText(target, { path: `/session/${sessionID}/abort`, body: {} }, "Session abort HTTP failure: "),
-      syncHistory({ db, events }, workspace!, target)
+      workspaces.catchUp(workspace, target)
     )
-    yield* Effect.catchCause(last, (cause) =>
-      Effect.logWarning("session warp final source sync failed", { workspaceID: workspace!.id, sessionID }, cause)
-    )
+    if (yield* workspaces.isSyncing(workspace)) return yield* last
+    yield* Effect.logWarning("session warp final source sync failed", { workspaceID: workspace.id, sessionID })
   })
 
   const readChanges = ({ target }: Place): Effect.Effect<string, Error> =>
@@ -114,51 +139,76 @@ function* make() {
       : askForText(target, { path: "/vcs/apply", body: { patch } }, "Failed to apply the changes: HTTP ")
 
   /** Gives the other server the whole conversation, and makes it its own. */
-  const handOver = Effect.fnUntraced(function* (sessionID: string, workspace: Workspace, target: RemoteTarget) {
+  const handOver = Effect.fnUntraced(function* (session: SessionRecord, workspace: Workspace, target: RemoteTarget) {
+    const { id: sessionID, workspaceID: previous = null } = session
     const { id, directory } = workspace
     const told = (what: string) => `Failed to ${what} session ${sessionID} into workspace ${id}: HTTP `
-    for (let after = -1; ;) {
-      const rows = yield* Effect.orDie(db<{ id: string; seq: number; type: string; data: string }>`
+    const live = (workspaceID: string | null) =>
+      Effect.orDie(db`UPDATE session SET workspace_id = ${workspaceID} WHERE id = ${sessionID}`)
+    yield* events.followOwner(id)
+
+    let after = -1
+    /** The next events; when there are none left, the session belongs to the other server from that moment on. */
+    const next = Effect.gen(function* () {
+      const rows = yield* db<{ id: string; seq: number; type: string; data: string }>`
         SELECT id, seq, type, data FROM event WHERE aggregate_id = ${sessionID} AND seq > ${after}
-        ORDER BY seq LIMIT ${batchLength}`)
-      const last = rows.at(-1)
-      if (last === undefined) break
-      after = last.seq
+        ORDER BY seq LIMIT ${batchLength}`
+      if (rows.length > 0) return { rows }
+      const owner = yield* events.claim(sessionID, id)
+      // Without an event: the other server's own one about this has the next number.
+      yield* live(id)
+      return { owner }
+    }).pipe(db.withTransaction, Effect.orDie)
+
+    while (true) {
+      const { rows, owner } = yield* next
+      if (rows === undefined) {
+        const steal = askForText(target, { path: "/sync/steal", body: { sessionID } }, told("steal"))
+        const giveBack = Effect.andThen(events.claim(sessionID, owner), live(previous))
+        return yield* Effect.onError(steal, () => Effect.orDie(db.withTransaction(giveBack)))
+      }
+      after = rows.at(-1)!.seq
       const batch = rows.map(({ data, ...event }) => ({ ...event, aggregateID: sessionID, data: JSON.parse(data) }))
-      yield* askForText(
-        target,
-        { path: "/sync/replay", body: { directory: directory ?? "", events: batch } },
-        told("warp")
-      )
+      const body = { directory: directory ?? "", events: batch }
+      yield* askForText(target, { path: "/sync/replay", body }, told("warp"))
     }
-    yield* askForText(target, { path: "/sync/steal", body: { sessionID } }, told("steal"))
-    // Its own event about this comes back from there. One of ours would have the same number.
-    yield* Effect.orDie(db`UPDATE session SET workspace_id = ${id} WHERE id = ${sessionID}`)
   })
 
   const warp = Effect.fn("SessionWarp.warp")(function* ({ sessionID, workspaceID, copyChanges }: WarpInput) {
     const session = yield* sessions.get(sessionID)
-    if ((session.workspaceID ?? null) === workspaceID) return
-    const destination = yield* placeOf(session, workspaceID)
+    const { workspaceID: previous, projectID } = session
+    if ((previous ?? null) === workspaceID) return
     // A workspace that is gone can't be asked for anything, and must not keep its sessions.
-    const source = yield* Effect.orElseSucceed(placeOf(session, session.workspaceID), () => undefined)
+    const left = previous === undefined ? undefined : yield* Effect.orElseSucceed(placeOf(previous), () => undefined)
+    const destination = workspaceID === null ? yield* homeOf(session, left) : yield* placeOf(workspaceID)
     const { workspace, target } = destination
     if (target.type === "remote") {
       const [first] = yield* Effect.orDie(db`SELECT 1 FROM event WHERE aggregate_id = ${sessionID} LIMIT 1`)
       if (first === undefined) return yield* new SessionEventsNotFoundError({ sessionID })
     }
 
-    if (source !== undefined) yield* stop(sessionID, source)
-    const patch = copyChanges && source?.workspace ? yield* readChanges(source) : ""
-    if (patch !== "") yield* applyChanges(destination, patch)
+    const move = Effect.gen(function* () {
+      const patch = copyChanges && left !== undefined ? yield* readChanges(left) : ""
+      if (patch !== "") yield* applyChanges(destination, patch)
+      if (workspace !== undefined && target.type === "remote") return yield* handOver(session, workspace, target)
+      const { directory } = target as { readonly directory: string }
+      // Requests find the folder by the workspace. The second runtime only knows that of the session.
+      const hasOwnFolder = workspace === undefined || (yield* isOfSecondRuntime(db, sessionID))
+      const next = { sessionID, ...(workspace && { workspaceID: workspace.id }), ...(hasOwnFolder && { directory }) }
+      // From here on, what the old place still tells of the session is passed over.
+      yield* Effect.andThen(events.claim(sessionID, workspace?.id ?? projectID), sessions.setWorkspace(next)).pipe(
+        db.withTransaction
+      )
+    })
 
-    // From here on, what the old place still tells of the session is passed over.
-    const owner = yield* events.claim(sessionID, workspace?.id ?? session.projectID)
-    const move =
-      workspace !== undefined && target.type === "remote"
-        ? handOver(sessionID, workspace, target)
-        : sessions.setWorkspace({ sessionID, ...(workspace && { workspaceID: workspace.id }) })
-    yield* Effect.onError(move, () => events.claim(sessionID, owner))
+    if (left?.target.type === "remote") {
+      yield* stopRemote(sessionID, left.workspace, left.target)
+      yield* move
+    } else {
+      const place = left?.target ?? { directory: session.directory }
+      yield* instances.provide(place, whileStopped(sessionID, move))
+    }
+    if (workspace !== undefined) yield* workspaces.isSyncing(workspace)
   })
 
   return SessionWarp.of({

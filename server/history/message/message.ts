@@ -1,6 +1,7 @@
 // Stored conversations, read back: single messages, pages, and the part that a model still has to know.
 
 import { Context, Effect, Layer, Schema } from "effect"
+import { prefixes } from "#common/identifier.ts"
 import { type StoredMessage } from "#common/message.ts"
 import { countNeeded, summaryFirst } from "#server/history/compacted.ts"
 import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
@@ -11,6 +12,7 @@ import { type MessageRow, messageFromRow } from "#server/history/message/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { Flag } from "#server/runtime/flag.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 interface MessagePage {
@@ -64,6 +66,13 @@ export class MessageV2 extends Context.Service<
 }
 
 type Row = MessageRow & { readonly server: string | null }
+type Home = { readonly workspace_id: string | null }
+
+/** Whether the server that serves the session's workspace writes the message, and this one has a copy. */
+const isWrittenElsewhere = ({ server, workspace_id }: Row & Home) =>
+  server !== null &&
+  server.startsWith(prefixes.workspace) &&
+  (server === workspace_id) !== (server === Flag.KESTRUNE_WORKSPACE_ID)
 
 function* make() {
   const { db, servers } = yield* Database
@@ -91,12 +100,12 @@ function* make() {
   /** Read again in the transaction: the answer may have ended in good order, or by another reader, meanwhile. */
   const settled = Effect.fnUntraced(
     function* (seen: StoredMessage) {
-      const rows = yield* db<MessageRow & { readonly directory: string; readonly ended: number }>`
-        SELECT message.id, session_id, message.time_created, data, directory,
+      const rows = yield* db<Row & Home & { readonly directory: string; readonly ended: number }>`
+        SELECT message.id, session_id, message.time_created, data, server, workspace_id, directory,
           coalesce((SELECT max(time_updated) FROM part WHERE message_id = message.id), message.time_updated) AS ended
         FROM message JOIN session ON session.id = session_id WHERE message.id = ${seen.info.id}`
       const [[row], [message]] = [rows, yield* hydrate(rows)]
-      if (row === undefined || message === undefined) return seen
+      if (row === undefined || message === undefined || isWrittenElsewhere(row)) return seen
       return yield* settle(events, message, row.ended, { location: { directory: row.directory } })
     },
     db.withTransaction,

@@ -83,8 +83,12 @@ export class Session extends Context.Service<
     readonly setGeneratedTitle: (input: { readonly sessionID: string; readonly title: string }) => Found<void>
     /** Without a time the session comes back out of the archive. */
     readonly setArchived: (input: { readonly sessionID: string; readonly time?: number }) => Found<void>
-    /** Without a workspace the session belongs to the project's own checkout. */
-    readonly setWorkspace: (input: { readonly sessionID: string; readonly workspaceID?: string }) => Found<void>
+    /** Without a workspace the session works in its directory, which is the present one by default. */
+    readonly setWorkspace: (input: {
+      readonly sessionID: string
+      readonly workspaceID?: string
+      readonly directory?: string
+    }) => Found<void>
     readonly setMetadata: (input: { readonly sessionID: string; readonly metadata: JsonRecord }) => Found<void>
     readonly setPermission: (input: {
       readonly sessionID: string
@@ -197,8 +201,8 @@ function* make() {
         const { archived: _, ...time } = session.time
         return { ...session, time: { ...time, ...(archived !== undefined && { archived }) } }
       }),
-    setWorkspace: ({ sessionID, workspaceID }) =>
-      edit(sessionID, ({ workspaceID: _, ...session }) => ({ ...session, ...(workspaceID && { workspaceID }) })),
+    setWorkspace: ({ sessionID, ...next }) =>
+      edit(sessionID, ({ workspaceID, ...session }) => ({ ...session, ...next })),
     setMetadata: ({ sessionID, metadata }) => edit(sessionID, (session) => ({ ...session, metadata })),
     setPermission: ({ sessionID, permission }) => edit(sessionID, (session) => ({ ...session, permission })),
     setRevert: ({ sessionID, ...next }) =>

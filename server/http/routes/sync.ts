@@ -1,10 +1,10 @@
 // How two agent servers keep the same conversations.
 
-import { Effect, Schema } from "effect"
+import { Effect, Schema, Stream } from "effect"
+import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { SessionID } from "#common/identifier-schema.ts"
 import { HistoryEvent, ReplayEvent } from "#common/workspace.ts"
-import { Session } from "#server/history/session/session.ts"
 import { BadRequest, badRequest } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
@@ -86,16 +86,17 @@ export const SyncHandlers = HttpApiBuilder.group(api.add(SyncGroup), "sync", (ha
       const workspaceID = yield* WorkspaceRef
       if (workspaceID === undefined)
         return yield* Effect.fail(new BadRequest({ message: "This server serves no workspace" }))
-      const sessions = yield* Session
+      const { directory } = yield* currentInstance
       yield* Effect.mapError(
-        sessions.setWorkspace({ sessionID, workspaceID }),
+        WorkspaceService.use((workspaces) => workspaces.steal({ sessionID, workspaceID, directory })),
         ({ message }) => new BadRequest({ message })
       )
       yield* Effect.logInfo("sync session stolen", { sessionID, workspaceID })
       return { sessionID }
     }),
-    history: Effect.fn("SyncHttpApi.history")(({ payload }) =>
-      WorkspaceService.use((workspaces) => workspaces.history(payload))
-    )
+    history: Effect.fn("SyncHttpApi.history")(function* ({ payload }) {
+      const history = (yield* WorkspaceService).history(payload)
+      return HttpServerResponse.stream(Stream.encodeText(history), { contentType: "application/json" })
+    })
   })
 )

@@ -1,14 +1,40 @@
 // Where the routes of sessions run. To read and to rename a conversation needs no folder; what works in one does.
 
 import { Context, Effect, Layer } from "effect"
-import { HttpRouter } from "effect/http"
+import { HttpRouter, type HttpServerResponse } from "effect/http"
 import { HttpApiMiddleware } from "effect/http-api"
 import { prefixes } from "#common/identifier.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { InvalidRequestError } from "#server/http/error.ts"
 import { SessionNotFoundError, sessionNotFound } from "#server/http/v2/error.ts"
 import { type LocationServices, type SharedServices, withServices } from "#server/http/v2/location.ts"
+import { makeForward } from "#server/http/workspace/forward.ts"
+import { requestedLocation } from "#server/http/workspace/routing.ts"
+import { WorkspaceService } from "#server/project/workspace/workspace.ts"
+import { Flag } from "#server/runtime/flag.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
+
+/**
+ * Runs a route here, unless its session lives on another server, or the workspace does in which one is to be made. Of
+ * a session that moved there this one has a copy.
+ */
+const makeRouting = Effect.gen(function* () {
+  const { shared } = yield* LocationServiceMap
+  const workspaces = yield* WorkspaceService
+  const forward = yield* makeForward
+  return Effect.fnUntraced(function* <E, R>(
+    endpoint: { readonly path: string },
+    here: Effect.Effect<HttpServerResponse.HttpServerResponse, E, R>
+  ) {
+    if (Flag.KESTRUNE_WORKSPACE_ID) return yield* here
+    const { sessionID } = yield* HttpRouter.params
+    const session = sessionID && (yield* Context.getUnsafe(yield* shared, SessionStore).get(sessionID))
+    const workspaceID = session ? session.location.workspaceID : (yield* requestedLocation).workspace
+    const workspace = workspaceID && (yield* workspaces.get(workspaceID))
+    const found = workspace && (yield* forward(workspace, endpoint))
+    return found && "answer" in found ? found.answer : yield* here
+  })
+})
 
 /** Runs a route with the services that all locations share. */
 export class SharedMiddleware extends HttpApiMiddleware.Service<SharedMiddleware, { provides: SharedServices }>()(
@@ -16,12 +42,15 @@ export class SharedMiddleware extends HttpApiMiddleware.Service<SharedMiddleware
 ) {
   static readonly layer = Layer.effect(
     SharedMiddleware,
-    Effect.map(
-      LocationServiceMap,
-      ({ shared }) =>
-        (route) =>
+    Effect.gen(function* () {
+      const { shared } = yield* LocationServiceMap
+      const routed = yield* makeRouting
+      return (route, { endpoint }) =>
+        routed(
+          endpoint,
           Effect.flatMap(shared, (context) => Effect.provideContext(route, withServices(context)))
-    )
+        )
+    })
   )
 }
 
@@ -32,8 +61,10 @@ export class SessionLocationMiddleware extends HttpApiMiddleware.Service<
 >()("@kestrune/HttpApiSessionLocation", { error: [InvalidRequestError, SessionNotFoundError] }) {
   static readonly layer = Layer.effect(
     SessionLocationMiddleware,
-    Effect.map(LocationServiceMap, ({ shared, runtime }) =>
-      Effect.fnUntraced(function* (route) {
+    Effect.gen(function* () {
+      const { shared, runtime } = yield* LocationServiceMap
+      const routed = yield* makeRouting
+      const run = Effect.fnUntraced(function* (route: Parameters<SessionLocationMiddleware["Service"]>[0]) {
         const { sessionID = "" } = yield* HttpRouter.params
         if (!sessionID.startsWith(prefixes.session)) {
           return yield* new InvalidRequestError({ message: "Invalid session ID", field: "sessionID" })
@@ -42,6 +73,7 @@ export class SessionLocationMiddleware extends HttpApiMiddleware.Service<
         if (session === undefined) return yield* sessionNotFound(sessionID)
         return yield* Effect.provideContext(route, withServices(yield* runtime(session.location)))
       })
-    )
+      return (route, { endpoint }) => routed(endpoint, run(route))
+    })
   )
 }

@@ -3,6 +3,7 @@
 import { Effect, Stream } from "effect"
 import { HttpServerRequest, HttpServerResponse } from "effect/http"
 import type { WebSocket } from "ws"
+import { directoryHeader, workspaceHeader } from "#common/client/hooks.ts"
 import { type Workspace } from "#common/workspace.ts"
 import { WebSockets } from "#server/http/socket/tracker.ts"
 import { readState, stateHeader } from "#server/http/workspace/state-header.ts"
@@ -24,14 +25,18 @@ const own = new Set([
   "content-length",
   "accept-encoding",
   "authorization",
-  "cookie"
+  "cookie",
+  directoryHeader,
+  workspaceHeader
 ])
 
+/** Nothing when the other server gives no answer. */
 export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Workspace, target: RemoteTarget) {
   const workspaces = yield* WorkspaceService
   const request = yield* HttpServerRequest.HttpServerRequest
   const { id: workspaceID } = workspace
-  if (!workspaces.isSyncing(workspaceID)) return unavailable(`broken sync connection for workspace: ${workspaceID}`)
+  if (!(yield* workspaces.isSyncing(workspace)))
+    return unavailable(`broken sync connection for workspace: ${workspaceID}`)
   const url = workspaceProxyURL(target.url, request.url)
   const headers = { ...withoutOwn(request.headers), ...target.headers }
   if (request.headers["upgrade"]?.toLowerCase() === "websocket") return yield* proxyWebSocket(request, url, headers)
@@ -53,7 +58,7 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
     Effect.orElseSucceed(ask, () => undefined),
     () => abort
   )
-  if (response === undefined) return HttpServerResponse.empty({ status: 500 })
+  if (response === undefined) return undefined
 
   const { status, statusText } = response
   const told = Object.fromEntries([...response.headers].filter(([name]) => !unfit.has(name)))
@@ -71,7 +76,7 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   const state = readState(response.headers.get(stateHeader))
   if (state !== undefined) {
     yield* Effect.logInfo("waiting for state", { workspaceID, state })
-    const waited = yield* Effect.result(Effect.onInterrupt(workspaces.waitForSync(workspaceID, state), () => abort))
+    const waited = yield* Effect.result(Effect.onInterrupt(workspaces.waitForSync(workspace, state), () => abort))
     if (waited._tag === "Failure") {
       controller.abort()
       return unavailable(waited.failure.message)
@@ -119,9 +124,11 @@ const workspaceProxyURL = (target: string, requested: string) => {
   url.pathname = url.pathname.replace(/\/+$/, "") + pathname
   url.search = search
   url.hash = hash
-  for (const name of ["workspace", "directory", "auth_token"]) url.searchParams.delete(name)
+  for (const name of unfitParameters) url.searchParams.delete(name)
   return url.href
 }
+
+const unfitParameters = ["workspace", "directory", "location[workspace]", "location[directory]", "auth_token"]
 
 const withoutToken = (url: string) => url.replace(/([?&]auth_token=)[^&]*/g, "$1")
 

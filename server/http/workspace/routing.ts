@@ -8,11 +8,10 @@ import { prefixes } from "#common/identifier.ts"
 import { type Session as SessionRecord } from "#common/session.ts"
 import { Session } from "#server/history/session/session.ts"
 import { InvalidRequestError, notFound } from "#server/http/error.ts"
-import { WebSockets } from "#server/http/socket/tracker.ts"
-import { isLocalWorkspaceRoute } from "#server/http/workspace/rules.ts"
+import { makeForward } from "#server/http/workspace/forward.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
-import { isDirectory } from "#server/runtime/file/file-util.ts"
+import { contains } from "#server/runtime/file/path.ts"
 import { Flag } from "#server/runtime/flag.ts"
 
 /** The query of every route that works in a folder. */
@@ -40,7 +39,7 @@ export class WorkspaceRoutingMiddleware extends HttpApiMiddleware.Service<
     Effect.gen(function* () {
       const sessions = yield* Session
       const workspaces = yield* WorkspaceService
-      const proxy = Context.make(WebSockets, yield* WebSockets).pipe(Context.add(WorkspaceService, workspaces))
+      const forward = yield* makeForward
 
       return Effect.fnUntraced(function* (route, { endpoint }) {
         const { sessionID } = yield* HttpRouter.params
@@ -53,34 +52,26 @@ export class WorkspaceRoutingMiddleware extends HttpApiMiddleware.Service<
         // A session's work belongs where the session lives, whatever else the request names.
         const named = session?.workspaceID ? undefined : requested.workspace
         if (named && !named.startsWith(prefixes.workspace)) return yield* invalidWorkspace()
-        // A server that was started for a workspace knows no other one, and perhaps not the folder under this name.
+        // A server that was started for a workspace knows no other one. A conversation that has come from another
+        // computer names a folder there, and works in the server's own.
         const own = Flag.KESTRUNE_WORKSPACE_ID
-        if (own) return yield* serve(yield* existing(session?.directory, requested.directory), own)
+        if (own && session) {
+          const folders = [process.cwd(), ...(yield* workspaces.folders(session.projectID))]
+          const isHere = folders.some((folder) => contains(folder, session.directory))
+          return yield* serve(isHere ? session.directory : process.cwd(), own)
+        }
+        if (own) return yield* serve(requested.directory, own)
 
         const workspaceID = session?.workspaceID ?? named
         const workspace = workspaceID === undefined ? undefined : yield* workspaces.get(workspaceID)
         if (named && !workspace) return yield* new NotFoundError({ message: `Workspace not found: ${named}` })
-        const directory = session?.directory ?? requested.directory
-        if (workspace === undefined) return yield* serve(directory, workspaceID)
-
-        const { method } = yield* HttpServerRequest.HttpServerRequest
-        if (isLocalWorkspaceRoute(method, endpoint.path)) return yield* serve(directory, workspaceID)
-        const target = yield* Effect.orDie(workspaces.target(workspace))
-        if (target.type === "local") return yield* serve(target.directory, workspaceID)
-        const { proxyRemote } = yield* Effect.promise(() => import("#server/http/workspace/proxy.ts"))
-        return yield* Effect.provideContext(proxyRemote(workspace, target), proxy)
+        const found = workspace && (yield* forward(workspace, endpoint))
+        if (found !== undefined && "answer" in found) return found.answer
+        return yield* serve(found?.directory ?? session?.directory ?? requested.directory, workspaceID)
       })
     })
   )
 }
-
-const existing = (directory: string | undefined, fallback: string) =>
-  directory === undefined
-    ? Effect.succeed(fallback)
-    : Effect.map(
-        Effect.promise(() => isDirectory(directory)),
-        (exists) => (exists ? directory : fallback)
-      )
 
 /** The folder and the workspace that a request names, in its query or else in its headers. */
 const placeIn = (parameter: (name: string) => string) =>

@@ -7,7 +7,8 @@ interface Rule {
   readonly path: string
   /** Not what lies below it. */
   readonly exact?: boolean
-  readonly action: "local" | "forward"
+  /** "copy": from this server's copy when the other one can't be reached. */
+  readonly action: "local" | "copy" | "forward"
 }
 
 /** The first that fits decides; what none fits is forwarded. */
@@ -18,14 +19,20 @@ const rules: ReadonlyArray<Rule> = [
   // These are no part of the conversation's events.
   { method: "GET", path: "/session/:sessionID/todo", action: "forward" },
   { method: "GET", path: "/session/:sessionID/diff", action: "forward" },
-  { method: "GET", path: "/session", action: "local" }
+  // A text that still grows is only known where it is written.
+  { method: "GET", path: "/session/:sessionID/message", action: "copy" },
+  { method: "GET", path: "/api/session/:sessionID/message", action: "copy" },
+  { method: "GET", path: "/session", action: "local" },
+  { method: "GET", path: "/api/session/:sessionID", exact: true, action: "local" },
+  { method: "GET", path: "/api/session", exact: true, action: "local" },
+  { path: "/api/session/active", action: "local" }
 ]
 
-export const isLocalWorkspaceRoute = (method: string, path: string) => {
+export const workspaceRule = (method: string, path: string): Rule["action"] => {
   const rule = rules.find(
     (rule) =>
       (rule.method === undefined || rule.method === method) &&
       (path === rule.path || (!rule.exact && path.startsWith(`${rule.path}/`)))
   )
-  return rule?.action === "local"
+  return rule?.action ?? "forward"
 }

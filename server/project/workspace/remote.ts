@@ -20,17 +20,30 @@ interface RemoteRequest {
 
 const remoteURL = ({ url }: RemoteTarget, path: string) => url.replace(/\/+$/, "") + path
 
+/** A server that takes longer only to begin its answer is taken for unreachable. */
+const patience = "30 seconds"
+
+const inTime = <A>(work: Effect.Effect<A, Error>) =>
+  Effect.interruptible(work).pipe(
+    Effect.timeoutOrElse({
+      duration: patience,
+      orElse: () => Effect.fail(new Error("The server of the workspace does not answer"))
+    })
+  )
+
 /** Whatever the server answers. */
-export const ask = (target: RemoteTarget, { path, body }: RemoteRequest) =>
-  Effect.tryPromise({
-    try: (signal) =>
-      send(remoteURL(target, path), {
-        signal,
-        headers: { ...(body !== undefined && { "content-type": "application/json" }), ...target.headers },
-        ...(body !== undefined && { method: "POST", body: JSON.stringify(body) })
-      }),
-    catch: (error) => error as Error
-  })
+const ask = (target: RemoteTarget, { path, body }: RemoteRequest) =>
+  inTime(
+    Effect.tryPromise({
+      try: (signal) =>
+        send(remoteURL(target, path), {
+          signal,
+          headers: { ...(body !== undefined && { "content-type": "application/json" }), ...target.headers },
+          ...(body !== undefined && { method: "POST", body: JSON.stringify(body) })
+        }),
+      catch: (error) => error as Error
+    })
+  )
 
 /** An answer that goes on until the scope closes. */
 export const open = Effect.fnUntraced(function* (target: RemoteTarget, path: string) {
@@ -39,10 +52,12 @@ export const open = Effect.fnUntraced(function* (target: RemoteTarget, path: str
     (controller) => Effect.sync(() => controller.abort())
   )
   const { signal } = controller
-  const response = yield* Effect.tryPromise({
-    try: () => send(remoteURL(target, path), { signal, headers: target.headers }),
-    catch: (error) => error as Error
-  })
+  const response = yield* inTime(
+    Effect.tryPromise({
+      try: () => send(remoteURL(target, path), { signal, headers: target.headers }),
+      catch: (error) => error as Error
+    })
+  )
   if (response.ok) return { signal, response }
   const { status } = response
   return yield* new SyncHttpError({ message: `Workspace stream HTTP failure: ${status}`, status, body: "" })
@@ -51,11 +66,13 @@ export const open = Effect.fnUntraced(function* (target: RemoteTarget, path: str
 const textOf = (response: Response) =>
   Effect.tryPromise({ try: () => response.text(), catch: (error) => error as Error })
 
-/** The text of a good answer; `failure` begins what is said of any other one. */
-export const askForText = Effect.fnUntraced(function* (target: RemoteTarget, request: RemoteRequest, failure: string) {
+/** A good answer; `failure` begins what is said of any other one. */
+export const askWell = Effect.fnUntraced(function* (target: RemoteTarget, request: RemoteRequest, failure: string) {
   const response = yield* ask(target, request)
-  if (response.ok) return yield* textOf(response)
+  if (response.ok) return response
   const body = yield* Effect.orElseSucceed(textOf(response), () => "")
   const { status } = response
   return yield* new SyncHttpError({ message: `${failure}${status} ${body}`, status, body })
 })
+
+export const askForText = (...request: Parameters<typeof askWell>) => Effect.flatMap(askWell(...request), textOf)

@@ -1,26 +1,40 @@
 // Where the conversations of a project can live: in its own checkout, in another one, or on another agent server.
 
-import { Clock, Context, Effect, FiberMap, Layer } from "effect"
-import { Event } from "#common/event.ts"
+import { Clock, Context, Effect, FiberMap, Layer, type Stream } from "effect"
+import { type GlobalEvent } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { type ConnectionStatus, type Workspace, type WorkspaceCreateInput } from "#common/workspace.ts"
 import { Auth } from "#server/config/auth.ts"
 import { type WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Slug } from "#server/history/session/slug.ts"
+import { isOfSecondRuntime } from "#server/history/v2/used.ts"
+import { globalID, readProject } from "#server/project/identity/table.ts"
 import { WorkspaceAdapters } from "#server/project/workspace/adapter.ts"
+import { type RemoteTarget } from "#server/project/workspace/remote.ts"
 import { makeStatuses } from "#server/project/workspace/status.ts"
-import { type Delivery, receiveEvents, unknownEvents } from "#server/project/workspace/sync/exchange.ts"
+import { type KnownEvents, unknownEvents } from "#server/project/workspace/sync/history.ts"
 import { syncWorkspaceLoop } from "#server/project/workspace/sync/loop.ts"
+import { type Delivery, receiveEvents } from "#server/project/workspace/sync/receive.ts"
+import { makeReplica, type Replica } from "#server/project/workspace/sync/replica.ts"
 import { type SyncState, waitUntilSynced } from "#server/project/workspace/sync/state.ts"
 import { workspaceTable } from "#server/project/workspace/table.ts"
-import { waitEvent } from "#server/project/workspace/wait-event.ts"
+import { waitUntil } from "#server/project/workspace/wait.ts"
 import { Database } from "#server/runtime/database/database.ts"
+import { type NotFoundError } from "#server/runtime/error/not-found.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+
+interface Theft {
+  readonly sessionID: string
+  readonly workspaceID: string
+  /** This server's own folder. */
+  readonly directory: string
+}
 
 export class WorkspaceService extends Context.Service<
   WorkspaceService,
@@ -35,17 +49,23 @@ export class WorkspaceService extends Context.Service<
     readonly remove: (workspaceID: string) => Effect.Effect<Workspace | undefined>
     readonly status: () => ReadonlyArray<ConnectionStatus>
 
-    /** What another server that follows this one doesn't know yet. */
-    readonly history: (known: Readonly<Record<string, number>>) => ReturnType<typeof unknownEvents>
+    /** What another server that follows this one doesn't know yet, as JSON. */
+    readonly history: (known: KnownEvents) => Stream.Stream<string>
     readonly receive: (delivery: Delivery) => Effect.Effect<void>
+    /** From now on the conversation that was received lives here. */
+    readonly steal: (theft: Theft) => Effect.Effect<void, NotFoundError>
 
+    /** The project's working trees on this computer, its own checkout first. */
+    readonly folders: (projectID: string) => Effect.Effect<ReadonlyArray<string>>
     readonly target: (workspace: Workspace) => Effect.Effect<WorkspaceTarget, Error>
     /** Follows the workspaces of a project that have sessions. */
     readonly startWorkspaceSyncing: (projectID: string) => Effect.Effect<void>
-    /** Whether this server's copy of the workspace's conversations can be trusted. */
-    readonly isSyncing: (workspaceID: string) => boolean
+    /** Whether this server's copy of the workspace's conversations can be trusted. Tries to connect if it can't. */
+    readonly isSyncing: (workspace: Workspace) => Effect.Effect<boolean>
+    /** Takes over what the workspace's server knows by now. */
+    readonly catchUp: (workspace: Workspace, target: RemoteTarget) => Effect.Effect<void, Error>
     /** Returns once this server knows what another one has told in an answer. */
-    readonly waitForSync: (workspaceID: string, state: SyncState) => Effect.Effect<void, Error>
+    readonly waitForSync: (workspace: Workspace, state: SyncState) => Effect.Effect<void, Error>
   }
 >()("@kestrune/Workspace") {
   static readonly layer = Layer.effect(WorkspaceService, Effect.gen(make))
@@ -74,6 +94,7 @@ function* make() {
   const sessions = yield* Session
   const statuses = makeStatuses()
   const syncing = yield* FiberMap.make<string>()
+  const replicas = new Map<string, Replica>()
   const table = workspaceTable(db)
 
   const adapterOf = Effect.fnUntraced(function* ({ projectID, type }: Pick<Workspace, "projectID" | "type">) {
@@ -86,6 +107,20 @@ function* make() {
     const { adapter } = yield* adapterOf(workspace)
     return yield* attempt(() => adapter.target(workspace))
   })
+
+  const replicaOf = (workspace: Workspace) => {
+    const { id, projectID } = workspace
+    const known = replicas.get(id)
+    if (known !== undefined) return known
+    const keep = Effect.fnUntraced(function* (sessionID: string) {
+      const { instance } = yield* adapters.of(projectID)
+      const kept = yield* Effect.provideService(sessions.fork({ sessionID }), InstanceRef, instance)
+      yield* sessions.setWorkspace({ sessionID: kept.id })
+    })
+    const replica = makeReplica({ db, events, keep }, workspace)
+    replicas.set(id, replica)
+    return replica
+  }
 
   const startSync = Effect.fn("Workspace.startSync")(function* (workspace: Workspace) {
     const { id } = workspace
@@ -101,7 +136,8 @@ function* make() {
     }
     if (FiberMap.hasUnsafe(syncing, id) && statuses.of(id) !== "error") return
     statuses.set(id, "disconnected")
-    const loop = syncWorkspaceLoop({ db, events, statuses }, workspace, place.success).pipe(
+    yield* events.followOwner(id)
+    const loop = syncWorkspaceLoop({ replica: replicaOf(workspace), statuses }, workspace, place.success).pipe(
       Effect.scoped,
       Effect.catchCause((cause) => {
         statuses.set(id, "error")
@@ -109,6 +145,22 @@ function* make() {
       })
     )
     yield* FiberMap.run(syncing, id, loop)
+  })
+
+  /** Returns when the workspace is connected, or can't be. */
+  const follow = (workspace: Workspace) => {
+    const isSettled = Effect.sync(() => ["connected", "error"].includes(statuses.of(workspace.id) ?? ""))
+    const concerns = (event: GlobalEvent) => event.workspace === workspace.id
+    return Effect.andThen(startSync(workspace), waitUntil(isSettled, concerns, patienceMs))
+  }
+
+  const isSyncing = Effect.fnUntraced(function* (workspace: Workspace) {
+    const { id } = workspace
+    if (!isOn || statuses.of(id) === "connected") return isOn
+    // Nobody waits for the end of a pause in which nothing is tried.
+    if (statuses.of(id) === "disconnected") yield* FiberMap.remove(syncing, id)
+    yield* Effect.ignore(follow(workspace))
+    return statuses.of(id) === "connected"
   })
 
   const create = Effect.fn("Workspace.create")(function* (
@@ -131,12 +183,7 @@ function* make() {
       OTEL_RESOURCE_ATTRIBUTES: process.env["OTEL_RESOURCE_ATTRIBUTES"]
     }
     yield* attempt(() => adapter.create(workspace, environment, undefined, instance))
-    const isSettled = waitEvent(({ payload }) => {
-      if (payload.type !== Event.WorkspaceStatus.type || !("properties" in payload)) return false
-      const { workspaceID, status } = payload.properties as ConnectionStatus
-      return workspaceID === id && (status === "connected" || status === "error")
-    }, patienceMs)
-    yield* Effect.all([isSettled, startSync(workspace)], { concurrency: "unbounded" })
+    yield* follow(workspace)
     return workspace
   })
 
@@ -162,13 +209,16 @@ function* make() {
   })
 
   const remove = Effect.fn("Workspace.remove")(function* (workspaceID: string) {
+    // Else what it tells meanwhile would bring a removed conversation back.
+    yield* FiberMap.remove(syncing, workspaceID)
     const own = yield* table.sessions(workspaceID)
     const roots = own.filter(({ parent_id }) => !own.some(({ id }) => id === parent_id))
+    // The server that has written them has no say in this.
+    yield* Effect.forEach(own, ({ id }) => events.claim(id, undefined), { discard: true })
     // What lies below them goes with them.
     yield* Effect.forEach(roots, ({ id }) => Effect.ignore(sessions.remove(id)), { discard: true })
     const workspace = yield* table.get(workspaceID)
     if (workspace === undefined) return undefined
-    yield* FiberMap.remove(syncing, workspaceID)
     yield* Effect.catch(
       Effect.flatMap(adapterOf(workspace), ({ adapter, instance }) =>
         attempt(() => adapter.remove(workspace, instance))
@@ -189,13 +239,29 @@ function* make() {
     remove,
     status: statuses.all,
     history: (known) => unknownEvents(db, known),
+    steal: Effect.fn("Workspace.steal")(function* ({ directory, ...session }) {
+      // Requests find the folder by the workspace. The second runtime only knows that of the session.
+      const isSecond = yield* isOfSecondRuntime(db, session.sessionID)
+      yield* sessions.setWorkspace({ ...session, ...(isSecond && { directory }) })
+    }),
     receive: (delivery) => receiveEvents({ db, events }, delivery),
+    folders: (projectID) =>
+      Effect.map(Effect.orDie(readProject(db, projectID)), (project) =>
+        project === undefined || projectID === globalID ? [] : [project.worktree, ...project.sandboxes]
+      ),
     target,
     startWorkspaceSyncing: Effect.fn("Workspace.startSyncing")(function* (projectID) {
       yield* Effect.forEach(yield* table.inUse(projectID), startSync, { discard: true })
     }),
-    isSyncing: (workspaceID) => statuses.of(workspaceID) === "connected",
-    waitForSync: (workspaceID, state) => waitUntilSynced(db, { workspaceID, state, timeoutMs: patienceMs })
+    isSyncing,
+    catchUp: (workspace, target) => replicaOf(workspace).catchUp(target),
+    waitForSync: (workspace, state) =>
+      waitUntilSynced(db, {
+        workspaceID: workspace.id,
+        replica: replicaOf(workspace),
+        state,
+        timeoutMs: patienceMs
+      })
   })
 }
 

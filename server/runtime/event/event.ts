@@ -44,10 +44,13 @@ export interface EventBus {
   ) => Effect.Effect<PublishedEvent<EventData<Definition>>>
   /** Calls the listener with every event until the returned operation is run. */
   readonly listen: (listener: (event: PublishedEvent) => Effect.Effect<void>) => Effect.Effect<Effect.Effect<void>>
-  /** Registers what writes the tables that follow from an event; it runs in the transaction that stores the event. */
+  /**
+   * Registers what writes the tables that follow from an event; it runs in the transaction that stores the event. A copy
+   * of another server's event comes with the owner that it was taken over for.
+   */
   readonly project: <Definition extends EventDefinition>(
     definition: Definition,
-    projector: (event: PublishedEvent<EventData<Definition>>) => Effect.Effect<void>
+    projector: (event: PublishedEvent<EventData<Definition>>, copiedFor: string | undefined) => Effect.Effect<void>
   ) => Effect.Effect<void>
   /** Each of these streams begins at the moment at which it is first read, and ends with the bus. */
   readonly subscribe: <Definition extends EventDefinition>(
@@ -69,6 +72,8 @@ export interface EventBus {
   readonly whenUnknown: (load: Effect.Effect<unknown>) => Effect.Effect<void>
   /** From now on only this owner's events are taken over; without one, the next owner's. Returns the one before. */
   readonly claim: (aggregateID: string, ownerID: string | undefined) => Effect.Effect<string | undefined>
+  /** This owner's aggregates are written on another server: here they only take copies, and refuse all else. */
+  readonly followOwner: (ownerID: string) => Effect.Effect<void>
   /** Deletes the stored events of an aggregate. */
   readonly remove: (aggregateID: string) => Effect.Effect<void>
 }
@@ -81,7 +86,7 @@ interface CommitOptions {
 }
 
 type Listener = (event: PublishedEvent) => Effect.Effect<void>
-type Projector = (event: PublishedEvent<any>) => Effect.Effect<void>
+type Projector = (event: PublishedEvent<any>, copiedFor: string | undefined) => Effect.Effect<void>
 
 export class EventV2 extends Context.Service<EventV2, EventBus>()("@kestrune/Event") {
   static readonly layer = Layer.effect(EventV2, Effect.gen(make))
@@ -95,6 +100,7 @@ export class EventV2 extends Context.Service<EventV2, EventBus>()("@kestrune/Eve
 function* make() {
   const { db } = yield* Database
   const projectors = new Map<string, ReadonlyArray<Projector>>()
+  const followedOwners = new Set<string | null>()
   let listeners: ReadonlyArray<Listener> = []
   const subscriptions = makeSubscriptions<PublishedEvent>()
   /** Tells the aggregate of each new stored event. */
@@ -152,17 +158,20 @@ function* make() {
     const duplicate = isNewID ? undefined : yield* findDuplicate(db, event.id)
     if (duplicate !== undefined) return yield* refuse(duplicate)
 
-    const [next] = yield* db<{ seq: number }>`
+    const [next] = yield* db<{ seq: number; owner_id: string | null }>`
       INSERT INTO event_sequence (aggregate_id, seq, owner_id) VALUES (${aggregateID}, 0, ${copy?.ownerID ?? null})
       ON CONFLICT (aggregate_id) DO UPDATE SET seq = seq + 1, owner_id = coalesce(owner_id, excluded.owner_id)
-      RETURNING seq`
-    const seq = next!.seq
+      RETURNING seq, owner_id`
+    const { seq, owner_id } = next!
+    if (copy === undefined && followedOwners.has(owner_id)) {
+      return yield* refuse(`Aggregate ${aggregateID} is written on another server, for ${owner_id}`)
+    }
     const stored = { ...event, durable: { aggregateID, seq, version } }
 
     // First of all, since a projector may publish too.
     yield* db.afterCommit(Effect.sync(() => commits.send(aggregateID)))
     if (copy === undefined || copy.publish) yield* announce(stored)
-    for (const projector of projectors.get(event.type) ?? []) yield* projector(stored)
+    for (const projector of projectors.get(event.type) ?? []) yield* projector(stored, copy?.ownerID)
     if (hook !== undefined) yield* hook(seq)
     yield* db`
       INSERT INTO event (id, aggregate_id, seq, type, data) VALUES (${event.id}, ${aggregateID}, ${seq}, ${type}, ${json})`
@@ -244,6 +253,8 @@ function* make() {
       yield* db`UPDATE event_sequence SET owner_id = ${ownerID ?? null} WHERE aggregate_id = ${aggregateID}`
       return row?.owner_id ?? undefined
     }, Effect.orDie),
+
+    followOwner: (ownerID) => Effect.sync(() => followedOwners.add(ownerID)),
 
     remove: (aggregateID) =>
       Effect.andThen(

@@ -1,36 +1,67 @@
-// Takes over what another server has stored since the two last spoke.
+// The stored events of a server on their way to another one: a JSON array with one event a line. There may be gigabytes
+// of them, and neither side holds more than a few at a time.
 
-import { Effect } from "effect"
+import { Effect, Option, Stream } from "effect"
 import { type SqlClient } from "effect/sql"
-import { isRecord } from "#common/json.ts"
-import { type HistoryEvent, type Workspace } from "#common/workspace.ts"
-import { askForText, type RemoteTarget } from "#server/project/workspace/remote.ts"
-import { type EventBus } from "#server/runtime/event/event.ts"
-import { WorkspaceRef } from "#server/runtime/instance/instance.ts"
+import { type HistoryEvent } from "#common/workspace.ts"
 
-export const syncHistory = Effect.fn("Workspace.syncHistory")(
-  function* (
-    { db, events }: { readonly db: SqlClient.SqlClient; readonly events: EventBus },
-    { id: workspaceID, projectID }: Workspace,
-    target: RemoteTarget
-  ) {
-    const known = yield* Effect.orDie(db<{ id: string; seq: number }>`
-    SELECT session.id, seq FROM session JOIN event_sequence ON aggregate_id = session.id
-    WHERE workspace_id = ${workspaceID}`)
-    const body = Object.fromEntries(known.map(({ id, seq }) => [id, seq]))
-    const answer = yield* askForText(target, { path: "/sync/history", body }, "Workspace history HTTP failure: ")
-    const history = JSON.parse(answer) as ReadonlyArray<HistoryEvent>
+/** The last number that the other server has of each aggregate. */
+export type KnownEvents = Readonly<Record<string, number>>
 
-    // The other server has conversations of other projects too.
-    const foreign = new Set(
-      history.filter(({ seq, data }) => seq === 0 && projectOf(data) !== projectID).map((event) => event.aggregate_id)
-    )
-    for (const { id, aggregate_id: aggregateID, seq, type, data } of history) {
-      if (foreign.has(aggregateID)) continue
-      yield* events.replay({ id, aggregateID, seq, type, data }, { publish: true, ownerID: workspaceID })
+const pageLength = 100
+
+/** All events that the other server doesn't have, in the order of their numbers. */
+export const unknownEvents = (db: SqlClient.SqlClient, known: KnownEvents): Stream.Stream<string> =>
+  Stream.unwrap(
+    Effect.gen(function* () {
+      const [found] = yield* db<{ rows: string }>`
+        WITH known AS MATERIALIZED (SELECT key, value FROM json_each(${JSON.stringify(known)}))
+        SELECT json_group_array(event.rowid ORDER BY event.seq, event.rowid) AS rows
+        FROM event_sequence AS aggregate LEFT JOIN known ON key = aggregate.aggregate_id
+        JOIN event ON event.aggregate_id = aggregate.aggregate_id AND event.seq > coalesce(value, -1)
+        WHERE aggregate.seq > coalesce(value, -1)`
+      const rows = JSON.parse(found!.rows) as ReadonlyArray<number>
+      const pages = Stream.paginate(0, (at) =>
+        Effect.map(Effect.orDie(readPage(db, rows.slice(at, at + pageLength))), (page) => {
+          const next = at + pageLength
+          return [[page], next < rows.length ? Option.some(next) : Option.none()] as const
+        })
+      )
+      return Stream.make("[\n").pipe(Stream.concat(Stream.intersperse(pages, ",\n")), Stream.concat(Stream.make("\n]")))
+    }).pipe(Effect.orDie)
+  )
+
+/** The data stays the text that it is in the database. */
+const readPage = (db: SqlClient.SqlClient, rows: ReadonlyArray<number>) =>
+  Effect.map(
+    db<{ head: string; data: string }>`
+      SELECT json_object('id', event.id, 'aggregate_id', aggregate_id, 'seq', seq, 'type', event.type) AS head, data
+      FROM json_each(${JSON.stringify(rows)}) AS page JOIN event ON event.rowid = page.value ORDER BY page.key`,
+    (events) => events.map(({ head, data }) => `${head.slice(0, -1)},"data":${data}}`).join(",\n")
+  )
+
+/** Fails when the answer ends early. */
+export async function* readHistory({ body }: Response): AsyncGenerator<HistoryEvent, void> {
+  let isWhole = false
+  for await (const line of linesOf(body!)) {
+    const text = line.trim()
+    if (text === "") continue
+    isWhole = text.endsWith("]")
+    if (text.startsWith("[{")) return yield* JSON.parse(text)
+    if (text.startsWith("{")) yield JSON.parse(text.replace(/,$/, ""))
+  }
+  if (!isWhole) throw new Error("The history has ended early")
+}
+
+async function* linesOf(body: ReadableStream<Uint8Array>) {
+  let unfinished: Array<string> = []
+  for await (const text of body.pipeThrough(new TextDecoderStream())) {
+    const [end = "", ...begun] = text.split("\n")
+    unfinished.push(end)
+    for (const line of begun) {
+      yield unfinished.join("")
+      unfinished = [line]
     }
-  },
-  (syncing, _, { id }) => Effect.provideService(syncing, WorkspaceRef, id)
-)
-
-const projectOf = ({ info }: HistoryEvent["data"]) => (isRecord(info) ? info["projectID"] : undefined)
+  }
+  yield unfinished.join("")
+}

@@ -1,39 +1,31 @@
-// How far this server's copy of other servers' events has come.
+// How far this server's copy of another server's conversations has come.
 
-import { Effect, Fiber } from "effect"
+import { Effect } from "effect"
 import { type SqlClient } from "effect/sql"
-import { waitEvent } from "#server/project/workspace/wait-event.ts"
+import { type Replica } from "#server/project/workspace/sync/replica.ts"
+import { waitUntil } from "#server/project/workspace/wait.ts"
 import { latestSequence } from "#server/runtime/event/stored.ts"
 
 /** The number of the last event of each aggregate. */
 export type SyncState = Readonly<Record<string, number>>
 
-const synced = (db: SqlClient.SqlClient, state: SyncState) =>
-  Effect.map(
-    Effect.forEach(Object.entries(state), ([id, seq]) => Effect.map(latestSequence(db, id), (own) => own >= seq)),
+interface Awaited {
+  readonly workspaceID: string
+  readonly replica: Replica
+  readonly state: SyncState
+  readonly timeoutMs: number
+}
+
+/** Returns once this server knows all that the state speaks of, as far as it follows that. */
+export const waitUntilSynced = Effect.fn("Workspace.waitUntilSynced")((
+  db: SqlClient.SqlClient,
+  { workspaceID, replica, state, timeoutMs }: Awaited
+) => {
+  const synced = Effect.map(
+    Effect.forEach(Object.entries(state), ([id, seq]) =>
+      Effect.map(latestSequence(db, id), (own) => own >= seq || replica.isPassedOver(id))
+    ),
     (reached) => reached.every(Boolean)
   )
-
-/** Returns once this server knows all that the state speaks of. */
-export const waitUntilSynced = Effect.fn("Workspace.waitUntilSynced")(function* (
-  db: SqlClient.SqlClient,
-  {
-    workspaceID,
-    state,
-    timeoutMs
-  }: { readonly workspaceID: string; readonly state: SyncState; readonly timeoutMs: number }
-) {
-  const deadline = Date.now() + timeoutMs
-  while (true) {
-    // Listens before it looks: what arrives between the two is not missed.
-    const next = yield* Effect.forkChild(
-      waitEvent(
-        ({ workspace, payload }) => workspace === workspaceID || payload.type === "sync",
-        deadline - Date.now()
-      ),
-      { startImmediately: true }
-    )
-    if (yield* synced(db, state)) return yield* Fiber.interrupt(next)
-    yield* Fiber.join(next)
-  }
+  return waitUntil(synced, ({ workspace, payload }) => workspace === workspaceID || payload.type === "sync", timeoutMs)
 })

@@ -1,0 +1,45 @@
+// Answers requests about a workspace that lives on another agent server.
+
+import { Context, Effect } from "effect"
+import { HttpServerRequest, HttpServerResponse } from "effect/http"
+import { type Workspace } from "#common/workspace.ts"
+import { type WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
+import { WebSockets } from "#server/http/socket/tracker.ts"
+import { workspaceRule } from "#server/http/workspace/rules.ts"
+import { WorkspaceService } from "#server/project/workspace/workspace.ts"
+
+type Answer = HttpServerResponse.HttpServerResponse
+
+/** What a request finds: another server's answer, or the folder in which this one works for the workspace. */
+type Found = { readonly answer: Answer } | { readonly directory: string | undefined }
+
+export const makeForward = Effect.gen(function* () {
+  const workspaces = yield* WorkspaceService
+  const services = Context.make(WebSockets, yield* WebSockets).pipe(Context.add(WorkspaceService, workspaces))
+  const isConnected = ({ id }: Workspace) =>
+    workspaces.status().some(({ workspaceID, status }) => workspaceID === id && status === "connected")
+
+  const ask = Effect.fnUntraced(function* (workspace: Workspace, target: WorkspaceTarget & { type: "remote" }) {
+    const { proxyRemote } = yield* Effect.promise(() => import("#server/http/workspace/proxy.ts"))
+    return yield* Effect.provideContext(proxyRemote(workspace, target), services)
+  })
+
+  return Effect.fnUntraced(function* (
+    workspace: Workspace,
+    endpoint: { readonly path: string }
+  ): Effect.fn.Return<Found, never, HttpServerRequest.HttpServerRequest> {
+    const { method } = yield* HttpServerRequest.HttpServerRequest
+    const rule = workspaceRule(method, endpoint.path)
+    if (rule === "local") return { directory: undefined }
+    const target = yield* Effect.orDie(workspaces.target(workspace))
+    if (target.type === "local") return { directory: target.directory }
+    if (rule === "forward")
+      return { answer: (yield* ask(workspace, target)) ?? HttpServerResponse.empty({ status: 500 }) }
+
+    const answer = isConnected(workspace) ? yield* ask(workspace, target) : undefined
+    if (answer !== undefined) return { answer }
+    // The next reader may have more luck.
+    yield* Effect.forkDetach(workspaces.isSyncing(workspace))
+    return { directory: undefined }
+  })
+})

@@ -16,7 +16,7 @@ import { Located, located, LocationMiddleware, LocationQuery } from "#server/htt
 import { SessionLocationMiddleware } from "#server/http/v2/session-location.ts"
 import { Location } from "#server/runtime/location.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
-import { PermissionSaved } from "#server/tool/v2/permission/saved.ts"
+import { approvalScope, PermissionSaved } from "#server/tool/v2/permission/saved.ts"
 
 const text = Schema.String
 const optional = Schema.optionalKey

@@ -13,6 +13,7 @@ import { eventToLast } from "./event.ts"
 import { knowledgeRows } from "./knowledge.ts"
 import { throughClient, throughSplitter, throughToolkit } from "./model-client.ts"
 import { revert, rewrite } from "./revert.ts"
+import { scriptRows } from "./script.ts"
 import { ripgrep } from "./search.ts"
 import { median, type Row } from "./side.ts"
 import { cat, coldTurn, delta, firstSteps, memoryAtRest, memoryOfColdTurn, secondToolStep, toolStep } from "./turn.ts"
@@ -108,6 +109,7 @@ const rows: ReadonlyArray<Row> = [
     beside: ripgrep(100_000, "--line-number", "苍鹭,50000", "."),
     name: "ripgrep"
   },
+  ...scriptRows(server),
   ...compileRows,
   ...knowledgeRows,
   ...windowRows

@@ -7,7 +7,7 @@ import { Effect } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { type SessionInfoV2 } from "#common/v2/session.ts"
 import { scriptedConfig, startServer, type TestServer } from "#test/server.ts"
-import { type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
+import { type Reply, type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 import { cpuTimeOf, median, memoryOf, projectOf, type Side } from "./side.ts"
 
 /** From the start of the process to the first request at the model, with a prompt as soon as the server is there. */
@@ -39,7 +39,7 @@ export const memoryAtRest = (program: string): Side =>
 const takeSteps = Effect.fnUntraced(function* (
   server: TestServer,
   model: ScriptedModel,
-  call: Said,
+  call: Reply,
   count: number,
   takeTurn = async () => void (await server.prompt(await server.session(), "Go on."))
 ) {
@@ -61,17 +61,18 @@ const reading = (project: string): Said => ({ call: "read", with: { filePath: jo
 export const cat: Said = { call: "bash", with: { command: "cat 0/0.csv" } }
 
 interface StepOptions {
-  readonly call?: Said
+  readonly call?: Reply
   readonly files?: number
   readonly config?: ConfigInfo
+  readonly environment?: Readonly<Record<string, string>>
 }
 
 /** A step of a server that has been working for a while. */
-export const toolStep = (program: string, { call, files = 1, config = {} }: StepOptions = {}): Side =>
+export const toolStep = (program: string, { call, files = 1, ...options }: StepOptions = {}): Side =>
   Effect.gen(function* () {
     const model = yield* startModel
     const project = yield* projectOf(files)
-    const server = yield* startServer({ program, project, config, model: model.url })
+    const server = yield* startServer({ program, project, ...options, model: model.url })
     return Effect.map(takeSteps(server, model, call ?? reading(project), 20), median)
   })
 

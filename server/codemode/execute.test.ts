@@ -4,9 +4,10 @@ import { createRequire } from "node:module"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect } from "vitest"
+import { type PermissionRequest } from "#common/permission.ts"
 import { type ServerOptions, startServer, type TestServer } from "#test/server.ts"
 import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
-import { useTools } from "#test/use-tools.ts"
+import { offeredTools, useTools } from "#test/use-tools.ts"
 
 const command = [process.execPath, createRequire(import.meta.url).resolve("#test/stand-in/mcp-local.ts"), "plain"]
 const mcp = { t: { type: "local", command, timeout: 60_000 } } as const
@@ -40,5 +41,79 @@ it.live("a script calls the tools of MCP servers, many at once", () =>
     const date = "1970-01-01T00:00:00.000Z"
     const values = ["object", "function", true, true, date, "undefined", [1, 10, 9], ["t", "$codemode"]]
     expect(await execute(server, model, kinds)).toEqual({ ok: true, value: values, toolCalls: [] })
+  })
+)
+
+it.live("a script that never ends holds up nobody, and one that fails says where", () =>
+  withServer(
+    { config: { mcp }, environment: { KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS: "2000" } },
+    async (server, model) => {
+      for (const code of ["console.log(1); while (true) {}", `return /^(a+)+$/.test("${"a".repeat(40)}!")`]) {
+        let answers = 0
+        const turn = execute(server, model, code).finally(() => (answers = -answers))
+        while (answers >= 0) {
+          await server.request("GET", "/global/health")
+          answers++
+        }
+        const error = { kind: "TimeoutExceeded", message: "Execution timed out after 2000ms." }
+        const logs = code.startsWith("console") && { logs: ["1"] }
+        expect(await turn).toEqual({ ok: false, error, ...logs, toolCalls: [] })
+        expect(-answers).toBeGreaterThan(20)
+      }
+      const unawaited = "Unhandled rejection from an un-awaited tool call: Unknown tool 't.nope'."
+      expect(await execute(server, model, "tools.t.nope({}); return 1")).toMatchObject({
+        ok: false,
+        error: { kind: "UnknownTool", message: expect.stringContaining(unawaited) },
+        toolCalls: []
+      })
+      const lines = ["interface A { x: number }", "const a: A = { x: 1 }", "return nope"]
+      expect(await execute(server, model, lines.join("\n"))).toMatchObject({
+        error: { message: expect.stringMatching(/^Unknown identifier 'nope'\./), location: { line: 3 } }
+      })
+    }
+  )
+)
+
+it.live("plugins, rules and the user judge the calls of a script as those of the model", () => {
+  const permission = { "*": "allow", t_echo: "ask", t_page: "deny" } as const
+  const plugin = `export default async () => ({
+    "tool.execute.before": ({ tool }, call) => { if (tool === "t_echo") call.args.seen = true },
+    "tool.execute.after": ({ tool }, answer) => { if (tool === "t_echo") answer.content.push({ type: "text", text: "checked" }) }
+  })`
+  return withServer(
+    { config: { mcp, permission }, files: { ".kestrune/plugins/guard.js": plugin } },
+    async (server, model) => {
+      const asks = () => server.request<ReadonlyArray<PermissionRequest>>("GET", "/permission")
+      const reply = async (reply: string) => {
+        await expect.poll(asks, { timeout: 60_000 }).toMatchObject([{ permission: "t_echo", patterns: ["*"] }])
+        await server.request("POST", `/permission/${(await asks())[0]!.id}/reply`, { reply })
+      }
+      const allowed = execute(server, model, "return await tools.t.echo({ n: 1 })")
+      await reply("once")
+      expect(await allowed).toMatchObject({ value: '{"n":1,"seen":true}\nchecked' })
+
+      const refused = execute(server, model, "try { await tools.t.echo({}) } catch (error) { return error.message }")
+      await reply("reject")
+      expect(await refused).toMatchObject({ value: expect.stringContaining("The user rejected permission") })
+
+      const raced = "await Promise.race([tools.t.echo({}), tools.t.slow({})]); await tools.t.slow({}); return 1"
+      const race = execute(server, model, raced)
+      await expect.poll(asks, { timeout: 60_000, interval: 10 }).toHaveLength(1)
+      await expect.poll(asks, { timeout: 60_000, interval: 10 }).toEqual([])
+      expect(await race).toMatchObject({ value: 1 })
+
+      expect(await execute(server, model, "return await tools.t.page({})")).toMatchObject({
+        error: { kind: "UnknownTool" }
+      })
+    }
+  )
+})
+
+it.live("is offered only where there are tools to call", () =>
+  withServer({ config: { mcp, permission: { "*": "allow", "t_*": "deny" } } }, async (server, model) => {
+    await useTools(server, model, ["glob", { pattern: "*" }])
+    expect(offeredTools(model.requests[0]!)).not.toContain("execute")
+    const ids = await server.request<ReadonlyArray<string>>("GET", "/experimental/tool/ids")
+    expect(ids.at(ids.indexOf("apply_patch") + 1)).toBe("execute")
   })
 )

@@ -1,0 +1,55 @@
+// Scripts that the agent writes to call outside tools: what one adds to the call itself, and what it does to the server.
+
+import { createRequire } from "node:module"
+import { Effect } from "effect"
+import { startServer } from "#test/server.ts"
+import { type Reply, startModel } from "#test/stand-in/model.ts"
+import { type Row, type Side } from "./side.ts"
+import { toolStep } from "./turn.ts"
+
+const command = [process.execPath, createRequire(import.meta.url).resolve("#test/stand-in/mcp-local.ts"), "plain"]
+const options = {
+  config: { mcp: { t: { type: "local", command, timeout: 60_000 } } },
+  environment: { KESTRUNE_EXPERIMENTAL_CODE_MODE: "1", KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS: "1000" }
+} as const
+
+/** A model takes its time, in which the next script's thread gets ready. */
+const afterThinking = (call: string, args: object): Reply => [{ wait: 300 }, { call, with: args }]
+const script = (code: string) => afterThinking("execute", { code })
+
+/** The slowest of the answers that a client gets during a turn. */
+const slowestAnswer = (server: string, reply: Reply): Side =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const running = yield* startServer({ program: server, model: model.url, ...options })
+    return Effect.promise(async () => {
+      model.say(reply, "Done.")
+      let isOver = false
+      const turn = running.prompt(await running.session(), "Go on.").finally(() => (isOver = true))
+      let slowest = 0
+      while (!isOver) {
+        const asked = performance.now()
+        await running.request("GET", "/global/health")
+        slowest = Math.max(slowest, performance.now() - asked)
+      }
+      await turn
+      return slowest
+    })
+  })
+
+export const scriptRows = (server: string): ReadonlyArray<Row> => [
+  {
+    work: "script that calls a tool: step",
+    unit: "ms",
+    ours: toolStep(server, { ...options, call: script("return await tools.t.echo({})") }),
+    beside: toolStep(server, { ...options, call: afterThinking("t_echo", {}) }),
+    name: "the tool itself"
+  },
+  {
+    work: "slowest answer while a script spins",
+    unit: "ms",
+    ours: slowestAnswer(server, script("while (true) {}")),
+    beside: slowestAnswer(server, [{ wait: 1300 }, "Done."]),
+    name: "while nothing runs"
+  }
+]

@@ -74,12 +74,21 @@ const { output } = await build({
 })
 await build({
   cwd: root,
-  input: "server/codemode/worker/entry.ts",
+  input: {
+    "codemode-host": "server/codemode/worker/host.ts",
+    "codemode-thread": "server/codemode/worker/entry.ts"
+  },
   platform: "node",
   checks,
   plugins: [packages],
   transform: { typescript: { onlyRemoveTypeImports: false } },
-  output: { dir: join(folder, "bundle"), entryFileNames: "codemode-thread.mjs", format: "esm", minify: true }
+  output: {
+    dir: join(folder, "bundle"),
+    entryFileNames: "[name].mjs",
+    chunkFileNames: "codemode-[hash].mjs",
+    format: "esm",
+    minify: true
+  }
 })
 for (const name of ["main", "server"])
   copyFileSync(join(import.meta.dirname, `release/${name}.cjs`), join(folder, `${name}.js`))

@@ -146,7 +146,9 @@ it("counts the calls, and says nothing of a script that is empty", async () => {
 })
 
 it("outlives a script that fills its memory", async () => {
-  expect(await execute("const all = []; while (true) all.push('x'.repeat(1e6) + all.length)")).toMatchObject({
+  // One large step after many: it would end the whole process, if it ran in this one.
+  const code = "const all = []; const text = 'a,'.repeat(4e6); while (true) all.push(text.split(','))"
+  expect(await execute(code)).toMatchObject({
     error: { message: "Execution exceeded its memory limit of 512 MB." }
   })
 })

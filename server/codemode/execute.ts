@@ -6,7 +6,7 @@ import { type PermissionRuleset } from "#common/permission.ts"
 import { makeCodeMode } from "#server/codemode/codemode.ts"
 import { instructions } from "#server/codemode/tool/catalogue.ts"
 import { type CatalogueEntry, groupByServer, projectMcpResult, toolTree } from "#server/codemode/tool/mcp.ts"
-import { prepareThread } from "#server/codemode/worker/thread.ts"
+import { prepareProcess } from "#server/codemode/worker/process.ts"
 import { disabled } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { latest } from "#server/history/latest.ts"
@@ -91,7 +91,7 @@ export const makeExecuteTool = Effect.gen(function* () {
     const entries = yield* visibleTools(rules, switches)
     if (entries.length === 0) return undefined
     // The model may well answer with a script.
-    prepareThread()
+    prepareProcess()
     return makeCodeMode({ tools: toolTree(entries, () => Effect.never) }).catalog()
   })
 

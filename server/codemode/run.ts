@@ -1,12 +1,12 @@
-// One run of a script: its thread, its tool calls, and the record that they end in.
+// One run of a script: its process, its tool calls, and the record that they end in.
 
 import { Cause, Effect, Exit, FiberMap, Queue, Semaphore } from "effect"
 import { type Diagnostic } from "#server/codemode/diagnostic.ts"
 import { normalizeError } from "#server/codemode/normalize.ts"
 import { boundLogs } from "#server/codemode/output.ts"
 import { type makeToolProxy } from "#server/codemode/tool/proxy.ts"
-import { type CallOutcome, type ScriptEnd, type ThreadMessage } from "#server/codemode/worker/message.ts"
-import { MAX_HEAP_MB, prepareThread, takeThread } from "#server/codemode/worker/thread.ts"
+import { type CallOutcome, type HostMessage, type ScriptEnd } from "#server/codemode/worker/message.ts"
+import { prepareProcess, takeProcess } from "#server/codemode/worker/process.ts"
 
 /** A limit that is left out does not hold. */
 export interface ExecutionLimits {
@@ -65,27 +65,24 @@ const runScript = Effect.fnUntraced(function* (
   maxOutputBytes: number,
   log: { readonly lines: string[]; total: number }
 ) {
-  const messages = yield* Queue.unbounded<Exclude<ThreadMessage, { type: "log" }>>()
+  const messages = yield* Queue.unbounded<Exclude<HostMessage, { type: "log" }>>()
   const calls = yield* FiberMap.make<number>()
   const permits = yield* Semaphore.make(MAX_PARALLEL_CALLS)
   // Ends before the calls do: a script that is stopped must not see them fail.
-  const thread = yield* Effect.acquireRelease(Effect.sync(takeThread), (thread, exit) =>
+  const script = yield* Effect.acquireRelease(Effect.sync(takeProcess), (script, exit) =>
     Effect.promise(async () => {
-      const ended = thread.end()
-      // What a script has logged before it was stopped may still be on its way.
-      if (Exit.isFailure(exit)) await ended
-      log.total = thread.loggedLines
-      prepareThread()
+      // What it has logged before it was stopped may still be on its way.
+      if (Exit.isFailure(exit)) await script.stop()
+      script.kill()
+      prepareProcess()
     })
   )
-  thread.listen(
-    (message) => {
-      if (message.type === "log") log.lines.push(message.line)
-      else Queue.offerUnsafe(messages, message)
-    },
-    (error) => Queue.offerUnsafe(messages, { type: "end", end: { ok: false, error: brokenOff(error) } })
-  )
-  thread.send({ type: "start", code, names, maxOutputBytes })
+  script.listen((message) => {
+    if (message.type === "log") log.total = log.lines.push(message.line)
+    else Queue.offerUnsafe(messages, message)
+    if (message.type === "end") log.total = Math.max(log.total, message.loggedLines)
+  })
+  script.send({ type: "start", code, names, maxOutputBytes })
 
   for (;;) {
     const message = yield* Queue.take(messages)
@@ -95,7 +92,7 @@ const runScript = Effect.fnUntraced(function* (
     else {
       const work = permits.withPermit(invoke(message.path, message.args))
       const reported = Effect.onExit(work, (exit) =>
-        Effect.sync(() => thread.send({ type: "ended", call, outcome: outcomeOf(exit) }))
+        Effect.sync(() => script.send({ type: "ended", call, outcome: outcomeOf(exit) }))
       )
       yield* FiberMap.run(calls, call, reported)
     }
@@ -112,8 +109,3 @@ const timedOut = (timeoutMs: number): ScriptEnd => ({
   ok: false,
   error: { kind: "TimeoutExceeded", message: `Execution timed out after ${timeoutMs}ms.` }
 })
-
-const brokenOff = (error: NodeJS.ErrnoException | undefined): Diagnostic =>
-  error?.code === "ERR_WORKER_OUT_OF_MEMORY"
-    ? { kind: "ExecutionFailure", message: `Execution exceeded its memory limit of ${MAX_HEAP_MB} MB.` }
-    : normalizeError(error ?? new Error("The script's thread has ended unexpectedly."))

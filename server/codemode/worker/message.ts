@@ -1,4 +1,4 @@
-// What the server and the thread of a script tell each other.
+// What the server, the process of a script and its thread tell each other.
 
 import { type Diagnostic } from "#server/codemode/diagnostic.ts"
 import { type BoundedValue } from "#server/codemode/output.ts"
@@ -25,6 +25,11 @@ export interface EndedMessage {
 
 export type ServerMessage = StartMessage | EndedMessage
 
+/** For the process around the thread. */
+export interface StopMessage {
+  readonly type: "stop"
+}
+
 export type ScriptEnd =
   | { readonly ok: true; readonly output: BoundedValue }
   | { readonly ok: false; readonly error: Diagnostic }
@@ -40,7 +45,19 @@ export type ThreadMessage =
   | { readonly type: "cancel"; readonly call: number }
   | { readonly type: "end"; readonly end: ScriptEnd }
 
-/** Numbers that both sides see at once. */
+/** What the server hears, by way of the process around the thread. */
+export type HostMessage =
+  | Exclude<ThreadMessage, { type: "end" }>
+  /** With the number of log lines, also of those past the output's limit. */
+  | { readonly type: "end"; readonly end: ScriptEnd; readonly loggedLines: number }
+
+export const MAX_HEAP_MB = 512
+export const memoryExceeded: Diagnostic = {
+  kind: "ExecutionFailure",
+  message: `Execution exceeded its memory limit of ${MAX_HEAP_MB} MB.`
+}
+
+/** Numbers that the thread and its process see at once. */
 export const shared = {
   /** Counts what the server has sent. The thread sleeps on it, as no message wakes a thread that stands still. */
   SENT: 0,

@@ -68,3 +68,21 @@ it.live("carries changes to another working tree byte for byte, and leaves the f
     })
   })
 )
+
+it.live("says that files can't go back to what they were in another directory", () =>
+  Effect.gen(function* () {
+    const project = newRepository("echo 0 > 论文.tex")
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, project })
+    model.say({ call: "bash", with: { command: "echo 1 > 论文.tex" } }, "好了")
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      const { info } = await server.prompt(session, "改一下")
+      const body = { sessionID: session.id, destination: { directory: worktreeOf(project) }, moveChanges: true }
+      await server.request("POST", "/experimental/control-plane/move-session", body)
+      const messageID = info.role === "assistant" && info.parentID
+      const { revert } = await server.request<Session>("POST", `/session/${session.id}/revert`, { messageID })
+      assert.match(revert?.warning ?? "", /论文\.tex/)
+    })
+  })
+)

@@ -77,7 +77,10 @@ export const planRevert = Effect.fnUntraced(function* (
   const chmods = [...targets.keys()].filter(
     (name) => !settled.has(name) && modes.has(name) && modes.get(name) !== (present.modes.get(name) ?? usualMode)
   )
+  // The conversation has been moved here, and its snapshots are where it was.
+  const elsewhere = new Set(patches.flatMap(({ files }) => files.filter((file) => !contains(store.directory, file))))
   const kept = [
+    ...Array.from(elsewhere, (file): Kept => ({ file, reason: "lost" })),
     ...Array.from(lost, (name): Kept => ({ file: join(repository.worktree, name), reason: "lost" })),
     ...tooLarge(patches).map((file): Kept => ({ file, reason: "large" }))
   ]

@@ -43,6 +43,8 @@ import { Permission } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { SessionRevert } from "#server/session/revert/revert.ts"
 import { SessionRunState } from "#server/session/run-state.ts"
+import { ShareNext } from "#server/session/share/next.ts"
+import { SessionShare } from "#server/session/share/share.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { SessionSummary } from "#server/session/summary.ts"
 import { SessionWarp } from "#server/session/warp.ts"
@@ -60,6 +62,7 @@ const locationServices = LayerNode.group([FileSystem.node, ConfigV2.node, Policy
 const inits: ReadonlyArray<{ readonly node: LayerNode; readonly init: Effect.Effect<void, unknown, any> }> = [
   { node: Project.node, init: Project.use((projects) => projects.init()) },
   { node: Vcs.node, init: Vcs.use((vcs) => vcs.init()) },
+  { node: ShareNext.node, init: ShareNext.use((shares) => shares.init()) },
   { node: MCP.node, init: MCP.use((mcp) => mcp.init()) },
   { node: LSP.node, init: LSP.use((lsp) => lsp.init()) },
   { node: Formatters.node, init: Formatters.use((formatters) => formatters.init()) }
@@ -142,6 +145,7 @@ const services = LayerNode.group([
   SessionLLM.node,
   SessionPrompt.node,
   SessionRevert.node,
+  SessionShare.node,
   SessionStatus.node,
   SessionSummary.node,
   SessionTodo.node,

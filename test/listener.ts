@@ -32,6 +32,7 @@ import { SessionLLM } from "#server/session/llm.ts"
 import { Permission } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { SessionRevert } from "#server/session/revert/revert.ts"
+import { SessionShare } from "#server/session/share/share.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { SessionSummary } from "#server/session/summary.ts"
 import { Question } from "#server/tool/question/question.ts"
@@ -77,6 +78,7 @@ const nothing = Layer.mergeAll(
   Layer.mock(Question, {}),
   RuntimeFlags.configLayer(),
   Layer.mock(SessionPrompt, {}),
+  Layer.mock(SessionShare, {}),
   Layer.mock(SessionStatus, {}),
   Layer.mock(SessionTodo, {}),
   Layer.mock(SessionRevert, {}),

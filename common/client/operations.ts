@@ -206,6 +206,8 @@ export const operations = {
       .answers<Session>(),
     delete: inFolder("DELETE", session).answers<boolean>(),
     fork: inFolder("POST", `${session}/fork`).body<{ messageID?: string }>("messageID").answers<Session>(),
+    share: inFolder("POST", `${session}/share`).answers<Session>(),
+    unshare: inFolder("DELETE", `${session}/share`).answers<Session>(),
     children: inFolder("GET", `${session}/children`).answers<List<Session>>(),
     todo: inFolder("GET", `${session}/todo`).answers<List<Todo>>(),
 

@@ -17,6 +17,8 @@ const positive = (name: string) =>
 const flags = Config.all({
   /** Kind of the client: "cli", "desktop" or "app". */
   client: Config.withDefault(Config.String("KESTRUNE_CLIENT"), "cli"),
+  /** Every new conversation gets a public page, unless the configuration forbids sharing. */
+  autoShare: on("KESTRUNE_AUTO_SHARE"),
   /** No plugin is loaded. */
   pure: on("KESTRUNE_PURE"),
   disableEmbeddedWebUi: on("KESTRUNE_DISABLE_EMBEDDED_WEB_UI"),

@@ -28,6 +28,8 @@ const firstGenerationKeys = [
 
 export const isV1 = (value: unknown) => isRecord(value) && firstGenerationKeys.some((key) => Object.hasOwn(value, key))
 
+export const shareModeOf = ({ share, autoshare }: ConfigInfo) => share ?? (autoshare ? "auto" : undefined)
+
 /** The result is still to be decoded. */
 export const migrate = (config: ConfigInfo): JsonRecord => {
   const { compaction, skills, experimental } = config
@@ -35,7 +37,7 @@ export const migrate = (config: ConfigInfo): JsonRecord => {
   return withoutAbsent({
     ...Struct.pick(config, ["$schema", "shell", "model", "default_agent", "autoupdate", "enterprise", "username"]),
     ...Struct.pick(config, ["watcher", "formatter", "lsp", "tool_output", "instructions"]),
-    share: config.share ?? (config.autoshare ? "auto" : undefined),
+    share: shareModeOf(config),
     permissions: rules(config),
     agents: unlessEmpty(Record.map({ ...config.agent, ...modes }, migrateAgent)),
     snapshots: config.snapshot,

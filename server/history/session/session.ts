@@ -99,6 +99,8 @@ export class Session extends Context.Service<
       input: Pick<SessionRecord, "revert" | "summary"> & { readonly sessionID: string }
     ) => Found<void>
     readonly clearRevert: (sessionID: string) => Found<void>
+    /** Without a share the session is private again. */
+    readonly setShare: (input: Pick<SessionRecord, "share"> & { readonly sessionID: string }) => Found<void>
     readonly setSummary: (input: Pick<SessionRecord, "summary"> & { readonly sessionID: string }) => Found<void>
     readonly setAgentModel: (input: {
       readonly sessionID: string
@@ -208,6 +210,8 @@ function* make() {
     setRevert: ({ sessionID, ...next }) =>
       edit(sessionID, ({ revert, summary, ...session }) => ({ ...session, ...next })),
     clearRevert: (sessionID) => edit(sessionID, ({ revert, ...session }) => session),
+    setShare: ({ sessionID, ...next }) =>
+      records.change(sessionID, ({ share, ...session }) => ({ ...session, ...next })),
     setSummary: ({ sessionID, ...next }) =>
       records.change(sessionID, ({ summary, ...session }) => ({ ...session, ...next })),
     setAgentModel: ({ sessionID, agent, model, time }) =>

@@ -3,6 +3,7 @@ import { Effect, Layer } from "effect"
 import { Session } from "#server/history/session/session.ts"
 import { Permission, PermissionNotFoundError } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
+import { SessionShare } from "#server/session/share/share.ts"
 import { Question, QuestionNotFoundError } from "#server/tool/question/question.ts"
 import { call, listenWith, sessionIn } from "#test/listener.ts"
 
@@ -15,13 +16,13 @@ const makeDiary = () => {
   const services = Layer.mergeAll(
     Layer.mock(Session, {
       get: (id) => Effect.succeed(record(id)),
-      create: (input) => Effect.as(note("create", input), record("ses_5")),
       fork: (input) => Effect.as(note("fork", input), record("ses_6")),
       children: (id) => Effect.succeed((children[id] ?? []).map(record)),
       setTitle: (input) => note("title", input),
       setArchived: (input) => note("archived", input),
       remove: (id) => note("remove", id)
     }),
+    Layer.mock(SessionShare, { create: (input) => Effect.as(note("create", input), record("ses_5")) }),
     Layer.mock(SessionPrompt, { cancel: (id) => note("cancel", id) })
   )
   return { diary, services }

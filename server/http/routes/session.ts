@@ -14,7 +14,7 @@ import { type SessionFilter } from "#server/history/session/list.ts"
 import { Session } from "#server/history/session/session.ts"
 import { stopTree } from "#server/history/session/tree.ts"
 import { SessionTodo } from "#server/history/todo.ts"
-import { badRequest } from "#server/http/error.ts"
+import { badRequest, named } from "#server/http/error.ts"
 import {
   FolderMayBeGone,
   InstanceContextMiddleware,
@@ -30,6 +30,8 @@ import {
 } from "#server/http/workspace/routing.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
+import { ShareServiceError } from "#server/session/share/service.ts"
+import { SessionShare, SharingDisabledError } from "#server/session/share/share.ts"
 import { SessionStatus } from "#server/session/status.ts"
 
 const text = Schema.String
@@ -37,6 +39,7 @@ const optional = Schema.optionalKey
 const query = WorkspaceRoutingQuery
 const params = { sessionID: text }
 const one = "/session/:sessionID"
+const shareService = named(ShareServiceError, 502)
 
 export const SessionQuery = {
   ...query,
@@ -77,7 +80,19 @@ export const SessionGroup = HttpApiGroup.make("session")
       query,
       payload: [Schema.Struct({ messageID: optional(text) }), HttpApiSchema.NoContent],
       success: SessionRecord
-    }).annotateMerge(operation("session.fork", "Fork session"))
+    }).annotateMerge(operation("session.fork", "Fork session")),
+    HttpApiEndpoint.post("share", `${one}/share`, {
+      params,
+      query,
+      success: SessionRecord,
+      error: [named(SharingDisabledError, 400), shareService]
+    }).annotateMerge(operation("session.share", "Share session", "Gives the conversation a public page.")),
+    HttpApiEndpoint.delete("unshare", `${one}/share`, {
+      params,
+      query,
+      success: SessionRecord,
+      error: shareService
+    }).annotateMerge(operation("session.unshare", "Unshare session", "Withdraws the public page."))
   )
   .middleware(InstanceContextMiddleware)
   // What only reads a conversation opens no folder: it is there at once, even when the folder's settings are broken.
@@ -106,7 +121,7 @@ export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "sess
       yield* requireFolder
       const { workspaceID } = yield* WorkspaceRouteContext
       const input = { ...payload, ...(workspaceID !== undefined && { workspaceID }) }
-      return yield* asStored(Session.use((sessions) => sessions.create(input)))
+      return yield* asStored(SessionShare.use((shares) => shares.create(input)))
     }),
     status: Effect.fn("SessionHttpApi.status")(() => SessionStatus.use((status) => status.list())),
 
@@ -122,6 +137,18 @@ export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "sess
 
     update: Effect.fn("SessionHttpApi.update")(({ params, payload }) => asStored(update(params.sessionID, payload))),
     delete: Effect.fn("SessionHttpApi.delete")(({ params }) => Effect.as(remove(params.sessionID), true)),
+    share: Effect.fn("SessionHttpApi.share")(({ params }) =>
+      changed(
+        params.sessionID,
+        SessionShare.use((shares) => shares.share(params.sessionID))
+      )
+    ),
+    unshare: Effect.fn("SessionHttpApi.unshare")(({ params }) =>
+      changed(
+        params.sessionID,
+        SessionShare.use((shares) => shares.unshare(params.sessionID))
+      )
+    ),
     fork: Effect.fn("SessionHttpApi.fork")(({ params, payload }) =>
       asStored(Session.use((sessions) => sessions.fork({ ...params, ...payload })))
     )
@@ -150,6 +177,10 @@ const update = Effect.fnUntraced(function* (sessionID: string, changes: SessionU
   }
   return yield* sessions.get(sessionID)
 }, Effect.uninterruptible)
+
+/** Answers with what a change has made of the session. */
+const changed = <A, E, R>(sessionID: string, change: Effect.Effect<A, E, R>) =>
+  Effect.andThen(change, asStored(Session.use((sessions) => sessions.get(sessionID))))
 
 /** Whatever still works on the session or on one below it is stopped first. */
 const remove = Effect.fnUntraced(function* (sessionID: string) {

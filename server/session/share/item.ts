@@ -1,0 +1,64 @@
+// The records that the public copy of a conversation is made of.
+
+import { Struct } from "effect"
+import { Event, type StreamItem } from "#common/event.ts"
+import { type Message, type Part, type StoredMessage } from "#common/message.ts"
+import { type ProviderModel } from "#common/provider.ts"
+import { type FileDiff, type Session } from "#common/session.ts"
+import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+
+/** How the user reaches a model is nobody else's business. */
+const privateMembers = ["api", "headers", "options", "variants"] as const
+type SharedModel = Omit<ProviderModel, (typeof privateMembers)[number]>
+
+export type ShareItem =
+  | { readonly type: "session"; readonly data: Session }
+  | { readonly type: "message"; readonly data: Message }
+  | { readonly type: "part"; readonly data: Part }
+  | { readonly type: "session_diff"; readonly data: ReadonlyArray<FileDiff> }
+  | { readonly type: "model"; readonly data: SharedModel }
+
+/** Of several items with one key, the last counts. */
+export const keyOf = ({ type, data }: ShareItem) => {
+  if (type === "message") return `message/${data.id}`
+  if (type === "part") return `part/${data.messageID}/${data.id}`
+  return type
+}
+
+export const itemsOf = (
+  session: Session,
+  messages: ReadonlyArray<StoredMessage>,
+  diffs: ReadonlyArray<FileDiff>
+): ReadonlyArray<ShareItem> => [
+  { type: "session", data: session },
+  { type: "session_diff", data: diffs },
+  ...messages.flatMap(({ info, parts }): ReadonlyArray<ShareItem> => [
+    { type: "message", data: info },
+    ...parts.map((data) => ({ type: "part", data }) as const)
+  ])
+]
+
+export const modelItem = (model: ProviderModel): ShareItem => ({
+  type: "model",
+  data: Struct.omit(model, privateMembers)
+})
+
+/** What an event changes in the copy of its session; "removal" when something is no longer in the conversation. */
+export const changeOf = ({ type, data }: PublishedEvent): ShareItem | "removal" | undefined => {
+  const event = { type, properties: data } as StreamItem
+  switch (event.type) {
+    case Event.SessionUpdated.type:
+      return { type: "session", data: event.properties.info }
+    case Event.MessageUpdated.type:
+      return { type: "message", data: event.properties.info }
+    case Event.PartUpdated.type:
+      return { type: "part", data: event.properties.part }
+    case Event.SessionDiff.type:
+      return { type: "session_diff", data: event.properties.diff }
+    case Event.MessageRemoved.type:
+    case Event.PartRemoved.type:
+      return "removal"
+    default:
+      return undefined
+  }
+}

@@ -1,0 +1,81 @@
+// What the share service is asked. It makes a page at a public address out of the records that it is sent.
+//
+//   POST   {service}/share       makes an empty copy, and answers {id, secret, url}
+//   PUT    {service}/share/{id}  {items} are now the whole conversation
+//   PATCH  {service}/share/{id}  {items} are new, or replace those with the same key
+//   DELETE {service}/share/{id}  withdraws the copy
+//
+// The last three need the secret as a bearer token.
+
+import { Effect, Schema } from "effect"
+import { isWebAddress } from "#server/config/download.ts"
+import { errorMessage, innermost } from "#server/runtime/error/text.ts"
+import { send } from "#server/runtime/send.ts"
+import { type ShareItem } from "#server/session/share/item.ts"
+
+const text = Schema.String
+
+/** The share service can't be reached, or refuses. */
+export class ShareServiceError extends Schema.TaggedError<ShareServiceError>()("ShareServiceError", {
+  message: text,
+  cause: Schema.optionalKey(Schema.Defect())
+}) {}
+
+/** The copy of a conversation on the service. */
+export interface Share {
+  /** Where the service takes changes; it stays there when the settings name another service. */
+  readonly address: string
+  readonly secret: string
+  /** The page for readers. */
+  readonly url: string
+}
+
+const Created = Schema.Struct({ id: text, secret: text, url: text.check(Schema.makeFilter(isWebAddress)) })
+
+/** A conversation may hold many pictures. */
+const timeoutMs = 120_000
+
+const ask = (method: string, url: string, secret?: string, items?: ReadonlyArray<ShareItem>) =>
+  Effect.tryPromise({
+    try: (signal) =>
+      send(url, {
+        method,
+        headers: {
+          accept: "application/json",
+          ...(secret !== undefined && { authorization: `Bearer ${secret}` }),
+          ...(items !== undefined && { "content-type": "application/json" })
+        },
+        signal: AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]),
+        ...(items !== undefined && { body: JSON.stringify({ items }) })
+      }),
+    catch: (cause) => {
+      const reason = cause instanceof Error ? errorMessage(innermost(cause)) : String(cause)
+      return new ShareServiceError({ message: `Could not reach the share service: ${reason}`, cause })
+    }
+  }).pipe(
+    Effect.filterOrFail(
+      // A copy that is gone already is withdrawn.
+      ({ ok, status }) => ok || (method === "DELETE" && [404, 410].includes(status)),
+      ({ status }) => new ShareServiceError({ message: `The share service answered with status ${status}` })
+    )
+  )
+
+export const ShareService = {
+  create: Effect.fnUntraced(function* (service: string) {
+    const shares = `${service.replace(/\/+$/, "")}/share`
+    const response = yield* ask("POST", shares)
+    const { id, secret, url } = yield* Effect.tryPromise(() => response.json()).pipe(
+      Effect.flatMap(Schema.decodeUnknownEffect(Created)),
+      // The decoder's own complaint could quote the secret.
+      Effect.mapError(() => new ShareServiceError({ message: "The share service gave an unreadable answer" }))
+    )
+    return { address: `${shares}/${encodeURIComponent(id)}`, secret, url } satisfies Share
+  }),
+  replace: ({ address, secret }: Share, items: ReadonlyArray<ShareItem>) => tell("PUT", address, secret, items),
+  update: ({ address, secret }: Share, items: ReadonlyArray<ShareItem>) => tell("PATCH", address, secret, items),
+  remove: ({ address, secret }: Share) => tell("DELETE", address, secret)
+}
+
+/** An answer that nobody reads would keep its connection. */
+const tell = (...question: Parameters<typeof ask>) =>
+  Effect.flatMap(ask(...question), ({ body }) => Effect.ignore(Effect.tryPromise(async () => body?.cancel())))

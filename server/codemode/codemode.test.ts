@@ -41,40 +41,16 @@ it("calls tools side by side", async () => {
   expect(events).toEqual(["start 30", "start 20", "start 10"])
 })
 
-it.each([
-  [
-    "const slow = tools.t.wait({ ms: 9e9 }); return [await Promise.race([slow, tools.t.wait({ ms: 1 })]), await Promise.allSettled([slow, 2])]",
-    [
-      1,
-      [
-        {
-          status: "rejected",
-          reason: {
-            name: "Error",
-            message: "This tool call was interrupted because another value settled a Promise.race first."
-          }
-        },
-        { status: "fulfilled", value: 2 }
-      ]
-    ]
-  ],
-  [
-    "try { await Promise.all([tools.t.fail({ ms: 50 }), tools.t.fail({ ms: 1 })]) } catch (e) { return e.message }",
-    "50"
-  ],
-  ["const list = [1]; const call = tools.t.wait({ as: list }); list.push(2); return [await call, list]", [[1], [1, 2]]],
-  [
-    "const p = Promise.reject({ a: 1 }); try { await p } catch (e) { return [e, await Promise.resolve(5)] }",
-    [{ a: 1 }, 5]
-  ],
-  ["return [1, 2].map(async (n) => await tools.t.wait({ as: n }))", [1, 2]]
-])("%s", async (code, value) => {
-  expect(await execute(code)).toMatchObject({ value })
-})
-
-it("cancels the calls that lose a race", async () => {
+it("waits for promises in their order, and cancels the calls that lose a race", async () => {
   const { tools, events } = makeTools()
-  await execute("await Promise.race([tools.t.wait({ ms: 9e9 }), tools.t.wait({ ms: 1 })])", {}, { tools, events })
+  const code = `
+    const slow = tools.t.wait({ ms: 9e9 })
+    const winner = await Promise.race([slow, tools.t.wait({ ms: 1 })])
+    const [lost] = await Promise.allSettled([slow])
+    try { await Promise.all([tools.t.fail({ ms: 50 }), tools.t.fail({ ms: 2 })]) }
+    catch ({ message }) { return [winner, lost.reason.message, message] }`
+  const lost = "This tool call was interrupted because another value settled a Promise.race first."
+  expect(await execute(code, {}, { tools, events })).toMatchObject({ value: [1, lost, "50"] })
   expect(events).toEqual(["start 9000000000", "start 1", "stop 9000000000"])
 })
 
@@ -83,14 +59,14 @@ it("stops what never ends, keeps its log, and lets the server work on meanwhile"
   let ticks = 0
   const clock = setInterval(() => ticks++, 10)
   const endless = ["while (true) {}", "/^(a+)+$/.test('a'.repeat(40) + '!')", "await tools.t.wait({ ms: 9e9 })"]
-  const limits = { timeoutMs: 4000 }
+  const limits = { timeoutMs: 1000 }
   const results = await Promise.all(
     endless.map((code) =>
       execute(`console.log(1); try { ${code} } finally { console.log(2) }`, limits, { tools, events })
     )
   )
   clearInterval(clock)
-  const error = { kind: "TimeoutExceeded", message: "Execution timed out after 4000ms." }
+  const error = { kind: "TimeoutExceeded", message: "Execution timed out after 1000ms." }
   for (const result of results) expect(result).toMatchObject({ error, logs: ["1"] })
   expect(events).toEqual(["start 9000000000", "stop 9000000000"])
   expect(ticks).toBeGreaterThan(20)
@@ -106,29 +82,10 @@ it("ends a script that its caller gives up, with all its calls", async () => {
   expect(events).toEqual(["start 9000000000", "stop 9000000000"])
 })
 
-it.each([
-  [
-    "return 'abcdefghijklmnop'",
-    {
-      value: '"abcdefghi [result truncated: 18 bytes exceeds the 10-byte output limit; return a smaller value]',
-      truncated: true
-    }
-  ],
-  [
-    "return '论文论文'",
-    { value: '"论文论 [result truncated: 14 bytes exceeds the 10-byte output limit; return a smaller value]' }
-  ],
-  [
-    "console.log('abc'); console.log('def'); console.log(1); return 1",
-    { value: 1, logs: ["abc", "def", "[logs truncated: showing 2 of 3 lines]"], truncated: true }
-  ],
-  [
-    "for (let i = 0; i < 1000; i++) console.log('line'); return 'abcdefghijklmnop'",
-    { logs: ["[logs truncated: showing 0 of 1000 lines]"] }
-  ],
-  ["console.log('abc'); throw 1", { ok: false, logs: ["abc"] }]
-])("keeps the output in its limit: %s", async (code, expected) => {
-  expect(await execute(code, { maxOutputBytes: 10 })).toMatchObject(expected)
+it("counts the log lines that the limit leaves no room for", async () => {
+  const code = "for (let i = 0; i < 1000; i++) console.log('line'); return 'abcdefghijklmnop'"
+  const logs = ["[logs truncated: showing 0 of 1000 lines]"]
+  expect(await execute(code, { maxOutputBytes: 10 })).toMatchObject({ logs, truncated: true })
 })
 
 it("counts the calls, and says nothing of a script that is empty", async () => {

@@ -43,12 +43,9 @@ export const executeWithLimits = Effect.fn("CodeMode.execute")(function* (
       toolCalls: []
     } as ExecutionResult
 
-  const { timeoutMs, maxOutputBytes = Infinity } = limits
+  const { maxOutputBytes = Infinity } = limits
   const log = { lines: [] as string[], total: 0 }
-  const script = Effect.scoped(runScript(code, proxy, maxOutputBytes, log))
-  const end = yield* timeoutMs === undefined
-    ? script
-    : Effect.timeoutOrElse(script, { duration: timeoutMs, orElse: () => Effect.succeed(timedOut(timeoutMs)) })
+  const end = yield* Effect.scoped(runScript(code, proxy, limits, log))
 
   const logs = boundLogs(log.lines, log.total, maxOutputBytes - (end.ok ? end.output.bytes : 0))
   return {
@@ -62,39 +59,50 @@ export const executeWithLimits = Effect.fn("CodeMode.execute")(function* (
 const runScript = Effect.fnUntraced(function* (
   code: string,
   { names, invoke }: ToolProxy,
-  maxOutputBytes: number,
+  { timeoutMs, maxOutputBytes = Infinity }: ExecutionLimits,
   log: { readonly lines: string[]; total: number }
 ) {
-  const messages = yield* Queue.unbounded<Exclude<HostMessage, { type: "log" }>>()
+  const messages = yield* Queue.unbounded<Exclude<HostMessage, { type: "log" }> | { readonly type: "timeout" }>()
   const calls = yield* FiberMap.make<number>()
   const permits = yield* Semaphore.make(MAX_PARALLEL_CALLS)
   // Ends before the calls do: a script that is stopped must not see them fail.
-  const script = yield* Effect.acquireRelease(Effect.sync(takeProcess), (script, exit) =>
-    Effect.promise(async () => {
-      // What it has logged before it was stopped may still be on its way.
-      if (Exit.isFailure(exit)) await script.stop()
+  const script = yield* Effect.acquireRelease(Effect.sync(takeProcess), (script) =>
+    Effect.sync(() => {
       script.kill()
       prepareProcess()
     })
   )
+  if (!(yield* Effect.promise(() => script.isReady))) return unstarted
   script.listen((message) => {
     if (message.type === "log") log.total = log.lines.push(message.line)
     else Queue.offerUnsafe(messages, message)
     if (message.type === "end") log.total = Math.max(log.total, message.loggedLines)
   })
   script.send({ type: "start", code, names, maxOutputBytes })
+  if (timeoutMs !== undefined)
+    yield* Effect.forkScoped(Effect.delay(Queue.offer(messages, { type: "timeout" }), timeoutMs))
 
   for (;;) {
     const message = yield* Queue.take(messages)
-    if (message.type === "end") return message.end
-    const { call } = message
-    if (message.type === "cancel") yield* FiberMap.remove(calls, call)
-    else {
-      const work = permits.withPermit(invoke(message.path, message.args))
-      const reported = Effect.onExit(work, (exit) =>
-        Effect.sync(() => script.send({ type: "ended", call, outcome: outcomeOf(exit) }))
-      )
-      yield* FiberMap.run(calls, call, reported)
+    switch (message.type) {
+      case "end":
+        return message.end
+      case "timeout":
+        // What the script has logged may still be on its way.
+        yield* Effect.promise(() => script.stop())
+        return timedOut(timeoutMs!)
+      case "cancel":
+        // A tool may take its time to end, and the script's other calls go on meanwhile.
+        yield* Effect.forkScoped(FiberMap.remove(calls, message.call))
+        break
+      case "call": {
+        const { call, path, args } = message
+        const work = permits.withPermit(invoke(path, args))
+        const reported = Effect.onExit(work, (exit) =>
+          Effect.sync(() => script.send({ type: "ended", call, outcome: outcomeOf(exit) }))
+        )
+        yield* FiberMap.run(calls, call, reported)
+      }
     }
   }
 })
@@ -109,3 +117,8 @@ const timedOut = (timeoutMs: number): ScriptEnd => ({
   ok: false,
   error: { kind: "TimeoutExceeded", message: `Execution timed out after ${timeoutMs}ms.` }
 })
+
+const unstarted: ScriptEnd = {
+  ok: false,
+  error: { kind: "ExecutionFailure", message: "The process that runs scripts could not be started." }
+}

@@ -91,6 +91,13 @@ it.each([
     "https://a.cn/%E8%AE%BA%E6%96%87?c=2"
   ],
   ["const m = 'v=12'.match(/(?<name>\\w)=(\\d+)/); return [m.index, m.groups.name, m[2], m.length]", [0, "v", "12", 3]],
+  // Promises
+  ["const list = [1]; const call = tools.t.echo(list); list.push(2); return [await call, list]", [[1], [1, 2]]],
+  ["try { await Promise.reject({ a: 1 }) } catch (e) { return [e, await Promise.resolve(5)] }", [{ a: 1 }, 5]],
+  ["try { await Promise.all([tools.t.fail(1), tools.t.fail(2)]) } catch (e) { return e.message }", "1"],
+  ["return await Promise.all(new Set([1, tools.t.echo(2)]))", [1, 2]],
+  ["return [1, 2].map(async (n) => await tools.t.echo(n))", [1, 2]],
+
   ["return [Math.PI > 3, Number.MAX_SAFE_INTEGER]", [true, Number.MAX_SAFE_INTEGER]]
 ])("%s", (code, expected) => {
   expect(runScript(code)).toEqual({ value: expected, logs: [] })
@@ -137,6 +144,17 @@ it.each([
   ["tools.t.fail('one'); tools.t.fail('two'); 1", "Unhandled rejection from an un-awaited tool call: one"]
 ])("%s: %s", (code, message) => {
   expect(runScript(code).error?.message).toContain(message)
+})
+
+it.each([
+  ["interface A { x: number }\ntype B = 1\n(5)", 5],
+  ["const f = <T,>(x: T, y?: T): T => y ?? x!; return f<string>('a') as unknown satisfies string", "a"],
+  ["function f(this: any, a: number): asserts a is 5 { return a } return f(5)", 5],
+  ["function f(a: string): string; function f(a: any) { return a } return f('a')", "a"],
+  ["declare const a: number; const b: { a?: { c: 1 } } = {}; return b.a?.c!.toFixed() === undefined", true],
+  ["const a = 1, b = 2; return [a < b, a ? (b) : (d) => d]", [true, 2]]
+])("passes over types: %s", (code, expected) => {
+  expect(runScript(code)).toEqual({ value: expected, logs: [] })
 })
 
 it("tells where in the script it failed, whatever types stand before", () => {

@@ -10,10 +10,9 @@ import { type ScriptEnd, type StartMessage } from "#server/codemode/worker/messa
 import { Mailbox, outsideOf } from "#server/codemode/worker/outside.ts"
 
 const mailbox = new Mailbox(parentPort!, workerData)
-// Node calls the removal of types an experiment, on each thread anew.
-process.removeAllListeners("warning")
 // The first time takes a while.
 parseProgram("0")
+mailbox.send({ type: "ready" })
 mailbox.send({ type: "end", end: run(mailbox.waitFor<StartMessage>()) })
 
 function run(start: StartMessage): ScriptEnd {

@@ -35,6 +35,8 @@ export type ScriptEnd =
   | { readonly ok: false; readonly error: Diagnostic }
 
 export type ThreadMessage =
+  /** The first message: a script can start at once. */
+  | { readonly type: "ready" }
   | { readonly type: "log"; readonly line: string }
   | {
       readonly type: "call"

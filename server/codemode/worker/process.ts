@@ -24,11 +24,22 @@ class ScriptProcess {
     env: environment(),
     execArgv: [],
     stdio: ["ignore", "ignore", "ignore", "ipc"]
-  }).on("error", () => undefined)
+  })
+
+  /** False if it ended before it could run any script. */
+  readonly isReady = new Promise<boolean>((resolve) =>
+    this.#child
+      .once("message", () => resolve(true))
+      .on("error", () => resolve(false))
+      .once("exit", () => resolve(false))
+  )
 
   constructor() {
     this.#child.unref()
     this.#child.channel?.unref()
+    this.#child.once("exit", () => {
+      if (ready === this) ready = undefined
+    })
   }
 
   /** The last message tells how the script has ended, whatever happens to its process. */

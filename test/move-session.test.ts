@@ -8,6 +8,7 @@ import { type Session } from "#common/session.ts"
 import { newFolder, newRepository, sh, stateOf } from "#test/repository.ts"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
+import { callsIn } from "#test/talk.ts"
 
 const worktreeOf = (repository: string) => {
   const folder = join(newFolder(), "副本")
@@ -65,6 +66,27 @@ it.live("carries changes to another working tree byte for byte, and leaves the f
       mkdirSync(join(project, "新"))
       assert.strictEqual(await move(join(project, "新")), "moved")
       assert.deepStrictEqual(await place(), [join(project, "新"), "新"])
+    })
+  })
+)
+
+it.live("stops the answer that is being written, and goes on in the new place", () =>
+  Effect.gen(function* () {
+    const project = newRepository("echo 0 > 论文.tex")
+    const worktree = worktreeOf(project)
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, project })
+    model.say({ end: "silence" }, { call: "bash", with: { command: "pwd" } }, "好了")
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      const turn = server.prompt(session, "在哪里？")
+      await Effect.runPromise(model.request(0))
+      const body = { sessionID: session.id, destination: { directory: worktree } }
+      await server.request("POST", "/experimental/control-plane/move-session", body)
+      assert.deepInclude((await turn).info, { role: "assistant" })
+      await server.prompt(session, "现在呢？")
+      const outputs = callsIn(await server.messages(session)).map(({ state }) => "output" in state && state.output)
+      assert.deepStrictEqual(outputs, [`${worktree}\n`])
     })
   })
 )

@@ -9,6 +9,7 @@ import { type ConnectionStatus, type Workspace } from "#common/workspace.ts"
 import { newRepository } from "./repository.ts"
 import { startServer, type TestServer, textOf } from "./server.ts"
 import { startModel } from "./stand-in/model.ts"
+import { refusal } from "./talk.ts"
 
 const workspaceID = "wrk_0123456789abABCDEFGHIJKLMN"
 const login = (password: string) => ({ authorization: `Basic ${btoa(`kestrune:${password}`)}` })
@@ -60,7 +61,7 @@ const said = (messages: ReadonlyArray<StoredMessage>) => messages.map(textOf)
 
 it.live("a conversation moves to another server, goes on there, and comes back", () =>
   Effect.gen(function* () {
-    const { model, ask, askThere } = yield* twoServers
+    const { model, here, ask, askThere } = yield* twoServers
     yield* Effect.promise(async () => {
       model.say("一", "二", "三")
       const workspace = await ask<Workspace>("POST", "/experimental/workspace", { id: workspaceID, type: "peer" })
@@ -76,6 +77,9 @@ it.live("a conversation moves to another server, goes on there, and comes back",
       await ask("POST", messages, prompt("second"))
       assert.deepStrictEqual(said(await askThere(`GET`, messages)), ["first", "一", "second", "二"])
       assert.deepStrictEqual(said(await ask("GET", messages)), ["first", "一", "second", "二"])
+      const destination = { sessionID: id, destination: { directory: here } }
+      const refused = ask("POST", "/experimental/control-plane/move-session", destination)
+      assert.match(await refusal(refused), /lives on another server/)
 
       await ask("POST", "/experimental/workspace/warp", { id: null, sessionID: id })
       await ask("POST", messages, prompt("third"))

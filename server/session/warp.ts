@@ -16,7 +16,8 @@ import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
-import { SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
+import { SessionRunState } from "#server/session/run-state.ts"
+import { makeWhileStopped } from "#server/session/stopped.ts"
 
 const text = Schema.String
 
@@ -81,11 +82,10 @@ function* make() {
   const { db } = yield* Database
   const events = yield* EventV2Bridge
   const instances = yield* InstanceStore
-  const locations = yield* LocationServiceMap
-  const runs = yield* SessionRunState
   const sessions = yield* Session
   const vcs = yield* Vcs
   const workspaces = yield* WorkspaceService
+  const whileStopped = yield* makeWhileStopped
   const mutex = KeyedMutex.makeUnsafe<string>()
 
   const placeOf = Effect.fnUntraced(function* (workspaceID: string) {
@@ -104,19 +104,6 @@ function* make() {
     const stays = !isLeft && folders.some((folder) => contains(folder, directory))
     return home(stays ? directory : (folders[0] ?? directory))
   })
-
-  const interruptSecond = Effect.fnUntraced(function* (sessionID: string) {
-    if (!(yield* isOfSecondRuntime(db, sessionID))) return
-    const { SessionExecution } = yield* Effect.promise(() => import("#server/session/v2/execution.ts"))
-    yield* Context.getUnsafe(yield* locations.shared, SessionExecution).interrupt(sessionID)
-  })
-
-  /** Stops the session's run, and does the work before another one can begin. */
-  const whileStopped = <A>(sessionID: string, work: Effect.Effect<A, Error>) =>
-    Effect.andThen(
-      Effect.andThen(runs.cancel(sessionID), interruptSecond(sessionID)),
-      runs.exclusive(sessionID, work)
-    ).pipe(Effect.retry({ while: (error) => error instanceof SessionBusyError, times: 10 }))
 
   /** Nothing may be written there any more. What was written comes along, unless the other server is out of reach. */
   const stopRemote = Effect.fnUntraced(function* (sessionID: string, workspace: Workspace, target: RemoteTarget) {

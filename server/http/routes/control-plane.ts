@@ -56,6 +56,8 @@ const explain = (error: MoveSessionError) => {
         message:
           "Unable to apply your changes in the destination directory. The files may conflict with existing changes."
       })
+    case "SessionBusyError":
+      return new MoveSessionFailedError({ message: "The session is running. Interrupt it first." })
     default:
       return new MoveSessionFailedError({ message: error.message })
   }

@@ -3,9 +3,13 @@ import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
 import { EmptyTokens } from "#common/session.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
+import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
+import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { LocationServiceMap } from "#server/runtime/location.ts"
+import { SessionRunState } from "#server/session/run-state.ts"
 import { ControlPlaneMoveSession } from "#server/session/v2/move.ts"
 import { newFolder, newRepository, sh } from "#test/repository.ts"
 
@@ -27,6 +31,10 @@ it.live.each([
   }
   const services = LayerNode.compile(LayerNode.group([ControlPlaneMoveSession.node, EventV2.node]), [
     [Database.node, Database.at(":memory:")],
+    [InstanceStore.node, Layer.mock(InstanceStore, { provide: (_, work) => work })],
+    [LocationServiceMap.node, Layer.mock(LocationServiceMap, {})],
+    [SessionRunState.node, Layer.mock(SessionRunState, { cancel: () => Effect.void, exclusive: (_, work) => work })],
+    [WorkspaceService.node, Layer.mock(WorkspaceService, { status: () => [] })],
     [SessionStore.node, Layer.mock(SessionStore, { get: () => Effect.succeed(session) })]
   ])
   return Effect.gen(function* () {

@@ -1,15 +1,21 @@
 // Moves a conversation to another directory of its project. The uncommitted changes of its files may come along.
 
 import { relative, sep } from "node:path"
-import { Context, Effect, Layer, Schema } from "effect"
+import { Context, Effect, Layer, Option, Schema } from "effect"
 import { SessionEvent } from "#common/v2/event.ts"
 import { announceIn } from "#server/history/v2/announce.ts"
 import { SessionNotFoundError, SessionStore } from "#server/history/v2/store.ts"
 import { Git } from "#server/project/git/git.ts"
 import { ProjectV2 } from "#server/project/v2/project.ts"
+import { WorkspaceService } from "#server/project/workspace/workspace.ts"
+import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { LocationServiceMap } from "#server/runtime/location.ts"
+import { type SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
+import { makeWhileStopped } from "#server/session/stopped.ts"
 
 const text = Schema.String
 
@@ -19,6 +25,14 @@ class DestinationNotFoundError extends Schema.TaggedError<DestinationNotFoundErr
 ) {
   override get message() {
     return `No such folder: ${this.directory}`
+  }
+}
+
+class SessionElsewhereError extends Schema.TaggedError<SessionElsewhereError>()("MoveSession.SessionElsewhereError", {
+  workspaceID: text
+}) {
+  override get message() {
+    return `The session lives on another server, in the workspace ${this.workspaceID}. Bring it back first.`
   }
 }
 
@@ -42,11 +56,13 @@ class ResetSourceChangesError extends Schema.TaggedError<ResetSourceChangesError
 
 export type MoveSessionError =
   | SessionNotFoundError
+  | SessionElsewhereError
   | DestinationNotFoundError
   | DestinationProjectMismatchError
   | CaptureChangesError
   | ApplyChangesError
   | ResetSourceChangesError
+  | SessionBusyError
 
 export interface MoveSessionInput {
   readonly sessionID: string
@@ -63,7 +79,18 @@ export class ControlPlaneMoveSession extends Context.Service<
   static readonly node = LayerNode.makeGlobalNode({
     service: ControlPlaneMoveSession,
     layer: ControlPlaneMoveSession.layer,
-    dependencies: [EventV2.node, FSUtil.node, Git.node, ProjectV2.node, SessionStore.node]
+    dependencies: [
+      Database.node,
+      EventV2.node,
+      FSUtil.node,
+      Git.node,
+      InstanceStore.node,
+      LocationServiceMap.node,
+      ProjectV2.node,
+      SessionRunState.node,
+      SessionStore.node,
+      WorkspaceService.node
+    ]
   })
 }
 
@@ -73,8 +100,18 @@ function* make() {
   const events = yield* EventV2
   const fs = yield* FSUtil
   const { change, repo } = yield* Git
+  const instances = yield* InstanceStore
   const projects = yield* ProjectV2
   const sessions = yield* SessionStore
+  const workspaces = yield* WorkspaceService
+  const whileStopped = yield* makeWhileStopped
+
+  const isRemote = Effect.fnUntraced(function* (workspaceID: string) {
+    const workspace = yield* workspaces.get(workspaceID)
+    if (workspace === undefined) return false
+    const target = yield* Effect.option(workspaces.target(workspace))
+    return Option.exists(target, ({ type }) => type === "remote")
+  })
 
   const capture = Effect.fnUntraced(function* (path: string) {
     const repository = yield* repo.discover(path)
@@ -114,7 +151,10 @@ function* make() {
     const { sessionID, moveChanges = false } = input
     const session = yield* sessions.get(sessionID)
     if (session === undefined) return yield* new SessionNotFoundError({ sessionID })
-    const source = session.location.directory
+    const { directory: source, workspaceID } = session.location
+    if (workspaceID !== undefined && (yield* isRemote(workspaceID))) {
+      return yield* new SessionElsewhereError({ workspaceID })
+    }
     // An open folder goes by this name.
     const directory = yield* Effect.orElseSucceed(fs.realPath(input.destination.directory), () => undefined)
     if (directory === undefined || !(yield* fs.isDir(directory))) {
@@ -126,16 +166,17 @@ function* make() {
     if (session.projectID !== to.id) {
       return yield* new DestinationProjectMismatchError({ expected: session.projectID, actual: to.id })
     }
-    const changes = moveChanges && from.directory !== to.directory ? yield* capture(source) : ""
-    const subdirectory = relative(to.directory, directory).split(sep).join("/")
-
-    // Whoever hangs up now would leave the conversation in one place and its files in another.
-    yield* Effect.gen(function* () {
+    const move = Effect.gen(function* () {
+      const changes = moveChanges && from.directory !== to.directory ? yield* capture(source) : ""
       if (changes !== "") yield* apply(directory, changes)
+      const subdirectory = relative(to.directory, directory).split(sep).join("/")
       const announce = announceIn(events, { id: sessionID, location: { directory } })
       yield* announce(SessionEvent.Moved, { location: { directory }, subdirectory })
       if (changes !== "") yield* discard(source, changes)
+      // Whoever hangs up must not leave the conversation in one place and its files in another.
     }).pipe(Effect.uninterruptible)
+    // Nobody could stop a run, or answer its questions, from the new place.
+    yield* (yield* fs.isDir(source)) ? instances.provide({ directory: source }, whileStopped(sessionID, move)) : move
   })
 
   return ControlPlaneMoveSession.of({ moveSession })

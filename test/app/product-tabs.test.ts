@@ -86,6 +86,9 @@ test("a document is saved before its tab closes or the app quits, and nothing wa
 
   const saving = await openDocument("引言")
   await saving.type("城市热岛")
+  await products.desk.app.click(saving.page.locator("article"), { button: "right" })
+  await products.desk.app.frame.getByRole("menuitem", { name: "粘贴", exact: true }).waitFor()
+  await products.desk.app.frame.keyboard.press("Escape")
   await saving.page.evaluate("saving.ms = 500")
   const closing = saving.close(false)
   await sleep(200)

@@ -7,9 +7,10 @@ import { logFailure } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import { developmentOrigin } from "#desktop/shell/window/page/address.ts"
 
-export function wireContextMenu(window: BrowserWindow) {
-  window.webContents.on("context-menu", (_, place) => {
-    const groups = entryGroups(window.webContents, place).filter((group) => group.length > 0)
+/** `page` may also be one that is embedded in the window. */
+export function wireContextMenu(window: BrowserWindow, page = window.webContents) {
+  page.on("context-menu", (_, place) => {
+    const groups = entryGroups(page, place).filter((group) => group.length > 0)
     const template = groups.flatMap((group) => [{ type: "separator" } as const, ...group]).slice(1)
     if (template.length > 0) Menu.buildFromTemplate(template).popup({ window })
   })

@@ -4,6 +4,7 @@ import { BrowserWindow, type Session, type WebContents } from "electron"
 import { openOutside } from "#desktop/shell/files/open.ts"
 import { isWebAddress } from "#desktop/shell/files/target.ts"
 import { write } from "#desktop/shell/log/log.ts"
+import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import { isWithinSignIn, WECHAT_ORIGIN, wechatSelfRedirect } from "./bounds.ts"
 
 interface HostedSignIn {
@@ -41,6 +42,7 @@ export async function hostedSignIn({ partition, authOrigin, related, parent, has
 
   const page = window.webContents
   keepInBounds(page, [authOrigin, ...related])
+  wireContextMenu(window)
   page.on("did-fail-load", (_event, code, reason, _url, isMainFrame) => isMainFrame && code !== ABORTED && fail(reason))
   page.on("render-process-gone", (_event, { reason }) => fail(reason))
   window.once("closed", () => settle(() => outcome.resolve(false)))

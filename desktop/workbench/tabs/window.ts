@@ -3,6 +3,7 @@
 import type { BrowserWindow } from "electron"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 import type { NativeTab, TabLabels, WorkspaceTabEvent } from "#common/bridge/tabs.ts"
+import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import { type Claim, stageOf } from "../view/stage.ts"
 import { registerWritingThemeView } from "../writing-page/theme.ts"
 import { createTabPage, type TabPage, type TabPageInput } from "./page.ts"
@@ -117,6 +118,7 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
         orphans.delete(page)
       }
     })
+    wireContextMenu(window, page.view.webContents)
     if (module === "writing") registerWritingThemeView(window, page.view.webContents, prepared.products.urls.lambrek)
     return page
   }

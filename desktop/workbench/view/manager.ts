@@ -5,6 +5,7 @@ import type { PageBounds } from "#common/bridge/occlusion.ts"
 import type { ManagerProduct, ManagerSelection } from "#common/bridge/views.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
+import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import type { DesktopRuntime } from "../runtime.ts"
 import { registerWritingThemeView } from "../writing-page/theme.ts"
 import { EMBEDDED } from "./embedded.ts"
@@ -72,6 +73,7 @@ export function createProjectManager(window: BrowserWindow, { products, partitio
     })
     page.on("render-process-gone", leave)
     page.once("destroyed", leave)
+    wireContextMenu(window, page)
     registerWritingThemeView(window, page, home)
     return view
   }

@@ -8,6 +8,7 @@ import { isProductID, type ProductID, type ProductLocation, productURL } from "#
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import { write } from "#desktop/shell/log/log.ts"
+import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import type { ScholarPreview } from "../injected/contract.ts"
 import { signedInAccount } from "../operations/account.ts"
 import type { DesktopRuntime } from "../runtime.ts"
@@ -65,6 +66,7 @@ export function createWindowProducts(window: BrowserWindow, runtime: DesktopRunt
       onReady: () => void drawScholar()
     })
     const { webContents } = page.view
+    wireContextMenu(window, webContents)
     registerWritingThemeView(window, webContents, products.urls.lambrek)
     if (id === "lambrek") writing.follow(window, webContents, { urls: products.urls, close: closeWriting })
     pages.set(id, page)

@@ -55,6 +55,7 @@ export const ProjectHandlers = HttpApiBuilder.group(api.add(ProjectGroup), "proj
   handlers.handleAll({
     list: Effect.fn("ProjectHttpApi.list")(() => Project.use((projects) => projects.list())),
     current: Effect.fn("ProjectHttpApi.current")(() => Effect.map(currentInstance, ({ project }) => project)),
+    // A client that hangs up must not leave a repository of which the open folder knows nothing.
     initGit: Effect.fn("ProjectHttpApi.initGit")(function* () {
       yield* requireFolder
       const { directory, project } = yield* currentInstance
@@ -62,7 +63,7 @@ export const ProjectHandlers = HttpApiBuilder.group(api.add(ProjectGroup), "proj
       const isSame = next.id === project.id && next.vcs === project.vcs && next.worktree === project.worktree
       if (!isSame) yield* markInstanceForReload
       return next
-    }),
+    }, Effect.uninterruptible),
     update: Effect.fn("ProjectHttpApi.update")(({ params, payload }) =>
       Effect.mapError(
         Project.use((projects) => projects.update({ ...payload, ...params })),

@@ -44,7 +44,7 @@ interface ProjectionChange {
   changed: readonly (readonly [index: number, block: ProjectedBlock])[]
 }
 
-type ParseRequest = { type: "parse"; id: number; text: string }
+type ParseRequest = { type: "parse"; id: number; text: string; isDraft: boolean }
 export type ProjectRequest = { type: "project"; id: number; key: string; text: string; live: boolean }
 export type HighlightRequest = {
   type: "highlight"

@@ -24,7 +24,9 @@ export function createMarkdownClient(spawn: () => MarkdownWorker) {
   const highlights = new Map<string, { latest: number; state: HighlightState | undefined }>()
   let lastID = 0
 
-  const parseMarkdown = (text: string): Promise<Conversion> => connection.ask({ type: "parse", id: ++lastID, text })
+  /** A draft is there at once, but has no colours in its code and no formulas. */
+  const parseMarkdown = (text: string, isDraft = false): Promise<Conversion> =>
+    connection.ask({ type: "parse", id: ++lastID, text, isDraft })
 
   const projectMarkdown = (key: string, text: string, live: boolean) =>
     transport.send(key, async () => {

@@ -101,3 +101,11 @@ test("open code never shows the beginning of its closing fence, and is complete 
   expect(project(open, open.text, false).blocks).toMatchObject([{ src: "x = 1", complete: true }])
   expect(project(open, "别的\n\n文字", false).blocks).toMatchObject([{ mode: "full", src: "别的\n\n文字" }])
 })
+
+test("a draft has neither colours nor formulas", async () => {
+  const { html, formulas } = await convert("若 $a<b$：\n\n```python\nprint(1)\n```", true)
+  expect([html.replace(/\s*\n/g, ""), formulas]).toEqual([
+    '<p>若 $a&#60;b$：</p><pre class="shiki Kestrune"><code class="language-python"><span>print(1)</span></code></pre>',
+    {}
+  ])
+})

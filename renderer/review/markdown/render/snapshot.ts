@@ -18,6 +18,19 @@ export function initialResult(text: string, owner: string): RenderResult {
   return { text, blocks: [known ? { ...known, mode: "full", key, raw: text } : plainProse(key, text)] }
 }
 
+/** The first grammar and the first formula take a second to load. */
+let isWarm = false
+
+/** What can be shown of a finished text before that. */
+export async function draftResult(text: string, owner: string): Promise<RenderResult | undefined> {
+  if (isWarm || !/```|~~~|\$|\\[([]/.test(text)) return undefined
+  const { html } = await markdownClient.parseMarkdown(text, true)
+  return {
+    text,
+    blocks: [{ mode: "full", key: `${owner}:draft`, raw: text, html: sanitizeMarkdown(html), formulas: {} }]
+  }
+}
+
 /** Renders the projections of one growing text. */
 export function createSnapshotRenderer(owner: string) {
   // Not the page's cache: an answer with more blocks than that holds would be converted anew with every delta.
@@ -74,6 +87,7 @@ async function convert({ mode, src }: ProjectedBlock) {
   const known = conversions.get(src)
   if (known) return known
   const { html, formulas } = await markdownClient.parseMarkdown(src)
+  isWarm ||= html.includes("<pre") || Object.keys(formulas).length > 0
   if (Object.keys(formulas).length > 0) await import("./formula.css")
   const conversion = { html: sanitizeMarkdown(html), formulas }
   return mode === "full" ? conversions.set(src, conversion) : conversion

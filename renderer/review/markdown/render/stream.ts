@@ -7,7 +7,7 @@ import { completedProjection, continues, type MarkdownProjection } from "#render
 import { createRecent } from "#renderer/review/recent.ts"
 import type { RenderedBlock, RenderResult } from "./block.ts"
 import { pendingBlocks } from "./pending.ts"
-import { createSnapshotRenderer, initialResult } from "./snapshot.ts"
+import { createSnapshotRenderer, draftResult, initialResult } from "./snapshot.ts"
 
 interface Submission {
   text: string
@@ -77,6 +77,14 @@ function createGeneration(first: Submission, show: Show) {
     show(result.blocks)
   }
 
+  async function showDraft(text: string) {
+    // The whole render meets the same failure, and tells of it.
+    const draft = await draftResult(text, key).catch(() => undefined)
+    if (!draft || disposed || isFormatted(result)) return
+    result = draft
+    show(result.blocks)
+  }
+
   function showPending() {
     ahead = true
     show(newest ? pendingBlocks(result, newest, key) : result.blocks)
@@ -92,6 +100,7 @@ function createGeneration(first: Submission, show: Show) {
 
   const heldBack = first.live && first.text !== "" && !isFormatted(result)
   if (heldBack) timer = setTimeout(showPending, FIRST_PLAIN_TEXT_DELAY_MS)
+  else if (!isFormatted(result)) void showDraft(first.text)
   show(heldBack ? [] : result.blocks)
   return { submit, dispose }
 }

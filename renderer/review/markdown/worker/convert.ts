@@ -9,8 +9,11 @@ import { highlightWhole } from "./highlight.ts"
 /** The HTML of code and formulas, made before the rest because their libraries load on demand. */
 const prepared = new WeakMap<object, string>()
 
-/** `onProgress` is called for each block of code: on a slow machine every grammar takes seconds to load. */
-export async function convert(text: string, onProgress?: () => void): Promise<Conversion> {
+/**
+ * `onProgress` is called for each block of code: on a slow machine every grammar takes seconds to load. A draft does
+ * without them: its code has no colours, and its formulas are as they were written.
+ */
+export async function convert(text: string, isDraft = false, onProgress?: () => void): Promise<Conversion> {
   const tokens = parser.lexer(text)
   const formulas: Record<string, string> = {}
   const all: Token[] = []
@@ -19,9 +22,13 @@ export async function convert(text: string, onProgress?: () => void): Promise<Co
     if (isTable(token)) alignFigures(token)
     if (token.type === "code") {
       onProgress?.()
-      prepared.set(token, await codeHTML(token.text, fenceLanguage(token.lang)))
+      prepared.set(token, await codeHTML(token.text, fenceLanguage(token.lang), isDraft))
     }
     if (token.type !== "inlineMath" && token.type !== "blockMath") continue
+    if (isDraft) {
+      prepared.set(token, escapeHTML(token.raw.trim()))
+      continue
+    }
     const { typeset } = await import("./formula.ts")
     const key = `${checksum(token.raw.trim())}`
     formulas[key] = typeset(token["tex"].replaceAll(CELL_BAR, "|"), token["display"])
@@ -46,13 +53,13 @@ const rendering: MarkedExtension = {
 
 const parser = createDialect(rendering)
 
-async function codeHTML(code: string, language: string | undefined) {
-  const { stable } = await highlightWhole(code, language ?? "text").catch((error: unknown) => {
+async function codeHTML(code: string, language = "text", isDraft: boolean) {
+  const { stable } = await highlightWhole(code, isDraft ? "text" : language).catch((error: unknown) => {
     console.warn("Could not highlight code", error)
     return { stable: [[code, ""] as const] }
   })
   const spans = stable.map(([text, style]) => `<span${style && ` style="${style}"`}>${escapeHTML(text)}</span>`)
-  return `<pre class="${CODE_CLASS}"><code class="language-${escapeHTML(language ?? "text")}">${spans.join("")}</code></pre>`
+  return `<pre class="${CODE_CLASS}"><code class="language-${escapeHTML(language)}">${spans.join("")}</code></pre>`
 }
 
 const isTable = (token: Token): token is Tokens.Table => token.type === "table"

@@ -32,7 +32,8 @@ async function answer(request: Question) {
   const progress = () => post({ type: "progress", id })
   try {
     if (request.type === "project") post({ type: "project", id, ...runProject(request) })
-    else if (request.type === "parse") post({ type: "parse", id, ...(await convert(request.text, progress)) })
+    else if (request.type === "parse")
+      post({ type: "parse", id, ...(await convert(request.text, request.isDraft, progress)) })
     else post({ type: "highlight", id, ...(await highlight(request)) })
   } catch (error) {
     post({ type: "error", id, message: error instanceof Error ? error.message : String(error) })

@@ -1,6 +1,7 @@
 // How requests leave this computer: through the environment's proxy, where there is one.
 
 import type { RequestInit as UndiciInit } from "undici"
+import { proxyFor } from "#common/proxy.ts"
 import { isLoopback } from "#server/runtime/loopback.ts"
 
 /** Sends a request that may take for ever: Node's own fetch gives up after five minutes of silence. */
@@ -23,15 +24,13 @@ export const openTransport = async () => {
     )
   const direct = patient(new Agent(options))
   const outside = patient(
-    new EnvHttpProxyAgent({ ...options, httpProxy: proxyFor("http"), httpsProxy: proxyFor("https") })
+    new EnvHttpProxyAgent({
+      ...options,
+      httpProxy: proxyFor("http", process.env),
+      httpsProxy: proxyFor("https", process.env)
+    })
   )
 
   return (url: string, init?: UndiciInit) =>
     fetch(url, { ...init, dispatcher: isLoopback(new URL(url).hostname) ? direct : outside })
-}
-
-/** Other programs take "127.0.0.1:7890" for a proxy's address, so people write it that way. */
-const proxyFor = (scheme: string) => {
-  const given = (process.env[`${scheme}_proxy`] || process.env[`${scheme.toUpperCase()}_PROXY`] || "").trim()
-  return given === "" || given.includes("://") ? given : `http://${given}`
 }

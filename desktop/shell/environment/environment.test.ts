@@ -86,7 +86,7 @@ test("loopback passes every proxy by, and a sandbox's proxy is dropped", () => {
   removeSandboxProxy(environment)
   expect(environment).toEqual({
     NO_PROXY: "LocalHost,example,127.0.0.1,::1",
-    no_proxy: "127.0.0.1,localhost,::1",
+    no_proxy: "LocalHost,example,127.0.0.1,::1",
     RPC_PROXY_DEST_OVERRIDE: "h:7001",
     https_proxy: "http://h:7890"
   })

@@ -1,14 +1,17 @@
 // Calls to the agent server must never go to a proxy; calls to the world should, where the user has one.
 
 import { setGlobalProxyFromEnv } from "node:http"
+import { proxyFor } from "#common/proxy.ts"
 
 const LOOPBACK_HOSTS = ["127.0.0.1", "localhost", "::1"]
 const PROXY_VARIABLES = ["http_proxy", "HTTP_PROXY", "https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"]
 const SANDBOX_PROXY_PORT = "50050"
 
 export function ensureLoopbackNoProxy(environment = process.env) {
-  for (const name of ["NO_PROXY", "no_proxy"]) {
-    const hosts = (environment[name] ?? "")
+  const { NO_PROXY, no_proxy } = environment
+  // Programs that read one name would no longer look at the other, which may be the one that she has set.
+  for (const [name, given] of Object.entries({ NO_PROXY: NO_PROXY ?? no_proxy, no_proxy: no_proxy ?? NO_PROXY })) {
+    const hosts = (given ?? "")
       .split(",")
       .map((host) => host.trim())
       .filter(Boolean)
@@ -29,7 +32,8 @@ export function useEnvProxy(warn: (message: string, error: unknown) => void) {
   ensureLoopbackNoProxy()
   removeSandboxProxy()
   try {
-    setGlobalProxyFromEnv()
+    const [http_proxy, https_proxy] = [proxyFor("http", process.env), proxyFor("https", process.env)]
+    setGlobalProxyFromEnv({ http_proxy, https_proxy, no_proxy: process.env["no_proxy"] })
   } catch (error) {
     warn("failed to load proxy environment", error)
   }

@@ -1,6 +1,6 @@
 // Moves a conversation to another directory of its project. The uncommitted changes of its files may come along.
 
-import { relative, sep } from "node:path"
+import { isAbsolute, relative, sep } from "node:path"
 import { Context, Effect, Layer, Option, Schema } from "effect"
 import { SessionEvent } from "#common/v2/event.ts"
 import { announceIn } from "#server/history/v2/announce.ts"
@@ -157,7 +157,7 @@ function* make() {
     }
     // An open folder goes by this name.
     const directory = yield* Effect.orElseSucceed(fs.realPath(input.destination.directory), () => undefined)
-    if (directory === undefined || !(yield* fs.isDir(directory))) {
+    if (!isAbsolute(input.destination.directory) || directory === undefined || !(yield* fs.isDir(directory))) {
       return yield* new DestinationNotFoundError(input.destination)
     }
     if (directory === source) return

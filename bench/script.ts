@@ -14,7 +14,7 @@ const options = {
 } as const
 
 /** A model takes its time, in which the next script's thread gets ready. */
-const afterThinking = (call: string, args: object): Reply => [{ wait: 300 }, { call, with: args }]
+const afterThinking = (call: string, args: object): Reply => [{ wait: 500 }, { call, with: args }]
 const script = (code: string) => afterThinking("execute", { code })
 
 /** The slowest of the answers that a client gets during a turn. */
@@ -49,7 +49,7 @@ export const scriptRows = (server: string): ReadonlyArray<Row> => [
     work: "slowest answer while a script spins",
     unit: "ms",
     ours: slowestAnswer(server, script("while (true) {}")),
-    beside: slowestAnswer(server, [{ wait: 1300 }, "Done."]),
+    beside: slowestAnswer(server, [{ wait: 1500 }, "Done."]),
     name: "while nothing runs"
   }
 ]

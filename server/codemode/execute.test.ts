@@ -85,7 +85,11 @@ it.live("plugins, rules and the user judge the calls of a script as those of the
     async (server, model) => {
       const asks = () => server.request<ReadonlyArray<PermissionRequest>>("GET", "/permission")
       const reply = async (reply: string) => {
-        await expect.poll(asks, { timeout: 60_000 }).toMatchObject([{ permission: "t_echo", patterns: ["*"] }])
+        await expect
+          .poll(asks, { timeout: 60_000 })
+          .toMatchObject([
+            { permission: "t_echo", patterns: ["*"], metadata: { tool: "t_echo", input: { seen: true } } }
+          ])
         await server.request("POST", `/permission/${(await asks())[0]!.id}/reply`, { reply })
       }
       const allowed = execute(server, model, "return await tools.t.echo({ n: 1 })")

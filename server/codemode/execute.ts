@@ -44,7 +44,10 @@ export const makeExecuteTool = Effect.gen(function* () {
       const { execute } = yield* fromServer(key, tool)
       const about = { tool: key, sessionID: context.sessionID, callID: context.callID ?? "" }
       const given = yield* plugins.trigger("tool.execute.before", about, { args })
-      const answer = yield* execute(given.args, context)
+      // The script shows only how the arguments come about. Who is asked must see what they are.
+      const ask: ToolContext["ask"] = (request) =>
+        context.ask({ ...request, metadata: { ...request.metadata, input: given.args } })
+      const answer = yield* execute(given.args, { ...context, ask })
       return yield* plugins.trigger("tool.execute.after", { ...about, args: given.args }, answer)
     },
     Effect.provideService(Truncate, truncate)

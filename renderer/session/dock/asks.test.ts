@@ -99,6 +99,7 @@ test.for([
     { parameters: { path: "a.tex" } },
     ["write:latex.delete_file", "a.tex"]
   ],
+  ["library_delete", ["*"], { tool: "library_delete", input: { 书: "呐喊" } }, ['{"书":"呐喊"}']],
   ["todowrite", ["*"], {}, []]
 ] as const)("a request for %s shows what would happen", ([name, patterns, metadata, shown]) => {
   expect(permissionSubjects({ ...permission("p"), permission: name, patterns, metadata })).toEqual(shown)

@@ -24,11 +24,19 @@ export const describeDefinition = (path: string, { description, input, output }:
   return { path, description, signature: `${toolExpression(path)}(input: ${typeText(input)}): Promise<${result}>` }
 }
 
-/** On one line, if there is nothing to explain. */
+/** Every request to a model tells of the same tools. */
+const typeTexts = new WeakMap<DataSchema, string>()
+
 const typeText = (schema: DataSchema) => {
-  const json = jsonSchemaOf(schema)
-  const pretty = renderSchema(json, { definitions: {}, pretty: true })
-  return pretty.includes("/**") ? pretty : renderSchema(json, { definitions: {}, pretty: false })
+  const known = typeTexts.get(schema) ?? writeType(jsonSchemaOf(schema))
+  typeTexts.set(schema, known)
+  return known
+}
+
+/** On one line, if there is nothing to explain. */
+const writeType = (schema: JsonRecord) => {
+  const pretty = renderSchema(schema, { definitions: {}, pretty: true })
+  return pretty.includes("/**") ? pretty : renderSchema(schema, { definitions: {}, pretty: false })
 }
 
 /** The members of its input, as far as the schema tells them. */

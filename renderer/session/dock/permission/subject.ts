@@ -1,7 +1,10 @@
 // What a permission request is about, in the form in which a person can judge it.
 
+import { isRecord } from "#common/json.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import { productAsk } from "./product.ts"
+
+const MAX_INPUT_LENGTH = 10_000
 
 const DESCRIBED = [
   "bash",
@@ -35,5 +38,12 @@ export function permissionSubjects(request: PermissionRequest) {
   const { command, description, filepath } = metadata
   if (permission === "bash" && typeof command === "string") return [command]
   const detail = { external_directory: command ?? filepath, task: description }[permission]
-  return [...new Set(typeof detail === "string" ? [...named, detail] : named)]
+  return [...new Set([...named, ...(typeof detail === "string" ? [detail] : []), ...scriptedInput(request)])]
+}
+
+/** Of a tool that a script calls. That of all others stands on the tool's card. */
+function scriptedInput({ metadata: { tool, input } }: PermissionRequest) {
+  if (tool === undefined || !isRecord(input) || Object.keys(input).length === 0) return []
+  const text = JSON.stringify(input)
+  return [text.length > MAX_INPUT_LENGTH ? `${text.slice(0, MAX_INPUT_LENGTH)}…` : text]
 }

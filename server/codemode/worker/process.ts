@@ -42,10 +42,15 @@ class ScriptProcess {
     })
   }
 
-  /** The last message tells how the script has ended, whatever happens to its process. */
-  listen(onMessage: (message: HostMessage) => void) {
+  /** A process that only waits must not keep the server alive; one that is about to run a script must. */
+  take() {
     this.#child.ref()
     this.#child.channel?.ref()
+    return this
+  }
+
+  /** The last message tells how the script has ended, whatever happens to its process. */
+  listen(onMessage: (message: HostMessage) => void) {
     const end = { ok: false, error: memoryExceeded } as const
     this.#child.on("message", onMessage).once("exit", () => onMessage({ type: "end", end, loggedLines: 0 }))
   }
@@ -87,5 +92,5 @@ export function takeProcess() {
   clearTimeout(idle)
   const taken = ready ?? new ScriptProcess()
   ready = undefined
-  return taken
+  return taken.take()
 }

@@ -117,6 +117,14 @@ it.live("is offered only where there are tools to call", () =>
   withServer({ config: { mcp, permission: { "*": "allow", "t_*": "deny" } } }, async (server, model) => {
     await useTools(server, model, ["glob", { pattern: "*" }])
     expect(offeredTools(model.requests[0]!)).not.toContain("execute")
+    const allowed = await server.session({ permission: [{ permission: "t_echo", pattern: "*", action: "allow" }] })
+    const offers = async (switches: object) => {
+      model.say("好")
+      const parts = [{ type: "text", text: "请" }]
+      await server.request("POST", `/session/${allowed.id}/message`, { parts, ...switches })
+      return offeredTools(model.requests.at(-1)!).includes("execute")
+    }
+    expect([await offers({}), await offers({ tools: { t_echo: false } })]).toEqual([true, false])
     const ids = await server.request<ReadonlyArray<string>>("GET", "/experimental/tool/ids")
     expect(ids.at(ids.indexOf("apply_patch") + 1)).toBe("execute")
   })

@@ -6,7 +6,7 @@ import { searchDescription, type SearchIndex } from "#server/codemode/tool/searc
 /** What holds for every script, whatever tools there are. */
 export const instructions = `Runs a short JavaScript or TypeScript program that calls tools of the connected MCP servers. Use it to make many calls at once, to go through lists, and to return only what matters of large results.
 
-- Call a tool with one input object and await it: \`const page = await tools.library.find({ title: "…" })\`. Several run side by side: \`await Promise.all(titles.map((title) => tools.library.find({ title })))\`. A failed call throws; try and catch work.
+- Call a tool with one input object and await it: \`const page = await tools.library.find({ title: "…" })\`. Several run side by side: \`await Promise.all(titles.map((title) => tools.library.find({ title })))\`. A failed call throws; try and catch work. What comes as \`unknown\` is mostly text.
 - \`Object.keys(tools)\` lists the namespaces, \`await tools.$codemode.search({ query })\` finds tools and their signatures.
 - Finish with \`return\` and plain data. Lines of console.log come with the result. Both are cut when they are long.
 - There are no imports, files, timers, classes or network functions.

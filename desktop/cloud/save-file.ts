@@ -3,12 +3,14 @@
 import { randomUUID } from "node:crypto"
 import { createWriteStream } from "node:fs"
 import { rename, rm } from "node:fs/promises"
+import { dirname, join } from "node:path"
 import { pipeline } from "node:stream/promises"
 import { discard } from "./request/stream.ts"
 
 /** The target is replaced whole or not at all. `check` ends the saving by throwing. Answers the size. */
 export async function saveResponse(response: Response, target: string, check: () => void) {
-  const draft = `${target}.${randomUUID()}.part`
+  // Not named after the target: a Chinese title alone can be as long as the file system allows.
+  const draft = join(dirname(target), `.${randomUUID()}.part`)
   try {
     if (!response.ok || !response.body) throw new Error("Invalid export response")
     check()

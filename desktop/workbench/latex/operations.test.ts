@@ -137,7 +137,8 @@ test("the preview is a PDF of at most 32 MiB", async () => {
 test.each([
   ["图/表: 初稿. ", "图_表_ 初稿.pdf"],
   ["...", "LaTeX.pdf"],
-  ["a".repeat(99) + "𠮷野", `${"a".repeat(99)}𠮷.pdf`]
+  ["a".repeat(99) + "𠮷野", `${"a".repeat(99)}𠮷.pdf`],
+  ["论".repeat(80), `${"论".repeat(80)}.pdf`]
 ])("the project %j is exported as %j", async (title, name) => {
   await using desk = await openBridge(title)
   desk.servePdf(() => "%PDF-1")

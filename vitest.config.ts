@@ -64,6 +64,7 @@ export default defineConfig({
           include: ["test/app/**/*.test.ts"],
           globalSetup: ["test/app/build.ts"],
           setupFiles: ["test/home.ts"],
+          isolate: false,
           // Last, and few at a time: each test is a browser, a main process and a server.
           sequence: { groupOrder: 2 },
           maxWorkers: 5,

@@ -13,7 +13,7 @@ const options = { resultTypes: ["violations"], rules: { "scrollable-region-focus
 /** The serious and critical findings, one for each element; with `rules`, of those alone. */
 export async function barriers(page: Page, rules?: readonly string[]) {
   // As an expression: the pages forbid `eval`.
-  await page.evaluate(`${checker}; 0`)
+  if (!(await page.evaluate("'axe' in globalThis"))) await page.evaluate(`${checker}; 0`)
   const { violations } = await page.evaluate<AxeResults>(
     `axe.run(${JSON.stringify({ ...options, ...(rules && { runOnly: rules }) })})`
   )

@@ -16,10 +16,12 @@ import { type AppWindow, openRelaunched, openWindow } from "./window.ts"
 
 export type Desk = Awaited<ReturnType<typeof openDesk>>
 
+export type Files = Record<string, string | Uint8Array>
+
 export interface DeskOptions {
   /** Laid over the settings that connect the scripted model; null is a new user's none at all. */
   config?: ConfigInfo | null
-  files?: Record<string, string | Uint8Array>
+  files?: Files
   env?: NodeJS.ProcessEnv
   /** See `openWindow`. */
   switches?: string[]
@@ -27,6 +29,13 @@ export interface DeskOptions {
   signedOut?: boolean
   /** In place of the local services; its "user-1" is signed in. */
   cloud?: Cloud
+}
+
+export function writeFiles(folder: string, files: Files) {
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true })
+    writeFileSync(join(folder, name), content)
+  }
 }
 
 /** `app`, `page`, `editor` and `client` are those of the present run: read them again after `restart`, `relaunched` or `reconnect`. */
@@ -42,10 +51,7 @@ export async function openDesk({
   // The one that the first launch opens. Made here, as a test may use it before the page has got that far.
   const project = join(home, "Documents", "Quorvel")
   mkdirSync(project, { recursive: true })
-  for (const [name, content] of Object.entries(files)) {
-    mkdirSync(dirname(join(project, name)), { recursive: true })
-    writeFileSync(join(project, name), content)
-  }
+  writeFiles(project, files)
   const { model, close: closeModel } = await openModel()
   const settings = config && { KESTRUNE_CONFIG_CONTENT: JSON.stringify({ ...scriptedConfig(model.url), ...config }) }
 

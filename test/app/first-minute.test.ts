@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
 import { startProvider } from "#test/stand-in/provider.ts"
 
-test("a new user gets from an empty home to the first answer with a key and no file", async () => {
+test("a new user gets from an empty home to the first answer with a key, and finds it again after a restart", async () => {
   await using desk = await openDesk({ config: null })
   const { page } = desk
   const { origin, seen } = await startProvider(desk.model.url)
@@ -26,7 +26,18 @@ test("a new user gets from an empty home to the first answer with a key and no f
   await page.getByRole("button", { name: "保存" }).click()
   await page.getByRole("button", { name: "Alpha" }).waitFor()
   await page.getByRole("dialog").waitFor({ state: "detached" })
+  expect(await desk.editor.innerText()).toBe("请润色摘要")
   desk.model.say("这是润色后的摘要。")
   await desk.editor.press("Enter")
   await page.getByText("这是润色后的摘要。").waitFor()
+  expect(desk.model.requests[0]?.body.model).toBe("a")
+  await expect.poll(async () => (await desk.client.session.status()).data).toEqual({})
+  expect(desk.app.errors).toEqual([])
+
+  await desk.restart()
+  await desk.page.getByText("这是润色后的摘要。").waitFor()
+  desk.model.say("标题也改好了。")
+  await desk.send("再改标题")
+  await desk.page.getByText("标题也改好了。").waitFor()
+  expect(JSON.stringify(desk.model.requests[1]?.body.messages)).toContain("请润色摘要")
 })

@@ -1,13 +1,43 @@
-// From an answer's citation to the page of the paper that it stands on.
+// Papers in the knowledge base of the built application, whose parser and character maps are files of their own.
 
 import { expect, test } from "vitest"
 import { citable } from "#desktop/cloud/knowledge/citation.ts"
-import { openDesk } from "#test/desk.ts"
 import { pdfOf } from "#test/pdf.ts"
+import { shareDesk } from "#test/shared.ts"
+
+const sharedDesk = shareDesk()
+
+test("the agent adds a paper and finds a word of two characters in it, and the cards say so", async () => {
+  const paper = pdfOf([["城市绿地的图", "像分割"]])
+  const desk = await sharedDesk({ "绿地.pdf": paper, "副本.pdf": paper })
+  const { model, page, app } = desk
+  const lastAnswer = () => JSON.stringify(model.requests.at(-1))
+
+  model.say(
+    { call: "quorvel_knowledge_upload", with: { paths: ["绿地.pdf", "副本.pdf"], kb_id: "my-knowledge" } },
+    "已加入"
+  )
+  await desk.send("把论文加入知识库")
+  await page.getByText("已加入", { exact: true }).waitFor()
+  await page.getByRole("button", { name: /^上传资料到知识库并解析/ }).click()
+  await page.getByText("绿地.pdf和副本.pdf").waitFor()
+  const id = /task_ids\W+([\da-f-]{36})/.exec(lastAnswer())?.[1]
+
+  model.say(
+    { call: "quorvel_upload_progress", with: { task_ids: [id] } },
+    { call: "quorvel_search", with: { query: "图像" } },
+    "找到了"
+  )
+  await desk.send("图像分割")
+  await page.getByText("找到了", { exact: true }).waitFor()
+  await page.getByRole("button", { name: "检索知识库：「图像」，1 条结果" }).waitFor()
+  expect(lastAnswer()).toContain("城市绿地的图像分割")
+  expect(app.errors).toEqual([])
+})
 
 test("a citation opens its passage, which leads to its page, and is handed back to the conversation once", async () => {
   const paper = pdfOf([["城市气候研究"], ["相邻街区的地表温度彼此相关。"]])
-  await using desk = await openDesk({ config: { permission: { "*": "allow" } }, files: { "热岛.pdf": paper } })
+  const desk = await sharedDesk({ "热岛.pdf": paper })
   const { model, page, app } = desk
   const button = (name: string) => page.getByRole("button", { name, exact: true })
 

@@ -3,15 +3,25 @@
 import { mkdirSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import type { Locator } from "playwright-core"
-import { expect } from "vitest"
-import { type Desk, openDesk } from "#test/desk.ts"
+import { expect, test } from "vitest"
+import * as z from "zod/mini"
+import type { Desk } from "#test/desk.ts"
+import { openEditor } from "#test/local/editor.ts"
 import { texTest } from "#test/local/tex.ts"
-import { ask } from "./shell/bridge.ts"
+import { shareDesk } from "#test/shared.ts"
+import { ask, logOf } from "./shell/bridge.ts"
+
+const sharedDesk = shareDesk()
+
+const withID = z.object({ value: z.object({ id: z.string() }) })
+
+const PAPER =
+  "\\documentclass{ctexart}\n\\begin{document}\n引言\\newpage\n方法\\newpage\n绿地可以降温\n\n\\end{document}"
 
 const MAIN = "\\documentclass{ctexart}\n\\begin{document}\n绿地可以降温。\\newpage\n\\input{章/方法}\n\\end{document}"
 
 texTest("a paper is written, compiled, repaired by the agent, and still there after a restart", async () => {
-  await using desk = await openDesk({ config: { permission: { "*": "allow" } } })
+  const desk = await sharedDesk()
   const { page } = desk
   const { canvas, source, pdf, button, row } = partsOf(desk)
   desk.model.say("好")
@@ -99,6 +109,122 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await desk.page.getByRole("button", { name: /^终稿/ }).click()
   await showProject(desk, projectID, path)
   await expect.poll(() => partsOf(desk).source.textContent()).toContain("权重取距离的倒数，并按行标准化最后一句")
+})
+
+test("no letter is lost or doubled by an input method, a colleague, undo, or killed services", async () => {
+  const desk = await sharedDesk()
+  const { app, page } = desk
+  desk.model.say("好")
+  await desk.send("开始写论文")
+  await page.getByText("好", { exact: true }).waitFor()
+  const project = { product: "latex", action: "create", title: "气候", engine: "xelatex" } as const
+  const projectID = withID.parse(await ask(page, "quorvel.manageProject", project)).value.id
+  const read = () => ask(page, "quorvel.latex.read", projectID, "main.tex")
+  const isStored = (content: string) => expect.poll(read).toMatchObject({ value: { content } })
+
+  const ticket = await ask(page, "quorvel.latex.collaboration", withID.parse(await read()).value.id)
+  if (!ticket.ok) throw new Error("The colleague got no ticket")
+  const peer = openEditor({ socketURL: ticket.value.url, token: ticket.value.token }, ticket.value.fileID)
+  await peer.saved()
+  peer.shared.delete(0, peer.shared.length)
+  peer.shared.insert(0, "引言𝑥。\r\n")
+  await peer.saved()
+
+  const detail = JSON.stringify({ module: "latex", title: "LaTeX", workspaceIntent: "navigate", projectID })
+  await page.evaluate(`dispatchEvent(new CustomEvent("quorvel:tool-result", { detail: ${detail} }))`)
+  const source = page.locator(".cm-content:not([aria-readonly])").filter({ visible: true })
+  await source.click()
+  await app.press("Control+Home")
+  await app.compose("fang")
+  peer.shared.insert(peer.shared.length, "同事的段落")
+  await source.getByText("同事的段落").waitFor()
+  await app.compose("fangfa", "方法")
+  await isStored("方法引言𝑥。\r\n同事的段落")
+  await app.press("Control+z")
+  await isStored("引言𝑥。\r\n同事的段落")
+  peer.close()
+
+  for (const key of ["End", "ArrowLeft", "Shift+ArrowLeft"]) await app.press(key)
+  await page.keyboard.insertText("𝑦")
+  const [, pid] = [...logOf(app.userData, "local").matchAll(/ready \{ pid: (\d+)/g)].at(-1) ?? []
+  process.kill(Number(pid), "SIGKILL")
+  await app.type("abc")
+  await page.getByText("已保存", { exact: true }).filter({ visible: true }).waitFor()
+  await isStored("引言𝑦abc。\r\n同事的段落")
+})
+
+texTest("the agent's calls move the workbench once, and never again when their cards come back", async () => {
+  const desk = await sharedDesk()
+  const { page, app } = desk
+  const tabs = page.locator("[data-workspace-tab]")
+  const selectedTab = () => tabs.and(page.locator('[aria-selected="true"]')).textContent()
+  const pdf = page.locator('[data-slot="pdf-scroller"]').filter({ visible: true })
+  const pdfTop = () => pdf.evaluate((scroller) => scroller.scrollTop)
+  const lastAnswer = () => JSON.stringify(desk.model.requests.at(-1))
+  async function create(title: string) {
+    const made = await ask(page, "quorvel.manageProject", {
+      product: "latex",
+      action: "create",
+      title,
+      engine: "xelatex"
+    })
+    return z.object({ value: z.object({ id: z.string() }) }).parse(made).value.id
+  }
+  async function turn(prompt: string, end: string, ...calls: { call: string; with: unknown }[]) {
+    desk.model.say(...calls, end)
+    await desk.send(prompt)
+    await page.getByText(end, { exact: true }).waitFor()
+  }
+  const [project_id, other] = [await create("绿地"), await create("附录")]
+  const action = (name: string, more = {}, id = project_id) => ({
+    call: "quorvel_action",
+    with: { name, parameters: { project_id: id, ...more } }
+  })
+  const edit = (operation: string, given: object) => ({
+    call: "quorvel_latex_edit",
+    with: { project_id, operations: [{ operation, arguments: given }] }
+  })
+
+  // The file that she has opened beside a draft is the one that its first prompt is about.
+  await page.getByText("我的文档").click()
+  await page.getByText("绿地", { exact: true }).first().click()
+  await page.locator(".cm-content").filter({ visible: true }).waitFor()
+  await turn(
+    "写入正文并编译",
+    "已开始编译",
+    { call: "quorvel_latex_current", with: {} },
+    action("latex.write", { path: "main.tex", content: PAPER, expected_version: 1 }),
+    action("latex.compile"),
+    action("latex.create_file", { path: "表.tex" }, other)
+  )
+  await expect.poll(() => tabs.count()).toBe(2)
+  await page.getByRole("button", { name: "分屏", exact: true }).click()
+  await pdf.getByText("引言").waitFor()
+  expect(lastAnswer()).toMatch(/selected\W+true/)
+  const job_id = /job_id\W+([\da-f-]{36})/.exec(lastAnswer())?.[1]
+
+  const finds = ["绿地", "方法", "引言"].map((pattern) => edit("find_latex_text", { pattern }))
+  await turn(
+    "结论在哪一页",
+    "在第 3 页",
+    ...finds,
+    edit("find_latex_text", { pattern: "(", regex: true }),
+    edit("locate_latex_pdf", { path: "main.tex", expected_version: 2, job_id, line: 5 })
+  )
+  await page.getByRole("button", { name: "搜索 LaTeX · 4 次，1 次失败", expanded: true }).waitFor()
+  await pdf.getByText("绿地可以降温").waitFor()
+  await expect.poll(pdfTop).toBeGreaterThan(300)
+
+  await pdf.evaluate((scroller) => scroller.scrollTo(0, 0))
+  await tabs.filter({ hasNotText: "绿地" }).click()
+  await expect.poll(selectedTab).toContain("附录")
+  await app.press("Control+t")
+  await expect.poll(() => tabs.count()).toBe(0)
+  await app.press("Control+1")
+  await page.locator("[data-timeline-key]").first().waitFor()
+  await expect.poll(selectedTab).toContain("附录")
+  await tabs.filter({ hasText: "绿地" }).click()
+  expect([await pdfTop(), await tabs.count(), app.errors]).toEqual([0, 2, []])
 })
 
 function partsOf({ page }: Desk) {

@@ -1,13 +1,38 @@
-import { expect, test } from "vitest"
-import { openDesk } from "#test/desk.ts"
+// What lies beside the conversation, in the built application: files, previews, changes and terminals.
+
+import { execFileSync } from "node:child_process"
+import { once } from "node:events"
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs"
+import { type AddressInfo, createServer } from "node:net"
+import { join } from "node:path"
+import type { Page } from "playwright-core"
+import { expect, onTestFinished, test } from "vitest"
+import { shareDesk } from "#test/shared.ts"
+import type { Reply } from "#test/stand-in/model.ts"
+import { ask } from "./shell/bridge.ts"
+
+const sharedDesk = shareDesk({ config: { shell: "bash" } })
+
+/** It stays open from one test to the next. */
+async function openSidePanel(page: Page) {
+  if (!(await page.locator("#review-panel").isVisible()))
+    await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
+}
+
+const write = { call: "write", with: { filePath: "a.tex", content: "\\section{引言}" } }
+
+const sample = (name: string) => readFileSync(new URL(`../../renderer/test/files/${name}`, import.meta.url))
 
 const lines = Array.from(
   { length: 500 },
   (_, index) => `第 ${index + 1} 行${"，绿地降温".repeat(index < 200 ? 20 : 0)}`
 ).join("\n")
 
+const paragraphs = (count: number, word = "段") =>
+  Array.from({ length: count }, (_, at) => `第 ${at + 1} ${word}\n`).join("")
+
 test("files open beside the conversation, and their tabs, comments and places outlast a reload", async () => {
-  await using desk = await openDesk({ files: { "x.md": "# 绿地", "y.md": "# 热岛", "章节/方法.tex": lines } })
+  const desk = await sharedDesk({ "x.md": "# 绿地", "y.md": "# 热岛", "章节/方法.tex": lines })
   const { app, page } = desk
   const panel = page.getByRole("region", { name: "更改与文件" })
   const [filter, source] = [panel.getByRole("combobox"), panel.locator(".file-source > [data-scrollable]")]
@@ -22,7 +47,7 @@ test("files open beside the conversation, and their tabs, comments and places ou
   await desk.send("你好")
   await page.locator("main").getByText("好的").waitFor()
 
-  await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
+  await openSidePanel(page)
   await panel.locator("header").getByRole("button", { name: "打开文件" }).first().click()
   await row("x.md").click()
   await row("y.md").click()
@@ -90,4 +115,188 @@ test("files open beside the conversation, and their tabs, comments and places ou
   await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
   await tab("y.md").waitFor()
   expect(app.errors).toEqual([])
+})
+
+test("she reviews the changes line by line, and her comments go with the next prompt", async () => {
+  const chapters = Array.from({ length: 30 }, (_, at) => `章 ${at}/稿.md`)
+  const files = { "a.md": paragraphs(500), ...Object.fromEntries(chapters.map((name) => [name, "旧稿\n"])) }
+  const desk = await sharedDesk(files)
+  const { page, project, model } = desk
+  const git = (...args: string[]) =>
+    execFileSync("git", ["-c", "user.name=林", "-c", "user.email=lin@example.org", ...args], { cwd: project })
+  const review = page.locator('[data-component="session-review"]')
+  const number = (line: number, type = "") => review.locator(`[data-column-number="${line}"]${type}`).last()
+  const lastRequest = () => JSON.stringify(model.requests.at(-1))
+  async function send(text: string, ...replies: Reply[]) {
+    model.say(...replies, `${text}：好了`)
+    await desk.send(text)
+    await page.locator("main").getByText(`${text}：好了`).waitFor()
+  }
+  async function comment(text: string) {
+    await review.getByRole("textbox", { name: "添加批注" }).fill(text)
+    await page.keyboard.press("Enter")
+    await review.locator("[data-comment-id]").getByText(text).waitFor()
+  }
+  async function seeLine500() {
+    await expect
+      .poll(async () => {
+        await review.locator("section .scroll-view__viewport").evaluate((view) => (view.scrollTop = view.scrollHeight))
+        return review.getByText("第 500 段").count()
+      })
+      .toBeGreaterThan(0)
+    await review.locator("section .scroll-view__viewport").evaluate((view) => (view.scrollTop = 0))
+  }
+
+  const edit = (oldString: string, newString: string) => ({
+    call: "edit",
+    with: { filePath: "a.md", oldString, newString }
+  })
+  await send("改第二段", edit("第 2 段\n", "第二段\n"))
+  await openSidePanel(page)
+  await page.getByRole("tab", { name: "更改" }).click()
+  await review.getByRole("button", { name: "显示全部行" }).click()
+  await seeLine500()
+
+  await send("谢谢")
+  const loads = join(desk.home, "loads.txt")
+  mkdirSync(join(project, ".kestrune/plugin"), { recursive: true })
+  writeFileSync(
+    join(project, ".kestrune/plugin/count.js"),
+    `import { appendFileSync } from "node:fs"
+    export default async () => (appendFileSync(${JSON.stringify(loads)}, "loaded\\n"), {})`
+  )
+  await review.getByRole("button", { name: "创建 Git 仓库" }).click()
+  await review.getByText("未提交的更改").waitFor()
+  git("add", ".")
+  git("commit", "-m", "初稿")
+
+  await send("改中间", edit("第 250 段\n", "中间一段\n"))
+  await review.getByText("已修改").waitFor()
+  await seeLine500()
+
+  await number(12).dragTo(number(8))
+  await comment("fix")
+  await page.reload()
+  await review.getByText("第 8–12 行").waitFor()
+  const [line12, note] = [await number(12).boundingBox(), await review.locator("[data-comment-id]").boundingBox()]
+  expect(note!.y - line12!.y - line12!.height).toBeLessThan(line12!.height)
+  await send("go", edit("第 1 段\n第二段\n第 3 段\n", `${paragraphs(20, "条")}第 1 段\n第二段\n`))
+  expect(lastRequest()).toContain("regarding lines 8 through 12 of a.md: fix")
+
+  await review.getByText("第 20 条").waitFor()
+  await number(3, '[data-line-type="change-deletion"]').click()
+  await comment("为何删去")
+  await send("请说明")
+  expect(lastRequest()).toContain("regarding line 23 of a.md: 为何删去")
+
+  for (const name of chapters) writeFileSync(join(project, name), `${name} 的新稿\n`)
+  await page.evaluate("dispatchEvent(new Event('focus'))")
+  await review.getByRole("treeitem", { name: "章 0" }).waitFor({ state: "attached" })
+  await review.getByRole("button", { name: "下一个文件" }).focus()
+  for (const name of chapters.toSorted((a, b) => a.localeCompare(b))) {
+    await page.keyboard.press("ArrowRight")
+    await review.getByText(`${name} 的新稿`).waitFor()
+  }
+  expect(readFileSync(loads, "utf8")).toBe("loaded\n")
+})
+
+test("a shell takes Chinese from an input method, holds a paste after a change of tab, and outlasts a restart", async () => {
+  const desk = await sharedDesk()
+  const screen = () => desk.page.locator(".xterm-rows").innerText()
+  const tabs = () => desk.page.locator("#terminal-panel").getByRole("tab")
+  const prompted = () => expect.poll(screen).toMatch(/[$#]\s*$/)
+  const exists = (name: string) => existsSync(join(desk.project, name))
+  const { page } = desk
+  desk.model.say("好")
+  await desk.send("你好")
+  await page.getByText("好", { exact: true }).waitFor()
+  await page.locator('[data-component="shell-navigation"] button[data-icon="console"]').click()
+  await prompted()
+
+  await page.keyboard.type("touch ")
+  await desk.app.compose("lvdi", "绿地")
+  await expect.poll(screen).toContain("touch 绿地")
+  await page.keyboard.press("Enter")
+  await expect.poll(() => exists("绿地")).toBe(true)
+  await prompted()
+
+  await page.keyboard.press("Control+Shift+`")
+  await tabs().nth(1).waitFor()
+  await tabs().first().click()
+  await page.locator('[data-status="open"] textarea:focus').waitFor({ state: "attached" })
+  await page.evaluate(`{
+    const clipboardData = new DataTransfer()
+    clipboardData.setData("text/plain", "touch a\\x1b[201~\\ntouch b")
+    document.activeElement.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }))
+  }`)
+  await expect.poll(screen).toContain("touch b")
+  // The copied text held the sequence that ends a paste.
+  expect(await screen()).toContain("touch a[201~")
+  expect(exists("a[201~")).toBe(false)
+  await page.keyboard.press("Enter")
+  await expect.poll(() => exists("a[201~") && exists("b")).toBe(true)
+
+  const labels = await tabs().allInnerTexts()
+  await desk.restart()
+  await prompted()
+  expect(await tabs().allInnerTexts()).toEqual(labels)
+})
+
+test("lists what a conversation has made, and previews files without letting them run or call out", async () => {
+  let connections = 0
+  const outside = createServer((socket) => {
+    connections++
+    socket.destroy()
+  }).listen(0, "127.0.0.1")
+  onTestFinished(() => void outside.close())
+  await once(outside, "listening")
+  const address = `http://127.0.0.1:${(outside.address() as AddressInfo).port}`
+  const content = `<link rel="preconnect" href="${address}"><style>@import "${address}/a.css";</style>
+    <h1>原样</h1><img src="${address}/a.png"><script>document.body.textContent = top.document.title = "夺"</script>`
+
+  const desk = await sharedDesk({
+    "page.html": content,
+    "数据.xlsx": sample("table.xlsx"),
+    "论文.pdf": sample("no-fonts.pdf")
+  })
+  const { page } = desk
+  const panel = page.locator('[data-component="files-panel"]')
+  const rows = () => panel.locator("[data-path]").evaluateAll((all) => all.map((row) => row.getAttribute("data-path")))
+  const back = () => panel.locator('[data-icon="back"]').first().click()
+  desk.model.say({ call: "bash", with: { command: "echo a,b > out.csv", description: "表" } }, "好")
+  await desk.send("做一张表")
+  await page.getByText("好", { exact: true }).waitFor()
+  await page.locator('[data-component="shell-navigation"] button[data-icon="folder"]').click()
+  desk.model.say(write, "写好了")
+  await desk.send("写引言")
+  // In her own folder, a file that changed during a command may be hers.
+  await expect.poll(rows).toEqual(["a.tex"])
+
+  await panel.getByRole("button", { name: /^(全部|All)/ }).click()
+  await panel.locator('[data-path="page.html"]').click()
+  await panel.frameLocator("iframe").getByRole("heading", { name: "原样" }).waitFor()
+  await back()
+  await panel.locator('[data-path="数据.xlsx"]').click()
+  await panel.getByRole("cell", { name: "北京" }).waitFor()
+  await back()
+  await panel.locator('[data-path="论文.pdf"]').click()
+  await panel.locator('[data-component="pdf-drawing"]').getByText("中文").waitFor()
+  expect([connections, await page.title()]).toEqual([0, expect.not.stringContaining("夺")])
+
+  const isSaved = ask(page, "quorvel.managedWorkspace.save", desk.project, "论文.pdf")
+  await desk.app.frame.getByLabel("名称").fill("终稿.pdf")
+  await desk.app.frame.getByRole("button", { name: "保存" }).click()
+  expect(await isSaved).toBe(true)
+  expect(readFileSync(join(desk.app.home, "终稿.pdf"))).toEqual(sample("no-fonts.pdf"))
+
+  // In a folder that the application has made, all that a command leaves is the conversation's, but for downloads.
+  const directory = await ask(page, "quorvel.managedWorkspace.ensure", crypto.randomUUID())
+  const { data: session } = await desk.client.session.create({ directory, title: "随手算算" })
+  await page.locator('[data-component="session-sidebar"]').getByText(session.title).click()
+  await page.locator("main").getByText(session.title).waitFor()
+  await page.locator('[data-component="shell-navigation"] button[data-icon="folder"]').click()
+  const command = "echo a,b > out.csv && mkdir 下载 && echo > 下载/x.pdf"
+  desk.model.say({ call: "bash", with: { command, description: "表" } }, write, "好")
+  await desk.send("再做一次")
+  await expect.poll(async () => (await rows()).sort()).toEqual(["a.tex", "out.csv"])
 })

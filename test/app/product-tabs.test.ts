@@ -1,24 +1,24 @@
 import { readFileSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
-import { expect, test } from "vitest"
+import { afterAll, expect, test } from "vitest"
 import { openCloud } from "../cloud/cloud.ts"
 import { sessionCookies } from "../cloud/sign-in.ts"
 import { openSite } from "../cloud/site/site.ts"
 import { serveWriting } from "../cloud/writing.ts"
-import { openDesk } from "../desk.ts"
+import { type Desk, openDesk } from "../desk.ts"
+import { shareDesk } from "../shared.ts"
 import { untilReloaded } from "../sign-in.ts"
 import { ask } from "./shell/bridge.ts"
 
-async function openProducts() {
-  const [cloud, site] = [await openCloud(), await openSite()]
-  const writing = serveWriting(cloud)
-  const desk = await openDesk({ cloud, env: site.env })
+const [cloud, site] = [await openCloud(), await openSite()]
+afterAll(() => Promise.all([cloud[Symbol.asyncDispose](), site[Symbol.asyncDispose]()]))
+const writing = serveWriting(cloud)
 
+const sharedDesk = shareDesk({ cloud, env: site.env })
+
+function productsOn(desk: Desk) {
+  site.requests.length = 0
   return {
-    cloud,
-    site,
-    desk,
-    writing,
     /** Whether a view lies over the app's own page. */
     isShown: () =>
       desk.app.frame.evaluate<boolean>(
@@ -49,94 +49,13 @@ async function openProducts() {
         },
         close: (discard: boolean) => ask(desk.page, "quorvel.workspaceTabs.close", id, discard)
       }
-    },
-    async [Symbol.asyncDispose]() {
-      await desk[Symbol.asyncDispose]()
-      await Promise.all([cloud[Symbol.asyncDispose](), site[Symbol.asyncDispose]()])
     }
   }
 }
 
-test("a document is saved before its tab closes or the app quits, and nothing waits for a page that can't", async () => {
-  await using products = await openProducts()
-  const { openDocument, saved } = products
-
-  const refusing = await openDocument("方法")
-  await refusing.type("样地")
-  await refusing.page.evaluate(`saving.answer = "yes"`)
-  expect([await refusing.close(false), saved()]).toEqual([false, ["样地"]])
-  await refusing.page.evaluate("saving.stop()")
-  const asked = performance.now()
-  expect(await refusing.close(false)).toBe(false)
-  // A page that hangs would be waited for twice as long.
-  expect(performance.now() - asked).toBeLessThan(5000)
-
-  await refusing.page.evaluate(`saving.stop = qvWorkspace.onSave(() => new Promise(() => {}))`)
-  const waiting = refusing.close(false)
-  await sleep(200)
-  const protocol = await refusing.page.context().newCDPSession(refusing.page)
-  // The page is gone before it can answer.
-  void Promise.allSettled([protocol.send("Page.crash")])
-  expect(await waiting).toBe(false)
-  expect(await refusing.close(false)).toBe(false)
-  const refresh = products.desk.page.getByRole("button", { name: "刷新" })
-  await refresh.click()
-  await refresh.waitFor({ state: "detached" })
-  expect(await refusing.close(true)).toBe(true)
-
-  const saving = await openDocument("引言")
-  await saving.type("城市热岛")
-  await products.desk.app.click(saving.page.locator("article"), { button: "right" })
-  await products.desk.app.frame.getByRole("menuitem", { name: "粘贴", exact: true }).waitFor()
-  await products.desk.app.frame.keyboard.press("Escape")
-  await saving.page.evaluate("saving.ms = 500")
-  const closing = saving.close(false)
-  await sleep(200)
-  // She types on while the page saves.
-  await saving.type("城市热岛效应")
-  expect([await closing, saved()]).toEqual([true, ["样地", "城市热岛", "城市热岛效应"]])
-  await expect.poll(() => saving.page.isClosed()).toBe(true)
-
-  const leaving = await openDocument("附录")
-  await leaving.page.close()
-  await refresh.click()
-  await expect.poll(products.isShown).toBe(true)
-  const [again, tabs] = [
-    await products.desk.app.pageAt(new RegExp(leaving.document.id)),
-    products.desk.page.getByRole("tab")
-  ]
-  const count = await tabs.count()
-  await again.evaluate(`for (let number = 0; number < 60; number++) qvWorkspace.open("t" + number)`)
-  await products.desk.app.pageAt(/doc=t0/)
-  expect(await tabs.count()).toBe(count + 1)
-
-  const last = await openDocument("结论")
-  await last.type("蒸散")
-  await products.desk.app.close()
-  expect(saved().at(-1)).toBe("蒸散")
-})
-
-test("the text of a document that could not be saved at a quit is kept, and she is told where at the next start", async () => {
-  await using products = await openProducts()
-  const { desk, openDocument } = products
-  const document = await openDocument("引言")
-  await document.type("城市热岛效应")
-  await document.page.evaluate("saving.stop()")
-  await desk.restart()
-
-  const notice = desk.app.frame.getByRole("alertdialog")
-  expect(await notice.getByRole("heading").textContent()).toContain("引言")
-  const path = /\/\S+\.txt/.exec((await notice.textContent()) ?? "")?.[0] ?? ""
-  expect(readFileSync(path, "utf8")).toBe("引言\n城市热岛效应")
-  await notice.getByRole("button").click()
-  await desk.restart()
-  await desk.editor.waitFor()
-  expect(await desk.app.frame.getByRole("alertdialog").count()).toBe(0)
-})
-
 test("what she asks for a selection in a document goes to the agent once, with exactly that text", async () => {
-  await using products = await openProducts()
-  const { desk } = products
+  const desk = await sharedDesk()
+  const products = productsOn(desk)
   const { page, document } = await products.openDocument("引言")
   const selection = { block_id: "b", block_text: "a😀b", text: "😀", char_start: 1 }
   const instruct = async (char_end: number) => {
@@ -167,14 +86,89 @@ test("what she asks for a selection in a document goes to the agent once, with e
   expect(files).toEqual(["lambrek-selection.txt"])
 })
 
+test("the text of a document that could not be saved at a quit is kept, and she is told where at the next start", async () => {
+  const desk = await sharedDesk()
+  const { openDocument } = productsOn(desk)
+  const document = await openDocument("引言")
+  await document.type("城市热岛效应")
+  await document.page.evaluate("saving.stop()")
+  await desk.restart()
+
+  const notice = desk.app.frame.getByRole("alertdialog")
+  expect(await notice.getByRole("heading").textContent()).toContain("引言")
+  const path = /\/\S+\.txt/.exec((await notice.textContent()) ?? "")?.[0] ?? ""
+  expect(readFileSync(path, "utf8")).toBe("引言\n城市热岛效应")
+  await notice.getByRole("button").click()
+  await desk.restart()
+  await desk.editor.waitFor()
+  expect(await desk.app.frame.getByRole("alertdialog").count()).toBe(0)
+})
+
+test("a document is saved before its tab closes or the app quits, and nothing waits for a page that can't", async () => {
+  const desk = await sharedDesk()
+  const { openDocument, saved, isShown } = productsOn(desk)
+
+  const refusing = await openDocument("方法")
+  await refusing.type("样地")
+  await refusing.page.evaluate(`saving.answer = "yes"`)
+  expect([await refusing.close(false), saved()]).toEqual([false, ["样地"]])
+  await refusing.page.evaluate("saving.stop()")
+  const asked = performance.now()
+  expect(await refusing.close(false)).toBe(false)
+  // A page that hangs would be waited for twice as long.
+  expect(performance.now() - asked).toBeLessThan(5000)
+
+  await refusing.page.evaluate(`saving.stop = qvWorkspace.onSave(() => new Promise(() => {}))`)
+  const waiting = refusing.close(false)
+  await sleep(200)
+  const protocol = await refusing.page.context().newCDPSession(refusing.page)
+  // The page is gone before it can answer.
+  void Promise.allSettled([protocol.send("Page.crash")])
+  expect(await waiting).toBe(false)
+  expect(await refusing.close(false)).toBe(false)
+  const refresh = desk.page.getByRole("button", { name: "刷新" })
+  await refresh.click()
+  await refresh.waitFor({ state: "detached" })
+  expect(await refusing.close(true)).toBe(true)
+
+  const saving = await openDocument("引言")
+  await saving.type("城市热岛")
+  await desk.app.click(saving.page.locator("article"), { button: "right" })
+  await desk.app.frame.getByRole("menuitem", { name: "粘贴", exact: true }).waitFor()
+  await desk.app.frame.keyboard.press("Escape")
+  await saving.page.evaluate("saving.ms = 500")
+  const closing = saving.close(false)
+  await sleep(200)
+  // She types on while the page saves.
+  await saving.type("城市热岛效应")
+  expect([await closing, saved()]).toEqual([true, ["样地", "城市热岛", "城市热岛效应"]])
+  await expect.poll(() => saving.page.isClosed()).toBe(true)
+
+  const leaving = await openDocument("附录")
+  await leaving.page.close()
+  await refresh.click()
+  await expect.poll(isShown).toBe(true)
+  const [again, tabs] = [await desk.app.pageAt(new RegExp(leaving.document.id)), desk.page.getByRole("tab")]
+  const count = await tabs.count()
+  await again.evaluate(`for (let number = 0; number < 60; number++) qvWorkspace.open("t" + number)`)
+  await desk.app.pageAt(/doc=t0/)
+  expect(await tabs.count()).toBe(count + 1)
+
+  const last = await openDocument("结论")
+  await last.type("蒸散")
+  await desk.app.close()
+  expect(saved().at(-1)).toBe("蒸散")
+})
+
 test("a document is saved before another user takes over and before its window closes", async () => {
-  await using products = await openProducts()
-  const { desk, cloud, saved } = products
+  await using desk = await openDesk({ cloud, env: site.env })
+  const products = productsOn(desk)
+  const { saved } = products
   await desk.client.session.create({ title: "林的对话" })
   const first = await products.openDocument("引言")
   await first.type("林的文字")
   await ask(desk.page, "quorvel.show", { id: "chat" }, { x: 700, y: 100, width: 400, height: 400 })
-  const chat = await desk.app.pageAt(new RegExp(`^${products.site.urls.chat}`))
+  const chat = await desk.app.pageAt(new RegExp(`^${site.urls.chat}`))
   await untilReloaded(desk.app, async () => {
     for (const { name, value } of sessionCookies(cloud.session({ userID: "user-2", secondsLeft: 7200 })))
       await first.page.evaluate(`document.cookie = "${name}=${value}; Path=/; Secure; SameSite=Lax"`)

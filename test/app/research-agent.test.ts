@@ -1,15 +1,22 @@
 // The agent's work in the research browser: the real tool, the real server and the real window, with a scripted model.
 
 import { readFileSync } from "node:fs"
-import { expect, test } from "vitest"
+import { afterAll, expect, test } from "vitest"
 import * as z from "zod/mini"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { addDatabase } from "#test/cloud/paper-database.ts"
 import { LONG_TITLE, openResearchSite, page as html } from "#test/cloud/research-site.ts"
 import { type Desk, openDesk } from "#test/desk.ts"
+import { shareDesk } from "#test/shared.ts"
 import { ask } from "./shell/bridge.ts"
 
-const ALLOWED = { permission: { "*": "allow", quorvel_browser: "allow" } } as const
+const site = await openResearchSite()
+afterAll(() => site[Symbol.asyncDispose]())
+const database = addDatabase(site)
+const sharedDesk = shareDesk({
+  switches: site.switches,
+  config: { permission: { "*": "allow", quorvel_browser: "allow" } }
+})
 const text = (words: string) => [{ type: "text", text: words }] as const
 const toldOf = ({ model }: Desk) => {
   const messages: { role: string; content: unknown }[] = model.requests.at(-1)?.body.messages
@@ -27,9 +34,7 @@ async function startConversation(desk: Desk) {
 const refOf = (answer: string, name: string) => RegExp(`\\[(e\\d+) [^\\]]*${name}`).exec(answer)?.[1]
 
 test("the agent searches a database, reads an abstract and saves the paper whole, as the user watches", async () => {
-  await using site = await openResearchSite()
-  const database = addDatabase(site)
-  await using desk = await openDesk({ switches: site.switches, config: ALLOWED })
+  const desk = await sharedDesk()
   const sessionID = await startConversation(desk)
   /** Lets the model work as one does that reads each answer before its next call. */
   async function call(tool: string, given: object) {
@@ -102,8 +107,7 @@ test("the agent searches a database, reads an abstract and saves the paper whole
 })
 
 test("the browser opens for a command of the conversation on screen, however far up it is read, and for no other", async () => {
-  await using site = await openResearchSite()
-  await using desk = await openDesk({ switches: site.switches, config: ALLOWED })
+  const desk = await sharedDesk()
   const { page, client, model } = desk
   const sessionID = await startConversation(desk)
   for (let count = 1; count <= 50; count++)
@@ -133,8 +137,6 @@ test("the browser opens for a command of the conversation on screen, however far
 const Asked = z.object({ messages: z.array(z.object({ content: z.string() })) })
 
 test("smart approval sees the field that the agent is about to fill, and leaves a form with a password to the user", async () => {
-  await using site = await openResearchSite()
-  const database = addDatabase(site)
   await using cloud = await openCloud()
   const config = { permission: { "*": "allow", quorvel_browser: "ask" } } as const
   await using desk = await openDesk({ cloud, config, switches: site.switches, env: cloud.gatewayEnv })

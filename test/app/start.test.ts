@@ -12,6 +12,7 @@ import { findBrowser } from "#desktop/host/machine.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { environmentIn } from "#test/server.ts"
 import { openWindow } from "#test/window.ts"
+import { ask } from "./shell/bridge.ts"
 
 const start = join(import.meta.dirname, "../../scripts/start.ts")
 
@@ -41,6 +42,7 @@ test("a server that can't start is told in the window, with the reason and a way
   await using app = await openWindow({ command: [process.execPath, start], env: { KESTRUNE_PORT: `${port}` } })
   const alert = app.page.getByRole("alert").filter({ hasText: "助手无法启动" })
   expect(await alert.textContent()).toContain(`${port}`)
+  await expect(ask(app.page, "awaitInitialization")).rejects.toThrow("another program uses that port")
   await alert.getByRole("button", { name: "导出日志" }).click()
   await alert.getByText(/日志已保存到 .*\.zip/).waitFor()
 })

@@ -1,7 +1,7 @@
 // The web products' pages over the app's own, against a site that stands in for them.
 
 import { type AddressInfo, createServer } from "node:net"
-import { expect, onTestFinished, test } from "vitest"
+import { afterAll, expect, onTestFinished, test } from "vitest"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 import { PRODUCT_VARIABLES } from "#common/product.ts"
 import { event, serveAgent } from "#test/cloud/agents.ts"
@@ -9,11 +9,16 @@ import { openCloud } from "#test/cloud/cloud.ts"
 import { sessionCookies } from "#test/cloud/sign-in.ts"
 import { openSite } from "#test/cloud/site/site.ts"
 import { type Desk, openDesk } from "#test/desk.ts"
+import { shareDesk } from "#test/shared.ts"
 import { untilReloaded } from "#test/sign-in.ts"
 import { ask } from "./shell/bridge.ts"
 
 const REGION: PageBounds = { x: 600, y: 100, width: 400, height: 300 }
 const DOCUMENT = "6f1c2a34-0000-4000-8000-00000000000a"
+
+const [cloud, site] = [await openCloud(), await openSite()]
+afterAll(() => Promise.all([cloud[Symbol.asyncDispose](), site[Symbol.asyncDispose]()]))
+const sharedDesk = shareDesk({ cloud, env: site.env })
 
 /** Where the views lie that can be seen, in the window's pixels. The app's own page has no place of its own. */
 const visibleViews = ({ app }: Desk) =>
@@ -49,9 +54,7 @@ async function openBrokenSite() {
 }
 
 test("a product's page lies where the app's page says, and goes only where it may", async () => {
-  await using cloud = await openCloud()
-  await using site = await openSite()
-  await using desk = await openDesk({ cloud, env: site.env })
+  const desk = await sharedDesk()
   const { page, app } = desk
   const take = await listen(desk)
   const shown = () => expect.poll(() => visibleViews(desk))
@@ -97,16 +100,16 @@ test("a product's page lies where the app's page says, and goes only where it ma
 })
 
 test("a knowledge page is seen once it is ready and ends by itself, and a page that fails makes room for the reason", async () => {
-  await using cloud = await openCloud()
-  await using site = await openSite()
   const broken = await openBrokenSite()
   await using desk = await openDesk({ cloud, env: { ...site.env, [PRODUCT_VARIABLES.orrinford]: broken.url } })
   const { page, app } = desk
   const take = await listen(desk)
   const shown = () => expect.poll(() => visibleViews(desk))
 
+  const answer = site.hold()
   await ask(page, "quorvel.show", { id: "chat", path: "/journal" }, REGION)
   expect(await visibleViews(desk)).toEqual([])
+  answer()
   await shown().toHaveLength(1)
   const journals = await app.pageAt(/\/journal$/)
   expect(await journals.locator("[data-icon=left]").isVisible()).toBe(false)
@@ -150,9 +153,7 @@ test("a knowledge page is seen once it is ready and ends by itself, and a page t
 })
 
 test("the agent's roundtable is drawn as it goes on, menus lie above it, and another user finds none of it", async () => {
-  await using cloud = await openCloud()
-  await using site = await openSite()
-  await using desk = await openDesk({ cloud, config: { permission: { "*": "allow" } }, env: site.env })
+  const desk = await sharedDesk()
   const { page, app } = desk
   cloud.answer("GET", "/scholar/roundtable/config", () => ({ max_participants: 3, max_rounds: 4, styles: ["debate"] }))
   cloud.answer("GET", "/scholar/roundtable/participants/{id}", ({ params }) => ({

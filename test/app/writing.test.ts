@@ -1,36 +1,24 @@
 import { existsSync } from "node:fs"
 import { join } from "node:path"
 import type { Page } from "playwright-core"
-import { expect, test } from "vitest"
+import { afterAll, expect, test } from "vitest"
 import type { DesktopApi } from "#common/bridge.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { newClient } from "../cloud/client.ts"
 import { openCloud } from "../cloud/cloud.ts"
 import { openSite } from "../cloud/site/site.ts"
 import { serveWriting } from "../cloud/writing.ts"
-import { openDesk } from "../desk.ts"
+import { shareDesk } from "../shared.ts"
 import { ask, debugExport } from "./shell/bridge.ts"
 
 declare const api: DesktopApi
 
-async function openLibrary() {
-  const [cloud, site] = [await openCloud(), await openSite()]
-  const writing = serveWriting(cloud)
-  const project = writing.addProject("返修材料")
-  const reply = writing.addDocument("逐条回复", { project_id: project.id })
-  const desk = await openDesk({ cloud, env: site.env })
-  await desk.editor.waitFor()
-  return {
-    cloud,
-    writing,
-    desk,
-    reply,
-    async [Symbol.asyncDispose]() {
-      await desk[Symbol.asyncDispose]()
-      await Promise.all([cloud[Symbol.asyncDispose](), site[Symbol.asyncDispose]()])
-    }
-  }
-}
+const [cloud, site] = [await openCloud(), await openSite()]
+afterAll(() => Promise.all([cloud[Symbol.asyncDispose](), site[Symbol.asyncDispose]()]))
+const writing = serveWriting(cloud)
+const reply = writing.addDocument("逐条回复", { project_id: writing.addProject("返修材料").id })
+
+const sharedDesk = shareDesk({ cloud, env: site.env })
 
 /** The documents' tabs, with a star at the one in front. */
 const tabs = (page: Page) => () =>
@@ -41,8 +29,7 @@ const tabs = (page: Page) => () =>
 const openHome = (page: Page) => page.getByRole("button", { name: "我的文档" }).click()
 
 test("documents are made, renamed, shared, trashed and restored, and no log keeps an invitation", async () => {
-  await using library = await openLibrary()
-  const { desk, writing } = library
+  const desk = await sharedDesk()
   const { page } = desk
   const button = (name: string) => page.getByRole("button", { name, exact: true })
   const item = (name: string) => page.getByRole("menuitem", { name, exact: true }).click()
@@ -78,11 +65,42 @@ test("documents are made, renamed, shared, trashed and restored, and no log keep
   await item("回收站")
   await button("恢复文档").click()
   await expect.poll(() => row("附录二").count()).toBe(1)
+  await page.keyboard.press("Escape")
+})
+
+test("the writing view tells which document it shows, comes back to the one that is asked for, and closes itself", async () => {
+  const desk = await sharedDesk()
+  const { page, app } = desk
+  const other = writing.addDocument("第二篇")
+  await page.evaluate(() => {
+    const labels = { title: "目录", expand: "展开", collapse: "收起", back: "返回" }
+    const tell = (name: string) => (value: unknown) => Reflect.set(globalThis, name, value)
+    api.quorvel.writing.subscribe(tell("toldDocument"), labels)
+    api.quorvel.subscribe(tell("toldView"))
+  })
+  const told = (name: string) => page.evaluate((name) => Reflect.get(globalThis, name), name)
+  const show = () =>
+    ask(
+      page,
+      "quorvel.show",
+      { id: "lambrek", path: `/?doc=${reply.id}&embed=1` },
+      { x: 600, y: 100, width: 600, height: 500 }
+    )
+  const shown = { documentID: reply.id, projectID: reply.project_id, title: "逐条回复" }
+
+  await show()
+  await expect.poll(() => told("toldDocument")).toEqual(shown)
+  const view = await app.pageAt(new RegExp(`doc=${reply.id}`))
+  await view.evaluate(`history.pushState(null, "", "/?doc=${other.id}")`)
+  await expect.poll(() => told("toldDocument")).toEqual({ documentID: other.id, title: "第二篇" })
+  await show()
+  await expect.poll(() => told("toldDocument")).toEqual(shown)
+  await view.evaluate('history.pushState(null, "", location.href + "&qv-close=1")')
+  await expect.poll(() => told("toldView")).toMatchObject({ closeRequested: true })
 })
 
 test("a draft's documents are its session's from the first prompt on, though the window is minimised at once", async () => {
-  await using library = await openLibrary()
-  const { desk, cloud, reply } = library
+  const desk = await sharedDesk()
   const { page, app } = desk
   const made = await ask(page, "quorvel.manageProject", {
     product: "latex",
@@ -119,8 +137,7 @@ test("a draft's documents are its session's from the first prompt on, though the
 })
 
 test("an operation that was begun for one account tells that another has taken over", async () => {
-  await using library = await openLibrary()
-  const { cloud, desk } = library
+  const desk = await sharedDesk()
   const saved = join(desk.app.userData, "auth/session.json")
   cloud.answer("GET", "/writing/documents", async () => {
     await expect.poll(() => existsSync(saved), { interval: 5 }).toBe(false)
@@ -134,36 +151,4 @@ test("an operation that was begun for one account tells that another has taken o
   // On a busy machine the page is sometimes loaded again first, and then nobody is told anything.
   const told = answer.catch((error: unknown) => /context was destroyed/.test(String(error)) || Promise.reject(error))
   expect([true, { ok: false, code: "account-changed" }]).toContainEqual(await told)
-})
-
-test("the writing view tells which document it shows, comes back to the one that is asked for, and closes itself", async () => {
-  await using library = await openLibrary()
-  const { writing, desk, reply } = library
-  const { page, app } = desk
-  const other = writing.addDocument("第二篇")
-  await page.evaluate(() => {
-    const labels = { title: "目录", expand: "展开", collapse: "收起", back: "返回" }
-    const tell = (name: string) => (value: unknown) => Reflect.set(globalThis, name, value)
-    api.quorvel.writing.subscribe(tell("toldDocument"), labels)
-    api.quorvel.subscribe(tell("toldView"))
-  })
-  const told = (name: string) => page.evaluate((name) => Reflect.get(globalThis, name), name)
-  const show = () =>
-    ask(
-      page,
-      "quorvel.show",
-      { id: "lambrek", path: `/?doc=${reply.id}&embed=1` },
-      { x: 600, y: 100, width: 600, height: 500 }
-    )
-  const shown = { documentID: reply.id, projectID: reply.project_id, title: "逐条回复" }
-
-  await show()
-  await expect.poll(() => told("toldDocument")).toEqual(shown)
-  const view = await app.pageAt(new RegExp(`doc=${reply.id}`))
-  await view.evaluate(`history.pushState(null, "", "/?doc=${other.id}")`)
-  await expect.poll(() => told("toldDocument")).toEqual({ documentID: other.id, title: "第二篇" })
-  await show()
-  await expect.poll(() => told("toldDocument")).toEqual(shown)
-  await view.evaluate('history.pushState(null, "", location.href + "&qv-close=1")')
-  await expect.poll(() => told("toldView")).toMatchObject({ closeRequested: true })
 })

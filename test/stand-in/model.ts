@@ -64,6 +64,8 @@ export interface ModelRequest {
 export interface ScriptedModel {
   readonly url: string
   readonly say: (...replies: ReadonlyArray<Reply>) => void
+  /** Drops what it was still to say, and the requests so far. */
+  readonly forget: () => void
   readonly requests: ReadonlyArray<ModelRequest>
   readonly titles: ReadonlyArray<ModelRequest>
   /** The request of this number, counted from 0, as soon as it is there. */
@@ -123,6 +125,7 @@ export const openModel = async () => {
   const model: ScriptedModel = {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     say: (...replies) => void script.push(...replies),
+    forget: () => [script, requests, titles].forEach((list) => (list.length = 0)),
     requests,
     titles,
     request: (index) =>

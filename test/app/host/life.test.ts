@@ -2,10 +2,18 @@ import { execFileSync } from "node:child_process"
 import { lstatSync } from "node:fs"
 import { writeFile } from "node:fs/promises"
 import { join } from "node:path"
-import { expect, test } from "vitest"
+import { afterAll, expect, test } from "vitest"
 import { scratchFolder } from "#test/scratch.ts"
+import { share } from "#test/shared.ts"
 import { type AppWindow, startApp } from "#test/window.ts"
 import { fixtureFolder, openFixture, startSite } from "./fixture.ts"
+
+const asked: (string | undefined)[] = []
+const proxy = await startSite((request, response) => asked.push(request.url) && response.end())
+proxy.server.on("connect", (request, socket) => asked.push(request.url) && socket.destroy())
+afterAll(() => proxy[Symbol.dispose]())
+const command = [process.execPath, "scripts/desktop/open.ts", fixtureFolder, `--proxy-server=${proxy.url}`]
+const sharedFixture = share(async () => ({ ...(await openFixture({ command })), opened: performance.now() }))
 
 const processesOf = (folder: string) =>
   execFileSync("ps", ["-eww", "-o", "args"], { encoding: "utf8" })
@@ -14,7 +22,7 @@ const processesOf = (folder: string) =>
 const lines = (output: string) => output.split("\n").filter((line) => /^[a-z-]+$/.test(line))
 
 test("the installed Chromium still allows isolated apps in developer mode, which every window is made of", async () => {
-  await using app = await openFixture()
+  const app = await sharedFixture()
   expect(await app.frame.locator("controlledframe").count()).toBe(1)
   expect(await app.main(({ window }) => window.webContents.getURL())).toBe("mq://renderer/index.html")
 })
@@ -78,7 +86,7 @@ test("an app that is killed while its browser starts can be opened again", async
 })
 
 test("a utility process gets early messages, survives a rejection, and is ended even when it hangs", async () => {
-  await using app = await openFixture()
+  const app = await sharedFixture()
   const file = join(app.home, "utility.mjs")
   const script = `await new Promise((done) => setTimeout(done, 100)); Promise.reject(new Error("only a warning"))
     process.on("SIGTERM", () => {})
@@ -155,8 +163,17 @@ test("a window keeps the bounds it is given, and closes only when neither progra
   await expect.poll(() => app.frame.isClosed()).toBe(true)
 })
 
+test("the browser makes no requests of its own", async () => {
+  const app = await sharedFixture()
+  await app.page.getByLabel("Draft").fill("Teh draft")
+  // The browser's services start within its first seconds, which the tests before have mostly taken.
+  await app.page.waitForTimeout(Math.max(0, app.opened + 5000 - performance.now()))
+  await app.evaluate(`fetch("http://example.org/own", { mode: "no-cors" })`)
+  expect(asked).toEqual(["http://example.org/own"])
+})
+
 test("windows that open at once each get their own page, and a relaunch starts the app anew", async () => {
-  await using app = await openFixture()
+  const app = await sharedFixture()
   const widths = await app.main(async ({ BrowserWindow }) => {
     const windows = [500, 600, 700].map((width) => new BrowserWindow({ width }))
     await Promise.all(windows.map((window) => window.loadURL("data:text/html,page")))
@@ -170,17 +187,4 @@ test("windows that open at once each get their own page, and a relaunch starts t
   })
   await expect.poll(app.output).toMatch(/^quit$[^]*^pagehide$[^]*^quit$/m)
   await expect.poll(() => processesOf(app.userData)).toEqual([])
-})
-
-test("the browser makes no requests of its own", async () => {
-  const asked: (string | undefined)[] = []
-  using proxy = await startSite((request, response) => asked.push(request.url) && response.end())
-  proxy.server.on("connect", (request, socket) => asked.push(request.url) && socket.destroy())
-  const command = [process.execPath, "scripts/desktop/open.ts", fixtureFolder, `--proxy-server=${proxy.url}`]
-  await using app = await openFixture({ command })
-  await app.page.getByLabel("Draft").fill("Teh draft")
-  // The browser's services start within its first seconds.
-  await app.page.waitForTimeout(5000)
-  await app.evaluate(`fetch("http://example.org/own", { mode: "no-cors" })`)
-  expect(asked).toEqual(["http://example.org/own"])
 })

@@ -60,14 +60,10 @@ test("the server has the login shell's variables under the product's, keeps its 
 })
 
 test("a server that can't start is told to the page, with the reason", async () => {
-  {
-    await using app = await openWindow({ env: { KESTRUNE_CONFIG_CONTENT: "[]" } })
-    await expect(ask(app.page, "awaitInitialization")).rejects.toThrow(
-      "Error invoking remote method 'await-initialization': Error: Invalid KESTRUNE_CONFIG_CONTENT"
-    )
-  }
-  await using app = await openWindow({ env: { KESTRUNE_PORT: `${await takenPort()}` } })
-  await expect(ask(app.page, "awaitInitialization")).rejects.toThrow("another program uses that port")
+  await using app = await openWindow({ env: { KESTRUNE_CONFIG_CONTENT: "[]" } })
+  await expect(ask(app.page, "awaitInitialization")).rejects.toThrow(
+    "Error invoking remote method 'await-initialization': Error: Invalid KESTRUNE_CONFIG_CONTENT"
+  )
 })
 
 test("a server that dies is told of in the user's language, and the logs can be exported without its password", async () => {

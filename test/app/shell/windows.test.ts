@@ -9,6 +9,7 @@ import type { DesktopApi } from "#common/bridge.ts"
 import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { scratchFolder } from "#test/scratch.ts"
+import { share } from "#test/shared.ts"
 import { openWindow, startApp } from "#test/window.ts"
 import { ask, logOf } from "./bridge.ts"
 
@@ -83,29 +84,6 @@ test("a second start ends, and hands its link to the first; a store cut in half 
   expect(logOf(app.userData, "main").match(/spawning sidecar/g)).toHaveLength(1)
 })
 
-test("a page that hangs and one that crashes offer a way on, one after the other", async () => {
-  await using app = await openWindow()
-  // By now the page has handed its language to the main process.
-  await app.page.getByRole("button", { name: "开始使用" }).waitFor()
-  await expect(ask(app.page, "setNativeTranslations", { locale: "en", messages: {} })).rejects.toThrow(
-    "Invalid native translation bundle"
-  )
-  const protocol = await app.context.newCDPSession(app.page)
-  const box = app.frame.getByRole("alertdialog")
-  // The page is gone before it can answer.
-  void Promise.allSettled([app.page.evaluate("for (;;);")])
-  await box.getByText("窗口没有响应").waitFor()
-  void Promise.allSettled([protocol.send("Page.crash")])
-  await expect.poll(() => logOf(app.userData, "window")).toContain("renderer process gone")
-  await box.getByRole("button", { name: "继续等待" }).click()
-
-  await box.getByRole("button", { name: "导出日志" }).click()
-  await expect.poll(() => logOf(app.userData, "main")).toContain("exporting debug logs")
-  await box.getByText("窗口意外停止").waitFor()
-  await box.getByRole("button", { name: "退出" }).click()
-  expect(await app.ended).toMatchObject({ code: 0 })
-})
-
 test("links leave the window, none starts a program, and only the app's own page has the bridge", async () => {
   const folder = scratchFolder(
     { "xdg-open": '#!/bin/sh\necho "$1" >> "${0%/*}/opened"', "run/a.sh": "", opened: "" },
@@ -135,6 +113,8 @@ test("links leave the window, none starts a program, and only the app's own page
   await expect(ask(app.page, "awaitInitialization")).rejects.toThrow("Invalid desktop sender")
 })
 
+const sharedWindow = share(() => openWindow())
+
 test("a page reads the file that the user has picked, saves its own picture, and discovers models without a redirect", async () => {
   const asked: { url?: string | undefined; headers: IncomingHttpHeaders }[] = []
   const provider = createServer(({ url, headers }, response) => {
@@ -145,7 +125,7 @@ test("a page reads the file that the user has picked, saves its own picture, and
   }).listen(0, "127.0.0.1")
   onTestFinished(() => void provider.close())
   await once(provider, "listening")
-  await using app = await openWindow()
+  const app = await sharedWindow()
 
   const discover = (path: string) =>
     ask(app.page, "fetchCustomProviderModels", {
@@ -189,7 +169,7 @@ test("a page reads the file that the user has picked, saves its own picture, and
 })
 
 test("a window's size, zoom and session route follow the page's requests", async () => {
-  await using app = await openWindow()
+  const app = await sharedWindow()
   const width = () => app.frame.evaluate("outerWidth")
   // Signed out, the page asks for the welcome screen's size by itself.
   await app.waitFor(".qv-welcome-start")
@@ -214,4 +194,27 @@ test("a window's size, zoom and session route follow the page's requests", async
   await ask(app.page, "openSessionWindow", "/a/session/ses_1")
   expect(await ask(await app.windowAt(1), "getWindowId")).not.toBe(await ask(app.page, "getWindowId"))
   expect(await ask(app.page, "consumeSessionRoute")).toBeUndefined()
+})
+
+test("a page that hangs and one that crashes offer a way on, one after the other", async () => {
+  const app = await sharedWindow()
+  // By now the page has handed its language to the main process.
+  await app.page.getByRole("button", { name: "开始使用" }).waitFor()
+  await expect(ask(app.page, "setNativeTranslations", { locale: "en", messages: {} })).rejects.toThrow(
+    "Invalid native translation bundle"
+  )
+  const protocol = await app.context.newCDPSession(app.page)
+  const box = app.frame.getByRole("alertdialog")
+  // The page is gone before it can answer.
+  void Promise.allSettled([app.page.evaluate("for (;;);")])
+  await box.getByText("窗口没有响应").waitFor()
+  void Promise.allSettled([protocol.send("Page.crash")])
+  await expect.poll(() => logOf(app.userData, "window")).toContain("renderer process gone")
+  await box.getByRole("button", { name: "继续等待" }).click()
+
+  await box.getByRole("button", { name: "导出日志" }).click()
+  await expect.poll(() => logOf(app.userData, "main")).toContain("exporting debug logs")
+  await box.getByText("窗口意外停止").waitFor()
+  await box.getByRole("button", { name: "退出" }).click()
+  expect(await app.ended).toMatchObject({ code: 0 })
 })

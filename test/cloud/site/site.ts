@@ -22,8 +22,12 @@ export async function openSite() {
   const open = (product: ProductID) =>
     listenOnLoopback(
       0,
-      answer(product, (seen) => void requests.push(seen))
+      answer(product, (seen) => {
+        requests.push(seen)
+        return held
+      })
     )
+  let held: Promise<void> | undefined
   const [chat, lambrek, orrinford] = await Promise.all(PRODUCT_IDS.map(open))
   if (!chat || !lambrek || !orrinford) throw new Error("A product has no server")
   return {
@@ -36,6 +40,12 @@ export async function openSite() {
     },
     /** The pages that were asked for, with the user that the cookies named. */
     requests,
+    /** Keeps every page waiting until the function that it gives back is called. */
+    hold() {
+      const { promise, resolve } = Promise.withResolvers<void>()
+      held = promise
+      return resolve
+    },
     async [Symbol.asyncDispose]() {
       await Promise.all([chat, lambrek, orrinford].map((server) => server.close()))
     }
@@ -45,12 +55,12 @@ export async function openSite() {
 const answer =
   (
     product: ProductID,
-    see: (seen: { product: ProductID; path: string; user: string | undefined }) => void
+    see: (seen: { product: ProductID; path: string; user: string | undefined }) => Promise<void> | undefined
   ): RequestListener =>
-  ({ url: path = "/", headers }, response) => {
+  async ({ url: path = "/", headers }, response) => {
     if (path === "/favicon.ico") return void response.writeHead(404).end()
     const user = userOf(headers.cookie)
-    see({ product, path, user })
+    await see({ product, path, user })
     const body = PAGES[product](new URL(path, "http://127.0.0.1"))
     response.writeHead(body === undefined ? 404 : 200, { "content-type": "text/html; charset=utf-8" })
     response.end(`<!doctype html><meta charset="utf-8"><title>${product}</title>

@@ -1,17 +1,22 @@
-// What the windows remember, and what they do for the user while she looks elsewhere.
+// What the windows remember and share, and what they do for the user while she looks elsewhere.
 
 import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync } from "node:fs"
 import { join } from "node:path"
 import type { Page } from "playwright-core"
 import { expect, test } from "vitest"
 import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
-import { type Desk, openDesk } from "../desk.ts"
+import type { Desk } from "#test/desk.ts"
+import { shareDesk } from "#test/shared.ts"
 import { ask } from "./shell/bridge.ts"
+
+const sharedDesk = shareDesk({ config: { permission: { edit: "ask" } } })
 
 const SERVER_STORE = storeName("server", "local")
 
 const write = (filePath: string) => ({ call: "write", with: { filePath, content: "新" } })
+
 const said = (page: Page, text: string) => page.locator("main").getByText(text, { exact: true }).waitFor()
+
 const dock = (page: Page) => page.locator('[data-component="dock-prompt"]')
 
 function stored(desk: Desk, store: string, key: string) {
@@ -19,8 +24,27 @@ function stored(desk: Desk, store: string, key: string) {
   return existsSync(file) ? JSON.parse(JSON.parse(readFileSync(file, "utf8"))[key] ?? "null") : null
 }
 
+const [ID, SCHEME, DARK_CSS] = ["kestrune-theme-id", "kestrune-color-scheme", "kestrune-theme-css-dark"]
+
+const READ_LOOK = `(() => {
+  const root = document.documentElement
+  const style = getComputedStyle(root)
+  return {
+    theme: root.dataset.theme,
+    preload: !!document.getElementById("mq-theme-preload"),
+    background: root.style.backgroundColor,
+    sheet: style.getPropertyValue("--background-base"),
+    orange: style.getPropertyValue("--v2-avatar-bg-orange")
+  }
+})()`
+
+const look = (page: Page) => page.evaluate<{ theme: string; sheet: string }>(READ_LOOK)
+
+const store = (page: Page, values: Record<string, string>) =>
+  page.evaluate(`void Object.assign(localStorage, ${JSON.stringify(values)})`)
+
 test("auto-accept answers unseen, hands back what it can't answer, and is off in all windows at once", async () => {
-  await using desk = await openDesk({ config: { permission: { edit: "ask" } } })
+  const desk = await sharedDesk()
   const { app, page, model } = desk
   const replies = () => app.requests.filter((request) => /\/permission\/.+\/reply/.test(request.url()))
   const switches = () => Object.values(stored(desk, SERVER_STORE, "permission")?.autoAccept ?? {})
@@ -57,12 +81,52 @@ test("auto-accept answers unseen, hands back what it can't answer, and is off in
   expect([existsSync(join(desk.project, "五.md")), app.errors]).toEqual([false, []])
 })
 
+test("a theme reaches every window and its frame, and paints the next start before the app runs", async () => {
+  const desk = await sharedDesk()
+  const { app, page } = desk
+  const settings = join(app.userData, "kestrune.settings")
+  const frameColor = () => existsSync(settings) && JSON.parse(readFileSync(settings, "utf8")).backgroundColor
+  await desk.editor.waitFor()
+  // Module scripts run after the document has become interactive.
+  await page.addInitScript(`document.addEventListener("readystatechange", () => (globalThis.early ??= ${READ_LOOK}))`)
+  async function lookBeforeApp() {
+    await page.reload()
+    await desk.editor.waitFor()
+    return page.evaluate("globalThis.early")
+  }
+
+  await store(page, { [ID]: "mq-1", [SCHEME]: "dark", [DARK_CSS]: "x" })
+  expect(await lookBeforeApp()).toMatchObject({ theme: "mq-2", preload: false })
+  expect(await page.evaluate(`localStorage.getItem("${DARK_CSS}")`)).toBeNull()
+
+  const session = (await desk.client.session.create()).data
+  await ask(page, "openSessionWindow", `/server/bG9jYWw/session/${session.id}`)
+  const second = await app.windowAt(1)
+  await second.locator("main").waitFor()
+  await store(second, { [ID]: "pine" })
+  await expect.poll(() => look(page)).toMatchObject({ theme: "pine" })
+  const { sheet } = await look(page)
+  await expect.poll(frameColor).toBe(sheet)
+
+  const dark = { theme: "pine", background: "rgb(8, 8, 8)", orange: "#723d22ff", sheet }
+  expect(await lookBeforeApp()).toEqual({ ...dark, preload: true })
+  await expect.poll(() => look(page)).toEqual({ ...dark, preload: false })
+
+  await store(second, { [SCHEME]: "light" })
+  await expect.poll(() => look(page)).toMatchObject({ theme: "pine", orange: "#ee7330ff" })
+  await expect.poll(frameColor).toBe((await look(page)).sheet)
+  expect(app.errors).toEqual([])
+})
+
 test("a store that can't be read is told of and not overwritten, and a chosen language outlasts a restart", async () => {
-  await using desk = await openDesk()
-  const records = () => stored(desk, SERVER_STORE, "notification")?.list.length
+  const desk = await sharedDesk()
   const language = () => desk.page.locator("html").getAttribute("lang")
   desk.model.say("第一次。", "第二次。")
   await desk.send("你好")
+  await said(desk.page, "第一次。")
+  const [session] = (await desk.client.session.list()).data
+  const isOwn = (record: { session: string }) => record.session === session!.id
+  const records = () => stored(desk, SERVER_STORE, "notification")?.list.filter(isOwn).length
   await expect.poll(records).toBe(1)
   expect(await language()).toBe("zh-Hans")
   await ask(desk.page, "storeSet", GLOBAL_STORAGE, "language", '{"locale":"en"}')

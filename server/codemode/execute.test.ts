@@ -36,6 +36,11 @@ it.live("a script calls the tools of MCP servers, many at once", () =>
     const { description } = model.requests[0]!.body.tools.find((tool: any) => tool.function.name === "execute").function
     expect(description).toContain("tools.t.echo(input: {}): Promise<unknown>")
 
+    const pictures = "for (let i = 0; i < 21; i++) await tools.t.picture({})"
+    expect(await useTools(server, model, ["execute", { code: pictures }])).toMatchObject([
+      { attachments: { length: 21 }, metadata: { withheld: { 20: "A script can show you 20 at most." } } }
+    ])
+
     const kinds =
       'return [typeof tools, typeof tools.t, "5" == 5, [1,2] == "1,2", new Date(0) + "", String(), [10,9,1].sort(), Object.keys(tools)]'
     const date = "1970-01-01T00:00:00.000Z"

@@ -21,6 +21,14 @@ import { Truncate } from "#server/tool/truncate.ts"
 
 const limits = { timeoutMs: 10 * 60_000, maxToolCalls: 200, maxOutputBytes: 24_000 }
 
+/** A provider refuses a request with too many pictures, and with it every later turn. The user gets them all. */
+const MAX_SHOWN_FILES = 20
+const withheldFrom = (files: ReadonlyArray<Attachment>) => {
+  const reason = `A script can show you ${MAX_SHOWN_FILES} at most.`
+  const withheld = files.flatMap((_, index) => (index < MAX_SHOWN_FILES ? [] : [[index, reason]]))
+  return withheld.length > 0 && { withheld: Object.fromEntries(withheld) }
+}
+
 const parameters = Schema.Struct({
   code: Schema.String.annotate({ description: "The script: JavaScript or TypeScript, the body of an async function" })
 })
@@ -80,7 +88,7 @@ export const makeExecuteTool = Effect.gen(function* () {
         return {
           title: title(),
           output: JSON.stringify(result),
-          metadata: { toolCalls: result.toolCalls },
+          metadata: { toolCalls: result.toolCalls, ...withheldFrom(attachments) },
           attachments
         }
       })

@@ -8,11 +8,15 @@ import { createInterface } from "node:readline"
 const send = (message: object) => process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`)
 const said = (text: string) => ({ content: [{ type: "text", text }] })
 
+/** A picture of one pixel. */
+const dot = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=="
+
 const tools: Record<string, (args: object) => unknown> = {
   echo: (args) => ({ ...said(JSON.stringify(args)), _meta: { source: "lab" } }),
   surroundings: () => said(JSON.stringify({ cwd: process.cwd(), names: Object.keys(process.env) })),
   flood: () => new Promise((done) => process.stderr.write("noise\n".repeat(1e5), () => done(said("行\n".repeat(3e6))))),
   page: () => said("上\u2028下\u2029"),
+  picture: () => ({ content: [{ type: "image", mimeType: "image/png", data: dot }] }),
   slow: () => new Promise((done) => setTimeout(done, 300, said("done"))),
   hang: () => new Promise(() => {}),
   crash: () => process.exit(1),

@@ -84,3 +84,13 @@ it("searches page by page", async () => {
   expect(await page({ limit: 1, offset: 1 })).toMatchObject({ items: [{ path: "tools.library.year" }], next: null })
   expect(await page({ offset: 9 })).toMatchObject({ items: [], remaining: 0, next: null })
 })
+
+it("tells an observer how each call has begun and ended", async () => {
+  const seen: Array<object> = []
+  const observe = (call: object) => Effect.sync(() => void seen.push(call))
+  const observers = { onToolCallStart: observe, onToolCallEnd: observe }
+  const { invoke } = makeToolProxy({ tools, index: [], ...observers })
+  await Effect.runPromise(Effect.ignore(invoke(["library", "get_pages"], [{ title: "" }])))
+  const call = { index: 0, name: "library.get_pages", input: { title: "" } }
+  expect(seen).toEqual([call, { ...call, durationMs: expect.any(Number), outcome: "failure", message: "no title" }])
+})

@@ -2,6 +2,7 @@
 
 import { Effect, Result } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
+import { isRecord } from "#common/json.ts"
 import { type StoredMessage } from "#common/message.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { type Session } from "#common/session.ts"
@@ -41,9 +42,11 @@ export const makeToolSet = Effect.gen(function* () {
   const withFittingPictures = Effect.fnUntraced(function* (result: ToolResult) {
     if (result.attachments === undefined) return result
     const attachments = [...result.attachments]
-    const withheld: Record<number, string> = {}
+    const withheld: Record<string, unknown> = {
+      ...(isRecord(result.metadata["withheld"]) && result.metadata["withheld"])
+    }
     for (const [index, file] of attachments.entries()) {
-      if (!file.mime.startsWith("image/")) continue
+      if (!file.mime.startsWith("image/") || index in withheld) continue
       const fitted = yield* Effect.result(images.normalize(file))
       if (Result.isSuccess(fitted)) attachments[index] = fitted.success
       else if (fitted.failure._tag !== "Image.ResizerUnavailableError") withheld[index] = fitted.failure.message

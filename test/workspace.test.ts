@@ -1,90 +1,138 @@
-import { execFileSync } from "node:child_process"
-import { mkdirSync, writeFileSync } from "node:fs"
+// Conversations that live elsewhere: on another computer, or in another checkout.
+
+import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { type StoredMessage } from "#common/message.ts"
 import { type Session } from "#common/session.ts"
 import { type ConnectionStatus, type Workspace } from "#common/workspace.ts"
-import { newRepository } from "./repository.ts"
-import { startServer, type TestServer, textOf } from "./server.ts"
-import { startModel } from "./stand-in/model.ts"
+import { stateOf } from "./repository.ts"
 import { refusal } from "./talk.ts"
+import { addPeer, login, said, twoServers, workspaceID } from "./two-servers.ts"
 
-const workspaceID = "wrk_0123456789abABCDEFGHIJKLMN"
-const login = (password: string) => ({ authorization: `Basic ${btoa(`kestrune:${password}`)}` })
+const writes = (file: string) => ({ call: "write", with: { filePath: file, content: "新稿\n" } })
+const gbk = Buffer.from([0xc2, 0xdb, 0xce, 0xc4, 0x0a])
 
-/** Tells the server that the other one is a workspace of its project. */
-const adapter = (url: string) => `export default { id: "peers", server: async () => ({ workspace: { peer: {
-  name: "Peer", description: "Another computer",
-  configure: (candidate) => candidate, create: () => {}, list: () => [], remove: () => {},
-  target: () => ({ type: "remote", url: ${JSON.stringify(url)}, headers: ${JSON.stringify(login("theirs"))} })
-} } }) }`
-
-/** Two computers with a copy each of one repository. */
-const twoServers = Effect.gen(function* () {
-  const model = yield* startModel
-  const here = newRepository("echo 原文 > 论文.tex")
-  const there = join(newRepository("true"), "copy")
-  execFileSync("git", ["clone", "-q", here, there])
-  const environment = { KESTRUNE_EXPERIMENTAL_WORKSPACES: "1" }
-  const remote = yield* startServer({
-    model: model.url,
-    project: there,
-    environment: { ...environment, KESTRUNE_WORKSPACE_ID: workspaceID, KESTRUNE_SERVER_PASSWORD: "theirs" }
-  })
-  mkdirSync(join(here, ".kestrune/plugin"), { recursive: true })
-  writeFileSync(join(here, ".kestrune/plugin/peers.js"), adapter(remote.address("/").origin))
-  const local = yield* startServer({
-    model: model.url,
-    project: here,
-    environment: { ...environment, KESTRUNE_SERVER_PASSWORD: "ours" }
-  })
-  return { model, here, there, remote, local, ask: asking(local, "ours"), askThere: asking(remote, "theirs") }
-})
-
-const asking =
-  (server: TestServer, password: string) =>
-  async <A>(method: string, path: string, body?: unknown): Promise<A> => {
-    const response = await fetch(server.address(path), {
-      method,
-      headers: { "content-type": "application/json", ...login(password) },
-      ...(body !== undefined && { body: JSON.stringify(body) })
-    })
-    const text = await response.text()
-    if (!response.ok) throw new Error(`${method} ${path}: ${response.status} ${text}`)
-    return (text === "" ? undefined : JSON.parse(text)) as A
-  }
-
-const prompt = (text: string) => ({ parts: [{ type: "text", text }] })
-const said = (messages: ReadonlyArray<StoredMessage>) => messages.map(textOf)
-
-it.live("a conversation moves to another server, goes on there, and comes back", () =>
+it.live("a conversation moves to another computer, works there, and comes back with its changes", () =>
   Effect.gen(function* () {
-    const { model, here, ask, askThere } = yield* twoServers
+    const { model, here, there, remote, ask, askThere, follow, move, prompt } = yield* twoServers
     yield* Effect.promise(async () => {
-      model.say("一", "二", "三")
-      const workspace = await ask<Workspace>("POST", "/experimental/workspace", { id: workspaceID, type: "peer" })
-      assert.deepInclude(workspace, { id: workspaceID, type: "peer", branch: null, extra: null })
+      model.say("一", writes("第二章.tex"), "二", "三")
+      assert.deepInclude(await follow(), { id: workspaceID, type: "peer", branch: null, extra: null })
       assert.deepStrictEqual(await ask<ReadonlyArray<ConnectionStatus>>("GET", "/experimental/workspace/status"), [
         { workspaceID, status: "connected" }
       ])
 
       const { id } = await ask<Session>("POST", "/session", {})
-      const messages = `/session/${id}/message`
-      await ask("POST", messages, prompt("first"))
-      await ask("POST", "/experimental/workspace/warp", { id: workspaceID, sessionID: id })
-      await ask("POST", messages, prompt("second"))
-      assert.deepStrictEqual(said(await askThere(`GET`, messages)), ["first", "一", "second", "二"])
-      assert.deepStrictEqual(said(await ask("GET", messages)), ["first", "一", "second", "二"])
+      await prompt(id, "first")
+      await move(id, workspaceID)
+      await prompt(id, "second")
+      assert.deepStrictEqual(await said(askThere, id), ["first", "一", "second", "", "二"])
+      assert.deepStrictEqual(await said(ask, id), ["first", "一", "second", "", "二"])
+      assert.strictEqual(readFileSync(join(there, "第二章.tex"), "utf8"), "新稿\n")
+      assert.notProperty(stateOf(here), "/第二章.tex")
       const destination = { sessionID: id, destination: { directory: here } }
       const refused = ask("POST", "/experimental/control-plane/move-session", destination)
       assert.match(await refusal(refused), /lives on another server/)
 
-      await ask("POST", "/experimental/workspace/warp", { id: null, sessionID: id })
-      await ask("POST", messages, prompt("third"))
-      assert.deepStrictEqual(said(await ask("GET", messages)), ["first", "一", "second", "二", "third", "三"])
-      assert.strictEqual((await askThere<ReadonlyArray<StoredMessage>>("GET", messages)).length, 4)
+      writeFileSync(join(there, "论文.tex"), "改过\n")
+      writeFileSync(join(there, "旧 稿.txt"), gbk)
+      await move(id, null, { copyChanges: true })
+      assert.deepStrictEqual(withoutSettings(here), withoutSettings(there))
+      await prompt(id, "third")
+      assert.deepStrictEqual((await said(ask, id)).slice(-2), ["third", "三"])
+      assert.strictEqual((await askThere<ReadonlyArray<StoredMessage>>("GET", `/session/${id}/message`)).length, 5)
+      assert.strictEqual(remote.process().exitCode, null)
     })
   })
 )
+
+const withoutSettings = (folder: string) =>
+  Object.fromEntries(Object.entries(stateOf(folder)).filter(([name]) => !name.startsWith("/.kestrune")))
+
+it.live("a request for another computer goes there without the password of this one", () =>
+  Effect.gen(function* () {
+    const { local, remote, line, passwords, ask, askThere, follow } = yield* twoServers
+    yield* Effect.promise(async () => {
+      await follow()
+      const { id } = await ask<Session>("POST", `/session?workspace=${workspaceID}`, { title: "远方" })
+      const address = local.address(`/session/${id}/todo`)
+      address.searchParams.set("auth_token", btoa(`kestrune:${passwords.local}`))
+      assert.strictEqual((await fetch(address)).status, 200)
+      const seen = new Set(line.requests.map(({ authorization }) => authorization))
+      assert.deepStrictEqual([...seen], [login(passwords.remote).authorization])
+      assert.isEmpty(line.requests.filter(({ url }) => url.includes("auth_token")))
+
+      // The second runtime's routes likewise.
+      await ask("POST", `/api/session/${id}/rename`, { title: "近处" })
+      assert.strictEqual((await askThere<Session>("GET", `/session/${id}`)).title, "近处")
+      assert.strictEqual((await ask<Session>("GET", `/session/${id}`)).title, "近处")
+
+      remote.process().kill("SIGKILL")
+      const failure = await ask("GET", `/session/${id}/todo`).catch(({ message }) => message)
+      assert.include(failure, `503 broken sync connection for workspace: ${workspaceID}`)
+      // What was said can still be read.
+      assert.deepStrictEqual(await said(ask, id), [])
+    })
+  })
+)
+
+it.live("a conversation moves to another checkout and back, and brings its changes along byte for byte", () =>
+  Effect.gen(function* () {
+    const { model, here, ask, move, prompt } = yield* twoServers
+    yield* Effect.promise(async () => {
+      const { id: place, directory } = await ask<Workspace>("POST", "/experimental/workspace", { type: "worktree" })
+      const { id } = await ask<Session>("POST", "/session", {})
+      await move(id, place)
+      model.say(writes("第二章.tex"), "好")
+      await prompt(id, "write")
+      writeFileSync(join(directory!, "旧 稿.txt"), gbk)
+      writeFileSync(join(directory!, "论文.tex"), "改过\n")
+      assert.notProperty(stateOf(here), "/第二章.tex")
+      await move(id, null, { copyChanges: true })
+      for (const name of ["第二章.tex", "旧 稿.txt", "论文.tex"]) {
+        assert.deepStrictEqual(readFileSync(join(here, name)), readFileSync(join(directory!, name)))
+      }
+    })
+  })
+)
+
+it.live("two servers that follow each other fall silent, and conversations move between them", () =>
+  Effect.gen(function* () {
+    const { model, there, local, passwords, ask, askThere, follow, move, prompt } = yield* twoServers
+    addPeer(there, local.address("/").origin, passwords.local)
+    yield* Effect.promise(async () => {
+      await follow()
+      await askThere("POST", "/experimental/workspace", { type: "peer" })
+      const heard = listen(local.address("/global/event"), passwords.local)
+      model.say("一", "二")
+      const { id } = await ask<Session>("POST", "/session", {})
+      await prompt(id, "first")
+      await move(id, workspaceID)
+      await prompt(id, "second")
+      for (let before = -1; before !== heard.count;) {
+        before = heard.count
+        await new Promise((resolve) => setTimeout(resolve, 1000))
+        assert.isBelow(heard.count, 1000)
+      }
+      assert.deepStrictEqual(await said(ask, id), ["first", "一", "second", "二"])
+      assert.deepStrictEqual(await said(askThere, id), ["first", "一", "second", "二"])
+      await heard.stop()
+    })
+  })
+)
+
+/** Counts the events of a server, but for its heartbeats. */
+const listen = (address: URL, password: string) => {
+  const controller = new AbortController()
+  const heard = { count: 0, stop: () => controller.abort() }
+  const read = async () => {
+    const { body } = await fetch(address, { headers: login(password), signal: controller.signal })
+    for await (const text of body!.pipeThrough(new TextDecoderStream())) {
+      if (!text.includes("server.heartbeat")) heard.count += text.split("\n\n").length - 1
+    }
+  }
+  read().catch(() => {})
+  return heard
+}

@@ -28,6 +28,7 @@ import {
   WorkspaceRoutingMiddleware,
   WorkspaceRoutingQuery
 } from "#server/http/workspace/routing.ts"
+import { Flag } from "#server/runtime/flag.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { ShareServiceError } from "#server/session/share/service.ts"
@@ -157,7 +158,12 @@ export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "sess
 
 const list = Effect.fnUntraced(function* (filter: SessionFilter) {
   const sessions = yield* Session
-  if ((yield* InstanceRef) !== undefined) return yield* sessions.list(filter)
+  const { workspaceID } = yield* WorkspaceRouteContext
+  if ((yield* InstanceRef) !== undefined) {
+    // Those that were made on another server name a folder there.
+    const place = workspaceID !== undefined && workspaceID !== Flag.KESTRUNE_WORKSPACE_ID && { workspaceID }
+    return yield* sessions.list({ ...filter, ...(place && { ...place, scope: "project" }) })
+  }
 
   // The folder was moved, or its drive pulled. Its conversations are still here.
   const directory = resolve((yield* WorkspaceRouteContext).directory)

@@ -3,9 +3,9 @@
 import { Context, Effect } from "effect"
 import { HttpServerRequest, HttpServerResponse } from "effect/http"
 import { type Workspace } from "#common/workspace.ts"
-import { type WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
 import { WebSockets } from "#server/http/socket/tracker.ts"
 import { workspaceRule } from "#server/http/workspace/rules.ts"
+import { type RemoteTarget } from "#server/project/workspace/remote.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 
 type Answer = HttpServerResponse.HttpServerResponse
@@ -19,9 +19,19 @@ export const makeForward = Effect.gen(function* () {
   const isConnected = ({ id }: Workspace) =>
     workspaces.status().some(({ workspaceID, status }) => workspaceID === id && status === "connected")
 
-  const ask = Effect.fnUntraced(function* (workspace: Workspace, target: WorkspaceTarget & { type: "remote" }) {
+  const ask = Effect.fnUntraced(function* (workspace: Workspace, target: RemoteTarget) {
     const { proxyRemote } = yield* Effect.promise(() => import("#server/http/workspace/proxy.ts"))
     return yield* Effect.provideContext(proxyRemote(workspace, target), services)
+  })
+
+  const askOrRefuse = Effect.fnUntraced(function* (workspace: Workspace, target: RemoteTarget) {
+    const isBroken = Effect.map(workspaces.isSyncing(workspace), (isSyncing) => !isSyncing)
+    const broken = HttpServerResponse.text(`broken sync connection for workspace: ${workspace.id}`, { status: 503 })
+    if (yield* isBroken) return broken
+    const answer = yield* ask(workspace, target)
+    if (answer !== undefined) return answer
+    // The request may be the first to notice.
+    return (yield* Effect.delay(isBroken, "100 millis")) ? broken : HttpServerResponse.empty({ status: 500 })
   })
 
   return Effect.fnUntraced(function* (
@@ -33,8 +43,7 @@ export const makeForward = Effect.gen(function* () {
     if (rule === "local") return { directory: undefined }
     const target = yield* Effect.orDie(workspaces.target(workspace))
     if (target.type === "local") return { directory: target.directory }
-    if (rule === "forward")
-      return { answer: (yield* ask(workspace, target)) ?? HttpServerResponse.empty({ status: 500 }) }
+    if (rule === "forward") return { answer: yield* askOrRefuse(workspace, target) }
 
     const answer = isConnected(workspace) ? yield* ask(workspace, target) : undefined
     if (answer !== undefined) return { answer }

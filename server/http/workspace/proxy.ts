@@ -35,8 +35,6 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   const workspaces = yield* WorkspaceService
   const request = yield* HttpServerRequest.HttpServerRequest
   const { id: workspaceID } = workspace
-  if (!(yield* workspaces.isSyncing(workspace)))
-    return unavailable(`broken sync connection for workspace: ${workspaceID}`)
   const url = workspaceProxyURL(target.url, request.url)
   const headers = { ...withoutOwn(request.headers), ...target.headers }
   if (request.headers["upgrade"]?.toLowerCase() === "websocket") return yield* proxyWebSocket(request, url, headers)

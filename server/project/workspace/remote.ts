@@ -2,6 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { type WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { send } from "#server/runtime/send.ts"
 
 export type RemoteTarget = Extract<WorkspaceTarget, { readonly type: "remote" }>
@@ -23,25 +24,24 @@ const remoteURL = ({ url }: RemoteTarget, path: string) => url.replace(/\/+$/, "
 /** A server that takes longer only to begin its answer is taken for unreachable. */
 const patience = "30 seconds"
 
-const inTime = <A>(work: Effect.Effect<A, Error>) =>
-  Effect.interruptible(work).pipe(
-    Effect.timeoutOrElse({
-      duration: patience,
-      orElse: () => Effect.fail(new Error("The server of the workspace does not answer"))
-    })
+const reach = (request: (signal: AbortSignal) => Promise<Response>) =>
+  Effect.tryPromise({ try: request, catch: (cause) => unreachable(cause) }).pipe(
+    Effect.interruptible,
+    Effect.timeoutOrElse({ duration: patience, orElse: () => Effect.fail(unreachable("it does not answer")) })
   )
+
+const unreachable = (cause: unknown) => {
+  const reason = cause instanceof Error && cause.cause !== undefined ? cause.cause : cause
+  return new Error(`The server of the workspace can't be reached: ${errorMessage(reason)}`, { cause })
+}
 
 /** Whatever the server answers. */
 const ask = (target: RemoteTarget, { path, body }: RemoteRequest) =>
-  inTime(
-    Effect.tryPromise({
-      try: (signal) =>
-        send(remoteURL(target, path), {
-          signal,
-          headers: { ...(body !== undefined && { "content-type": "application/json" }), ...target.headers },
-          ...(body !== undefined && { method: "POST", body: JSON.stringify(body) })
-        }),
-      catch: (error) => error as Error
+  reach((signal) =>
+    send(remoteURL(target, path), {
+      signal,
+      headers: { ...(body !== undefined && { "content-type": "application/json" }), ...target.headers },
+      ...(body !== undefined && { method: "POST", body: JSON.stringify(body) })
     })
   )
 
@@ -52,12 +52,7 @@ export const open = Effect.fnUntraced(function* (target: RemoteTarget, path: str
     (controller) => Effect.sync(() => controller.abort())
   )
   const { signal } = controller
-  const response = yield* inTime(
-    Effect.tryPromise({
-      try: () => send(remoteURL(target, path), { signal, headers: target.headers }),
-      catch: (error) => error as Error
-    })
-  )
+  const response = yield* reach(() => send(remoteURL(target, path), { signal, headers: target.headers }))
   if (response.ok) return { signal, response }
   const { status } = response
   return yield* new SyncHttpError({ message: `Workspace stream HTTP failure: ${status}`, status, body: "" })

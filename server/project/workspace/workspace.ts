@@ -244,7 +244,8 @@ function* make() {
       const isSecond = yield* isOfSecondRuntime(db, session.sessionID)
       yield* sessions.setWorkspace({ ...session, ...(isSecond && { directory }) })
     }),
-    receive: (delivery) => receiveEvents({ db, events }, delivery),
+    receive: (delivery) =>
+      receiveEvents({ db, events, keep: (sessionID) => Effect.asVoid(sessions.fork({ sessionID })) }, delivery),
     folders: (projectID) =>
       Effect.map(Effect.orDie(readProject(db, projectID)), (project) =>
         project === undefined || projectID === globalID ? [] : [project.worktree, ...project.sandboxes]

@@ -5,6 +5,8 @@ import { SqlClient, SqlError } from "effect/sql"
 
 interface Turn {
   readonly work: Array<Effect.Effect<void>>
+  /** What the transaction has left last, and at which of its savepoints. */
+  newest?: { readonly savepoint: unknown; readonly work: Array<Effect.Effect<void>> }
   /** Opens when the work of every earlier commit is done. */
   readonly first: Latch.Latch
   over: boolean
@@ -42,6 +44,14 @@ export const inCommitOrder = (client: SqlClient.SqlClient): SqlClient.SqlClient 
       Effect.ensuring(Effect.sync(() => end(turn)))
     )
 
+  const outside = new WeakMap<Context.Context<never>, Context.Context<never>>()
+  /** Kept, since it takes a copy of the whole context, and one transaction may store many events. */
+  const withoutTransaction = (context: Context.Context<never>) => {
+    const known = outside.get(context) ?? Context.omit(transactionService)(context)
+    outside.set(context, known as Context.Context<never>)
+    return known
+  }
+
   const isOpen = (context: Context.Context<never>) => Context.getOrUndefined(context, transactionService) !== undefined
 
   return Object.assign(client, {
@@ -69,10 +79,14 @@ export const inCommitOrder = (client: SqlClient.SqlClient): SqlClient.SqlClient 
       Effect.withFiber((fiber) => {
         const turn = fiber.getRef(CurrentTurn)
         if (turn === undefined || !isOpen(fiber.context)) return work
-        const context = Context.omit(transactionService)(fiber.context) as Context.Context<R>
+        const savepoint = Context.getOrUndefined(fiber.context, transactionService)
+        const outer = Effect.provideContext(work, withoutTransaction(fiber.context) as Context.Context<R>)
+        if (turn.newest?.savepoint === savepoint) return Effect.asVoid(Effect.sync(() => turn.newest!.work.push(outer)))
+        const newest = { savepoint, work: [outer] }
         return Effect.andThen(
-          afterCommit(Effect.sync(() => turn.work.push(Effect.provideContext(work, context)))),
+          afterCommit(Effect.sync(() => turn.work.push(...newest.work))),
           Effect.sync(() => {
+            turn.newest = newest
             if (!queue.includes(turn)) queue.push(turn)
             queue[0]?.first.openUnsafe()
           })

@@ -123,13 +123,10 @@ function* make() {
             cause: Cause.pretty(cause)
           })
         )
-  /** Outside of a transaction that is at once. */
   const announce = (event: PublishedEvent) =>
-    db.afterCommit(
-      Effect.andThen(
-        Effect.suspend(() => Effect.forEach(listeners, tell(event), { discard: true })),
-        Effect.sync(() => subscriptions.send(event))
-      )
+    Effect.andThen(
+      Effect.suspend(() => Effect.forEach(listeners, tell(event), { discard: true })),
+      Effect.sync(() => subscriptions.send(event))
     )
 
   /**
@@ -169,8 +166,8 @@ function* make() {
     const stored = { ...event, durable: { aggregateID, seq, version } }
 
     // First of all, since a projector may publish too.
-    yield* db.afterCommit(Effect.sync(() => commits.send(aggregateID)))
-    if (copy === undefined || copy.publish) yield* announce(stored)
+    const wake = Effect.sync(() => commits.send(aggregateID))
+    yield* db.afterCommit(copy === undefined || copy.publish ? Effect.andThen(wake, announce(stored)) : wake)
     for (const projector of projectors.get(event.type) ?? []) yield* projector(stored, copy?.ownerID)
     if (hook !== undefined) yield* hook(seq)
     yield* db`
@@ -179,7 +176,7 @@ function* make() {
   }, joiningTransaction(db))
 
   let loadMore: Effect.Effect<unknown> = Effect.void
-  const replay = Effect.fn("EventV2.replay")(function* (event: SerializedEvent, options: ReplayOptions = {}) {
+  const replay = Effect.fnUntraced(function* (event: SerializedEvent, options: ReplayOptions = {}) {
     if (!durableEvents.has(event.type)) yield* loadMore
     const definition = yield* Effect.sync(() => definitionOf(event.type))
     const data = yield* Effect.sync(() => codecOf(definition).decode(event.data))
@@ -198,7 +195,7 @@ function* make() {
           const stored = commit(event, definition, { hook, isNewID: options.id === undefined })
           return Effect.map(Effect.orDie(stored), (event) => event!)
         }
-        if (hook === undefined) return Effect.as(announce(event), event)
+        if (hook === undefined) return Effect.as(db.afterCommit(announce(event)), event)
         return Effect.die(new InvalidDurableEvent({ type, message: "Local commit hooks require a durable event" }))
       }).pipe(Effect.uninterruptible),
 

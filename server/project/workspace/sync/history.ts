@@ -4,6 +4,7 @@
 import { Effect, Option, Stream } from "effect"
 import { type SqlClient } from "effect/sql"
 import { type HistoryEvent } from "#common/workspace.ts"
+import { type SerializedEvent } from "#server/runtime/event/envelope.ts"
 
 /** The last number that the other server has of each aggregate. */
 export type KnownEvents = Readonly<Record<string, number>>
@@ -41,17 +42,22 @@ const readPage = (db: SqlClient.SqlClient, rows: ReadonlyArray<number>) =>
   )
 
 /** Fails when the answer ends early. */
-export async function* readHistory({ body }: Response): AsyncGenerator<HistoryEvent, void> {
+export async function* readHistory({ body }: Response): AsyncGenerator<SerializedEvent, void> {
   let isWhole = false
   for await (const line of linesOf(body!)) {
     const text = line.trim()
     if (text === "") continue
     isWhole = text.endsWith("]")
-    if (text.startsWith("[{")) return yield* JSON.parse(text)
-    if (text.startsWith("{")) yield JSON.parse(text.replace(/,$/, ""))
+    if (text.startsWith("[{")) return yield* (JSON.parse(text) as ReadonlyArray<HistoryEvent>).map(toSerialized)
+    if (text.startsWith("{")) yield toSerialized(JSON.parse(text.replace(/,$/, "")))
   }
   if (!isWhole) throw new Error("The history has ended early")
 }
+
+const toSerialized = ({ aggregate_id: aggregateID, ...event }: HistoryEvent): SerializedEvent => ({
+  ...event,
+  aggregateID
+})
 
 async function* linesOf(body: ReadableStream<Uint8Array>) {
   let unfinished: Array<string> = []

@@ -35,7 +35,7 @@ export const syncWorkspaceLoop = Effect.fn("Workspace.syncLoop")(function* (
       if (Exit.isFailure(taken)) {
         yield* Effect.logWarning("failed to replay global event", { workspaceID }, taken.cause)
         // Without it, every later event of the conversation would be refused too.
-        return yield* replica.catchUp(target, new Set([syncEvent.aggregateID]))
+        return yield* replica.catchUp(target, syncEvent.aggregateID)
       }
     }
     GlobalBus.emit({ ...(directory && { directory }), ...(project && { project }), workspace: workspaceID, payload })

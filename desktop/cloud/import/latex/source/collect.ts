@@ -1,7 +1,7 @@
 // Which files of a local folder may be sent.
 
 import { readdir, realpath, stat } from "node:fs/promises"
-import { extname, isAbsolute, join, relative, sep } from "node:path"
+import { extname, isAbsolute, join, posix, relative, sep } from "node:path"
 import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
 import { totalBytes } from "../../limits.ts"
 import type { SkippedFile, SourceFile } from "./source.ts"
@@ -48,6 +48,27 @@ export async function collectLatexSource(root: string, limit: number, excludePri
 
   await visit("")
   return { files: [...files.values()], skipped }
+}
+
+/**
+ * Gives a function that tells of most paths that there is no such file, and reads each folder only once. A thesis has
+ * tens of thousands of words that could name a picture. Letter case and composition are for the file system to judge.
+ */
+export function folderListings(root: string) {
+  const folders = new Map<string, Promise<ReadonlySet<string>>>()
+  const plain = (name: string) => name.normalize("NFC").toLowerCase()
+
+  async function list(folder: string) {
+    const names = await readdir(join(root, folder)).catch(() => [])
+    return new Set(names.map(plain))
+  }
+
+  return async (path: string) => {
+    const folder = posix.dirname(path)
+    const listing = folders.get(folder) ?? list(folder)
+    folders.set(folder, listing)
+    return (await listing).has(plain(posix.basename(path)))
+  }
 }
 
 /** The regular file at this path, also through links, if it lies inside the root, which is a real path. */

@@ -5,7 +5,7 @@ import { basename, dirname, join, relative } from "node:path"
 import { latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { messageOf } from "../../failure.ts"
 import { totalBytes } from "../../limits.ts"
-import { collectLatexSource, insideFile, privateSourcePath } from "./collect.ts"
+import { collectLatexSource, folderListings, insideFile, privateSourcePath } from "./collect.ts"
 import { compiledOutputs, isTex, latexDependencies, mainCandidates } from "./dependencies.ts"
 import type { SourceText } from "./references.ts"
 import type { PreparedSource, SourceFile, SourceRequest } from "./source.ts"
@@ -21,8 +21,9 @@ export async function prepareSource(request: SourceRequest): Promise<PreparedSou
 async function prepareMain({ source, limit, excludePrivate }: SourceRequest) {
   const root = await realpath(dirname(source))
   const found = new Map<string, SourceFile>()
+  const isListed = folderListings(root)
   async function exists(path: string) {
-    if (latexTransferPath(path) !== path || latexUploadJunk(path)) return false
+    if (!(await isListed(path)) || latexTransferPath(path) !== path || latexUploadJunk(path)) return false
     const file = await insideFile(root, path)
     // A link with a harmless name can lead to a private file.
     if (!file || (excludePrivate && [path, relative(root, file.absolute)].some(privateSourcePath))) return false

@@ -4,6 +4,7 @@ import { batch } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
 import type { Session } from "#common/session.ts"
 import type { Directory } from "#renderer/sync/directory/directory.ts"
+import type { SessionReader } from "#renderer/sync/read/reader.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import { isMessageEvent, isRecordEvent } from "#renderer/sync/session/events.ts"
 import type { ServerSession } from "#renderer/sync/session/store.ts"
@@ -14,6 +15,7 @@ import type { createServerData } from "./server-data.ts"
 
 export function createDispatcher(mirror: {
   session: ServerSession
+  reader: Pick<SessionReader, "follow">
   directories: () => readonly Directory[]
   server: ReturnType<typeof createServerData>
   home: ReturnType<typeof createHomeSessionIndexCache>
@@ -27,6 +29,7 @@ export function createDispatcher(mirror: {
     // Nearly all events are these, and they concern the session store alone.
     if (isMessageEvent(event)) return session.apply(event)
     batch(() => {
+      if (event.current) mirror.reader.follow?.(event.current)
       session.apply(event, name === "global" ? undefined : name)
       if (isRecordEvent(event)) {
         home.apply(event)
@@ -57,13 +60,30 @@ export function createDispatcher(mirror: {
       case "permission.asked":
       case "question.asked":
         return inBackground(listLineage(event.properties.sessionID))
+      case "session.renamed":
+        return change(event.properties.sessionID, ({ time }) => ({
+          title: event.properties.title,
+          time: { ...time, updated: event.current?.created ?? Date.now() }
+        }))
+      case "session.usage.updated": {
+        const { sessionID, cost, tokens } = event.properties
+        return change(sessionID, () => ({ cost, tokens }))
+      }
       case "session.moved":
       case "session.next.moved":
       case "session.forked":
+      case "session.revert.staged":
+      case "session.revert.cleared":
+      case "session.revert.committed":
         return inBackground(session.resolve(event.properties.sessionID, { force: true }).then(announce))
       default:
         return undefined
     }
+  }
+
+  function change(sessionID: string, patch: (known: Session) => Partial<Session>) {
+    const known = session.get(sessionID)
+    if (known) announce({ ...known, ...patch(known) })
   }
 
   /** What the user looks at or waits for comes first; the rest goes through the queue. */

@@ -36,7 +36,7 @@ interface ChildOptions {
 export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient) {
   const { scope } = sdk
   const gaps = createGapWatch(sdk.protocol)
-  const reader = createServerReader(sdk, gaps.mayRead)
+  const reader = createServerReader(sdk, gaps.mayRead, () => session)
   const queryOptions = makeQueryOptionsApi(scope, reader)
   const session = createServerSession(reader)
   const notices = createNotices(useLanguage().t, () => sdk.streamStatus() === "lost")
@@ -49,6 +49,7 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
   const queue = createRefreshQueue({ server: server.load, directory: async (key) => find(key)?.reload() })
   const events = createDispatcher({
     session,
+    reader,
     server,
     queue,
     gaps,

@@ -1,19 +1,24 @@
 // Sends each read to the generation that the server speaks.
 
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+import type { ServerSession } from "#renderer/sync/session/store.ts"
 import { createFirstGenerationReader } from "./first-generation.ts"
 import type { ServerReader } from "./reader.ts"
 import { retry } from "./retry.ts"
 
 /** Every read waits for `mayRead`, and is repeated when the server could not be reached. */
-export function createServerReader(sdk: ServerSDK, mayRead: () => Promise<void>): ServerReader {
+export function createServerReader(
+  sdk: ServerSDK,
+  mayRead: () => Promise<void>,
+  store: () => ServerSession
+): ServerReader {
   let chosen: ServerReader | undefined
   async function generation() {
     await mayRead()
     return (chosen ??=
       (await sdk.protocol) === "v1"
         ? createFirstGenerationReader(sdk)
-        : (await import("./second-generation.ts")).createSecondGenerationReader(sdk.currentApi))
+        : (await import("./second-generation.ts")).createSecondGenerationReader(sdk.currentApi, store))
   }
 
   const read =
@@ -26,6 +31,8 @@ export function createServerReader(sdk: ServerSDK, mayRead: () => Promise<void>)
     session: async (sessionID) => (await generation()).session(sessionID),
     messages: read((reader) => reader.messages),
     message: read((reader) => reader.message),
+    follow: (event) => chosen?.follow?.(event),
+    forget: (sessionID) => chosen?.forget?.(sessionID),
     todos: read((reader) => reader.todos),
     statuses: read((reader) => reader.statuses),
     permissions: read((reader) => reader.permissions),

@@ -14,6 +14,7 @@ import type { Session, SessionStatus, Todo } from "#common/session.ts"
 import type { VcsInfo } from "#common/vcs.ts"
 import type { Given } from "#renderer/sync/server/api/api.ts"
 import type { McpResourceV2, ReferenceInfo } from "#renderer/sync/server/api/records.ts"
+import type { CurrentEvent } from "#renderer/sync/server/event/event.ts"
 import type { ProviderCatalog } from "./catalog.ts"
 
 type OfDirectory<Answer> = (directory: string) => Promise<Answer>
@@ -25,6 +26,10 @@ export interface SessionReader {
   /** The newest `limit` messages before the cursor. The last page has no `cursor`. */
   messages: (sessionID: string, limit: number, before?: string) => Promise<MessagePage>
   message: (sessionID: string, messageID: string) => Promise<StoredMessage>
+  /** Takes every event of a second-generation server. The session store gets what it changes in a conversation. */
+  follow?: (event: CurrentEvent) => void
+  /** The store has let the session's messages go. */
+  forget?: (sessionID: string) => void
   todos: (sessionID: string) => Promise<readonly Todo[]>
   statuses: OfDirectory<Readonly<Record<string, SessionStatus>>>
   permissions: OfDirectory<readonly PermissionRequest[]>

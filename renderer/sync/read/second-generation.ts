@@ -6,15 +6,16 @@ import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 import type { AgentV2 } from "#renderer/sync/server/api/records.ts"
+import type { ServerSession } from "#renderer/sync/session/store.ts"
 import type { ProviderCatalog } from "./catalog.ts"
 import { normalizePermissionRequest, normalizeProjectInfo, normalizeSessionInfo } from "./normalize.ts"
 import type { ServerReader } from "./reader.ts"
+import { createConversations } from "./v2/conversations.ts"
 
-export function createSecondGenerationReader(api: ServerApi): ServerReader {
+export function createSecondGenerationReader(api: ServerApi, store: () => ServerSession): ServerReader {
   return {
+    ...createConversations(api, store),
     session: (sessionID) => api.session.get({ sessionID }).then(normalizeSessionInfo),
-    messages: unprojected,
-    message: unprojected,
     todos: () => Promise.resolve([]),
     async statuses() {
       const running = Object.entries(await api.session.active()).filter(([, { type }]) => type === "running")
@@ -51,9 +52,6 @@ export function createSecondGenerationReader(api: ServerApi): ServerReader {
     vcs: () => Promise.resolve({})
   }
 }
-
-/** Its messages are of other kinds than ours, and nothing projects them onto messages and parts. */
-const unprojected = () => Promise.reject(new Error("This version can't show a second-generation server's messages"))
 
 const at = (directory?: string) => (directory ? { location: { directory } } : {})
 

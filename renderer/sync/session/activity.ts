@@ -91,6 +91,17 @@ function changeOf({ type, properties }: ServerEvent) {
   switch (type) {
     case "session.status":
       return change(properties.sessionID, (into) => setStatus(into, properties.sessionID, properties.status))
+    case "session.execution.started":
+      return change(properties.sessionID, (into) => setStatus(into, properties.sessionID, { type: "busy" }))
+    case "session.execution.succeeded":
+    case "session.execution.failed":
+    case "session.execution.interrupted":
+      return change(properties.sessionID, (into) => setStatus(into, properties.sessionID, { type: "idle" }))
+    case "session.retry.scheduled": {
+      const { sessionID, attempt, error, at: next } = properties
+      const retry = { type: "retry", attempt, message: error.message, next } as const
+      return change(sessionID, (into) => setStatus(into, sessionID, retry))
+    }
     case "permission.asked":
       return change(properties.sessionID, (into) => addRequest(into.permission, properties))
     case "question.asked":

@@ -9,6 +9,7 @@ import type { Pty, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
 import type { QuestionAnswer, QuestionRequest } from "#common/question.ts"
 import type { SessionModel } from "#common/session.ts"
 import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
+import type { WireMessage } from "#common/v2/wire.ts"
 import type { VcsFileDiff, VcsFileStatus } from "#common/vcs.ts"
 import type * as V2 from "./records.ts"
 import type { Located, Page, SessionInfo, SessionInputRecord } from "./records.ts"
@@ -79,8 +80,8 @@ export interface SharedApi {
 
 /** Only after `protocol` has said "v2". A first-generation server is read with its own client. */
 interface SecondGenerationApi {
-  session: { message: Call<OfSession & { messageID: string }, V2.SessionMessage> }
-  message: { list: Call<OfSession & Paging, Page<V2.SessionMessage>> }
+  session: { message: Call<OfSession & { messageID: string }, WireMessage> }
+  message: { list: Call<OfSession & Paging, Page<WireMessage>> }
   provider: { list: List<ProviderV2> }
   model: { list: List<ModelV2>; default: Call<At, Located<Pick<ModelV2, "id" | "providerID"> | undefined>> }
   agent: { list: List<V2.AgentV2> }

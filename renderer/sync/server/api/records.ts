@@ -44,11 +44,6 @@ export type SessionInputRecord = {
 
 export type Delivery = "steer" | "queue"
 
-export interface SessionMessage extends JsonRecord {
-  readonly id: string
-  readonly type: "user" | "synthetic" | "shell" | "assistant" | "compaction" | "agent-switched" | "model-switched"
-}
-
 export interface PermissionRequestV2 {
   readonly id: string
   readonly sessionID: string

@@ -2,9 +2,10 @@
 
 import type { StreamItem } from "#common/event.ts"
 import type { PermissionRequest } from "#common/permission.ts"
-import type { SessionModel, TokenUsage } from "#common/session.ts"
+import type { TokenUsage } from "#common/session.ts"
 import type { SessionEvent } from "#common/v2/event.ts"
 import type { PermissionRequestV2, SessionInfo } from "../api/records.ts"
+import type { ConversationData, OfSession } from "./conversation.ts"
 
 /** Its `type` tells what its `properties` are. Types that are not listed arrive too; listeners pass over them. */
 export type ServerEvent = (StreamItem | StreamItem<(typeof SessionEvent)["Moved"]> | Adapted) & {
@@ -34,13 +35,11 @@ type Adapted = {
   [Type in keyof CurrentData]: { readonly id: string; readonly type: Type; readonly properties: CurrentData[Type] }
 }[Exclude<keyof CurrentData, `${string}.v2.${string}`>]
 
-type OfSession<More = unknown> = Readonly<{ sessionID: string } & More>
 type Nothing = Readonly<Record<never, never>>
-type ItemDelta = OfSession<{ assistantMessageID: string; ordinal: number; delta: string }>
 type PropertiesOf<Type> = Extract<StreamItem, { type: Type }>["properties"]
 
 /** The events that only a second-generation server sends. */
-interface CurrentData {
+interface CurrentData extends ConversationData {
   "permission.v2.asked": PermissionRequestV2
   "permission.v2.replied": PropertiesOf<"permission.replied">
   "question.v2.asked": PropertiesOf<"question.asked">
@@ -52,18 +51,11 @@ interface CurrentData {
   "session.usage.updated": OfSession<{ cost: number; tokens: TokenUsage }>
   "session.revert.staged": OfSession
   "session.revert.cleared": OfSession
-  "session.revert.committed": OfSession
-  "session.input.promoted": OfSession<{ inputID: string }>
-  "session.step.started": OfSession<{ model: SessionModel }>
   "session.execution.started": OfSession
   "session.execution.succeeded": OfSession
   "session.execution.failed": OfSession
   "session.execution.interrupted": OfSession
   "session.retry.scheduled": OfSession<{ attempt: number; error: { message: string }; at: number }>
-  "session.text.delta": ItemDelta
-  "session.reasoning.delta": ItemDelta
-  "session.tool.input.delta": OfSession<{ assistantMessageID: string; callID: string; delta: string }>
-  "session.compaction.delta": OfSession<{ text: string }>
   "catalog.updated": Nothing
   "reference.updated": Nothing
   "project.directories.updated": Nothing

@@ -144,6 +144,7 @@ export function createConversation(sessionID: string, services: SessionServices,
     /** Reads that still run drop their answers. */
     close() {
       isClosed = true
+      reader.forget?.(sessionID)
       transcript.clear()
     }
   }

@@ -1,0 +1,160 @@
+// The second-generation conversations that the page holds, as their server writes them. The session store gets them as
+// messages and parts: pages of them when it asks, and each change as it happens.
+
+import { batch } from "solid-js"
+import type { StoredMessage } from "#common/message.ts"
+import type { WireItem, WireMessage } from "#common/v2/wire.ts"
+import { createJournal } from "#renderer/sync/read/journal.ts"
+import type { MessagePage } from "#renderer/sync/read/reader.ts"
+import type { ServerApi } from "#renderer/sync/server/api/api.ts"
+import type { ConversationEvent } from "#renderer/sync/server/event/conversation.ts"
+import type { CurrentEvent } from "#renderer/sync/server/event/event.ts"
+import type { MessageEvent } from "#renderer/sync/session/events.ts"
+import { compareMessages } from "#renderer/sync/session/order.ts"
+import type { ServerSession } from "#renderer/sync/session/store.ts"
+import { normalizeSessionMessages } from "./project.ts"
+import { reduce, type Reduction } from "./reduce.ts"
+
+type Messages = readonly WireMessage[]
+
+export function createConversations(api: Pick<ServerApi, "session" | "message">, store: () => ServerSession) {
+  /** By session: from the oldest message that was read to the live end. */
+  const held = new Map<string, Messages>()
+  const journal = createJournal<ConversationEvent>()
+  const hydrating = new Set<string>()
+
+  const messages = (sessionID: string, limit: number, before?: string): Promise<MessagePage> =>
+    journal.during(
+      ({ data }) => data.sessionID === sessionID,
+      async (events) => {
+        const { items, cursor } = await readTurns(sessionID, limit, before)
+        const known = held.get(sessionID) ?? []
+        const list = before === undefined ? renew(known, items, events) : [...without(items, known), ...known]
+        held.set(sessionID, list)
+        const from = list.findIndex(({ id }) => id === items[0]?.id)
+        const asked = before === undefined && from >= 0 ? list.slice(from) : items
+        const page = project(sessionID, list, asked)
+        dropStaleParts(page)
+        return { items: page, cursor }
+      }
+    )
+
+  /** An answer belongs to the prompt before it, so a page that would begin with answers goes on to their prompt. */
+  async function readTurns(sessionID: string, limit: number, before?: string) {
+    let items: Messages = []
+    let cursor = before
+    do {
+      const order = cursor === undefined ? ({ order: "desc" } as const) : { cursor }
+      const page = await api.message.list({ sessionID, limit, ...order })
+      items = [...page.data.toReversed(), ...items]
+      cursor = page.data.length > 0 ? page.cursor.next : undefined
+    } while (cursor !== undefined && !beginsWithTurn(items))
+    return { items, cursor }
+  }
+
+  async function message(sessionID: string, messageID: string) {
+    const list = put(held.get(sessionID) ?? [], await api.session.message({ sessionID, messageID }))
+    const found = normalizeSessionMessages(sessionID, list, new Set([messageID])).find(
+      ({ info }) => info.id === messageID
+    )
+    if (!found) throw new Error(`Message not found: ${messageID}`)
+    return found
+  }
+
+  function follow(event: CurrentEvent) {
+    if (!isOfConversation(event)) return
+    journal.record(event)
+    const list = held.get(event.data.sessionID)
+    const reduction = list && reduce(list, event)
+    if (!reduction) return
+    projectV2(reduction)
+    if (reduction.missing !== undefined) void hydrateV2Message(reduction.sessionID, reduction.missing)
+  }
+
+  function projectV2({ sessionID, messages: list, touched }: Reduction) {
+    held.set(sessionID, list)
+    if (touched.length === 0) return
+    const kept = new Set(list.map(({ id }) => id))
+    const projected = normalizeSessionMessages(sessionID, list, new Set(touched))
+    batch(() => {
+      for (const id of touched.filter((one) => !kept.has(one))) {
+        for (const messageID of [id, `${id}:assistant`]) tell("message.removed", { sessionID, messageID })
+      }
+      for (const { info } of projected) tell("message.updated", { sessionID, info })
+      for (const part of projected.flatMap(({ parts }) => parts)) tell("message.part.updated", { sessionID, part })
+      dropStaleParts(projected)
+    })
+  }
+
+  /** Those of a prompt that this page has sent have ids of their own until the server's arrive. */
+  function dropStaleParts(projected: readonly StoredMessage[]) {
+    for (const { info, parts } of projected) {
+      const { id: messageID, sessionID } = info
+      const current = new Set(parts.map(({ id }) => id))
+      const stale = (store().data.part[messageID] ?? []).filter(({ id }) => !current.has(id))
+      for (const { id: partID } of stale) tell("message.part.removed", { sessionID, messageID, partID })
+    }
+  }
+
+  const tell = <Type extends MessageEvent["type"]>(
+    type: Type,
+    properties: Extract<MessageEvent, { type: Type }>["properties"]
+  ) => store().apply({ id: "", type, properties } as MessageEvent)
+
+  async function hydrateV2Message(sessionID: string, messageID: string) {
+    if (hydrating.has(messageID)) return
+    hydrating.add(messageID)
+    try {
+      const found = await api.session.message({ sessionID, messageID })
+      const list = held.get(sessionID)
+      if (list) projectV2({ sessionID, messages: put(list, found), touched: [messageID] })
+    } catch (failure) {
+      console.warn("Failed to read a message that the page lacks", messageID, failure)
+    } finally {
+      hydrating.delete(messageID)
+    }
+  }
+
+  return { messages, message, follow, forget: (sessionID: string) => void held.delete(sessionID) }
+}
+
+const isOfConversation = (event: CurrentEvent): event is Extract<CurrentEvent, ConversationEvent> =>
+  event.type.startsWith("session.")
+
+function project(sessionID: string, list: Messages, asked: Messages) {
+  return normalizeSessionMessages(sessionID, list, new Set(asked.map(({ id }) => id)))
+}
+
+const without = (items: Messages, known: Messages) => {
+  const ids = new Set(known.map(({ id }) => id))
+  return items.filter(({ id }) => !ids.has(id))
+}
+
+const put = (list: Messages, message: WireMessage) =>
+  [...list.filter(({ id }) => id !== message.id), message].sort(compareMessages)
+
+const beginsWithTurn = (items: Messages) =>
+  !/^(assistant|compaction)$/.test(
+    items.find(({ type }) => /^(user|shell|assistant|compaction)$/.test(type))?.type ?? ""
+  )
+
+/** The newest messages as they were read, after the older ones that are held, with what has happened meanwhile. */
+function renew(known: Messages, items: Messages, events: readonly ConversationEvent[]) {
+  const from = known.findIndex(({ id }) => id === items[0]?.id)
+  const read = [...known.slice(0, Math.max(from, 0)), ...items]
+  const current = events.reduce<Messages>((list, event) => reduce(list, event)?.messages ?? list, read)
+  const before = new Map(known.map((message) => [message.id, message]))
+  return current.map((message) => withStreamedText(message, before.get(message.id)))
+}
+
+/** The server tells of a text while it grows, but keeps it only when it has ended. */
+function withStreamedText(message: WireMessage, known: WireMessage | undefined): WireMessage {
+  if (message.type !== "assistant" || known?.type !== "assistant" || message.time.completed !== undefined)
+    return message
+  return { ...message, content: message.content.map((item, index) => longer(item, known.content[index])) }
+}
+
+function longer(item: WireItem, known: WireItem | undefined): WireItem {
+  if (item.type === "tool" || item.type !== known?.type || item.time?.completed !== undefined) return item
+  return known.text.length > item.text.length ? { ...item, text: known.text } : item
+}

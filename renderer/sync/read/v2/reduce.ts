@@ -1,0 +1,236 @@
+// What each live event makes of a second-generation conversation. Pure: nothing that is handed in is changed.
+
+import { withoutAbsent } from "#common/json.ts"
+import type { WireItem, WireMessage, WireTool } from "#common/v2/wire.ts"
+import type { ConversationEvent } from "#renderer/sync/server/event/conversation.ts"
+import type { Item } from "./project.ts"
+
+export interface Reduction {
+  readonly sessionID: string
+  readonly messages: readonly WireMessage[]
+  /** The ids of the records that changed. */
+  readonly touched: readonly string[]
+  /** The list lacks this message, and should have it. */
+  readonly missing?: string
+}
+
+type Assistant = Item<"assistant">
+type TextKind = "text" | "reasoning"
+
+/** An event that doesn't fit the state of its message changes nothing: an event can be older than the list. */
+export function reduce(messages: readonly WireMessage[], event: ConversationEvent): Reduction | undefined {
+  const { type, data, created: now = Date.now() } = event
+  const { sessionID } = data
+  if ("message" in data && data.message) return begin(messages, data.message, sessionID)
+
+  const text = (kind: TextKind, ordinal: number, change: (item: TextItem) => TextItem) =>
+    updateContent(messages, answerOf(data), sessionID, kind, ordinal, (item) =>
+      item.type === "tool" ? item : change(item)
+    )
+  const call = (change: (tool: WireTool) => WireTool) => updateTool(messages, event, sessionID, change)
+  const add = (item: WireItem) =>
+    updateAssistant(messages, answerOf(data), sessionID, (answer) => ({
+      ...answer,
+      content: [...answer.content, item]
+    }))
+
+  switch (type) {
+    case "session.input.promoted":
+      return unchanged(messages, sessionID, data.inputID)
+    case "session.step.started":
+      return unchanged(messages, sessionID, data.assistantMessageID)
+    case "session.revert.committed": {
+      const last = messages.findIndex(({ id }) => id === data.messageID)
+      const kept = last < 0 ? messages : messages.slice(0, last + 1)
+      return { sessionID, messages: kept, touched: messages.slice(kept.length).map(({ id }) => id) }
+    }
+    case "session.shell.ended":
+      return updateMessage(
+        messages,
+        (item) => item.type === "shell" && item.shellID === data.callID,
+        (item) =>
+          item.type === "shell"
+            ? { ...completed(item, now), status: "exited", output: { output: data.output, truncated: false } }
+            : item,
+        sessionID
+      )
+    case "session.step.ended": {
+      const { finish, cost, tokens } = data
+      return updateAssistant(messages, data.assistantMessageID, sessionID, (answer) => ({
+        ...completed(answer, now),
+        finish,
+        cost,
+        tokens
+      }))
+    }
+    case "session.step.failed":
+      return updateAssistant(messages, data.assistantMessageID, sessionID, (answer) => ({
+        ...completed(answer, now),
+        error: data.error
+      }))
+    case "session.text.started":
+      return begun(messages, data, "text") ?? add({ type: "text", text: "", time: { created: now } })
+    case "session.reasoning.started": {
+      const state = withoutAbsent({ state: data.providerMetadata })
+      return (
+        begun(messages, data, "reasoning") ?? add({ type: "reasoning", text: "", ...state, time: { created: now } })
+      )
+    }
+    case "session.text.delta":
+    case "session.reasoning.delta":
+      return text(type === "session.text.delta" ? "text" : "reasoning", data.ordinal, (item) =>
+        item.time?.completed === undefined ? { ...item, text: item.text + data.delta } : item
+      )
+    case "session.text.ended":
+      return text("text", data.ordinal, (item) => ({ ...ended(item, now), text: data.text }))
+    case "session.reasoning.ended": {
+      const state = withoutAbsent({ state: data.providerMetadata })
+      return text("reasoning", data.ordinal, (item) => ({ ...ended(item, now), text: data.text, ...state }))
+    }
+    case "session.tool.input.started": {
+      const { callID: id, name } = data
+      if (findTool(messages, data.assistantMessageID, id)) return unchanged(messages, sessionID)
+      return add({ type: "tool", id, name, time: { created: now }, state: { status: "streaming", input: "" } })
+    }
+    case "session.tool.input.delta":
+    case "session.tool.input.ended":
+      return call((tool) => {
+        if (tool.state.status !== "streaming") return tool
+        const input = type === "session.tool.input.ended" ? data.text : tool.state.input + data.delta
+        return { ...tool, state: { status: "streaming", input } }
+      })
+    case "session.tool.called":
+      return call((tool) => ({
+        ...tool,
+        time: { ...tool.time, ran: now },
+        ...withoutAbsent({ providerState: data.provider?.metadata }),
+        state: { status: "running", input: data.input, metadata: {}, content: [] }
+      }))
+    case "session.tool.progress":
+      return call((tool) => {
+        const { metadata, content } = data
+        return tool.state.status === "running" ? { ...tool, state: { ...tool.state, metadata, content } } : tool
+      })
+    case "session.tool.success":
+    case "session.tool.failed":
+      return call((tool) => settle(tool, event as Settling, now))
+    default:
+      return undefined
+  }
+}
+
+type TextItem = Exclude<WireItem, WireTool>
+type Settling = Extract<ConversationEvent, { type: "session.tool.success" | "session.tool.failed" }>
+
+function settle(tool: WireTool, { type, data }: Settling, now: number): WireTool {
+  const { state } = tool
+  if (state.status !== "running" && state.status !== "streaming") return tool
+  const shared = state.status === "running" ? state : { input: {}, metadata: {}, content: [] }
+  const { input, metadata, content } = shared
+  return {
+    ...completed(tool, now),
+    ...withoutAbsent({ providerResultState: data.provider?.metadata }),
+    state:
+      type === "session.tool.failed"
+        ? { status: "error", input, metadata, content, error: data.error }
+        : { status: "completed", input, metadata: data.metadata, content: data.content }
+  }
+}
+
+const answerOf = (data: ConversationEvent["data"]) => ("assistantMessageID" in data ? data.assistantMessageID : "")
+
+const unchanged = (messages: readonly WireMessage[], sessionID: string, wanted?: string): Reduction => ({
+  sessionID,
+  messages: [...messages],
+  touched: [],
+  ...(wanted !== undefined && !messages.some(({ id }) => id === wanted) && { missing: wanted })
+})
+
+/** A list that was read later than the event knows the message better. */
+const begin = (messages: readonly WireMessage[], message: WireMessage, sessionID: string): Reduction =>
+  messages.some(({ id }) => id === message.id)
+    ? unchanged(messages, sessionID)
+    : { sessionID, messages: [...messages, message], touched: [message.id] }
+
+function begun(
+  messages: readonly WireMessage[],
+  { sessionID, assistantMessageID, ordinal }: { sessionID: string; assistantMessageID: string; ordinal: number },
+  kind: TextKind
+) {
+  const answer = findAnswer(messages, assistantMessageID)
+  const count = answer?.content.filter((item) => item.type === kind).length ?? 0
+  return count > ordinal ? unchanged(messages, sessionID) : undefined
+}
+
+const findAnswer = (messages: readonly WireMessage[], id: string) =>
+  messages.findLast((item): item is Assistant => item.type === "assistant" && item.id === id)
+
+const findTool = (messages: readonly WireMessage[], answer: string, id: string) =>
+  findAnswer(messages, answer)?.content.findLast((item): item is WireTool => item.type === "tool" && item.id === id)
+
+/** Changes the records with the id of the last match. */
+function updateMessage(
+  messages: readonly WireMessage[],
+  match: (message: WireMessage) => boolean,
+  change: (message: WireMessage) => WireMessage,
+  sessionID: string
+): Reduction {
+  const id = messages.findLast(match)?.id
+  if (id === undefined) return unchanged(messages, sessionID)
+  const changed = messages.map((message) => (message.id === id && match(message) ? change(message) : message))
+  return { sessionID, messages: changed, touched: [id] }
+}
+
+function updateAssistant(
+  messages: readonly WireMessage[],
+  messageID: string,
+  sessionID: string,
+  change: (answer: Assistant) => Assistant
+): Reduction {
+  if (!findAnswer(messages, messageID)) return unchanged(messages, sessionID, messageID)
+  const isAnswer = (message: WireMessage) => message.type === "assistant" && message.id === messageID
+  return updateMessage(messages, isAnswer, (message) => change(message as Assistant), sessionID)
+}
+
+/** `ordinal` counts the items of this kind alone. */
+function updateContent(
+  messages: readonly WireMessage[],
+  messageID: string,
+  sessionID: string,
+  kind: WireItem["type"],
+  ordinal: number,
+  change: (item: WireItem) => WireItem
+): Reduction {
+  return updateAssistant(messages, messageID, sessionID, (answer) => {
+    let count = 0
+    return {
+      ...answer,
+      content: answer.content.map((item) => (item.type === kind && count++ === ordinal ? change(item) : item))
+    }
+  })
+}
+
+/** Identifiers of calls come from the provider, and may come again within an answer: the last one is meant. */
+function updateTool(
+  messages: readonly WireMessage[],
+  { data }: ConversationEvent,
+  sessionID: string,
+  change: (tool: WireTool) => WireTool
+) {
+  const messageID = answerOf(data)
+  const known = "callID" in data ? findTool(messages, messageID, data.callID) : undefined
+  return updateAssistant(messages, messageID, sessionID, (answer) => ({
+    ...answer,
+    content: answer.content.map((item) => (item === known ? change(known) : item))
+  }))
+}
+
+const completed = <Record extends { readonly time: { readonly created: number } }>(record: Record, now: number) => ({
+  ...record,
+  time: { ...record.time, completed: now }
+})
+
+const ended = (item: TextItem, now: number): TextItem => ({
+  ...item,
+  time: { created: item.time?.created ?? now, completed: now }
+})

@@ -1,0 +1,58 @@
+// What a second-generation server tells of its conversations, by event type.
+
+import type { JsonRecord } from "#common/json.ts"
+import type { SessionModel, TokenUsage } from "#common/session.ts"
+import type { SessionError } from "#common/v2/message.ts"
+import type { WireMessage, WireTool } from "#common/v2/wire.ts"
+
+export type OfSession<More = unknown> = Readonly<{ sessionID: string } & More>
+/** The message as it will be read later. */
+type Begins = OfSession<{ message?: WireMessage }>
+type InAnswer<More = unknown> = OfSession<{ assistantMessageID: string } & More>
+/** `ordinal` is the text's place among the texts of its kind in the answer. */
+type InText<More = unknown> = InAnswer<{ ordinal: number } & More>
+type InCall<More = unknown> = InAnswer<{ callID: string } & More>
+
+type ProviderState = NonNullable<WireTool["providerState"]>
+type Noted<More = unknown> = { providerMetadata?: ProviderState } & More
+type Provided<More = unknown> = { provider?: { metadata?: ProviderState } } & More
+type Output = Pick<Extract<WireTool["state"], { status: "completed" }>, "metadata" | "content">
+
+export interface ConversationData {
+  "session.input.promoted": Begins & OfSession<{ inputID: string }>
+  "session.agent.switched": Begins
+  "session.model.switched": Begins
+  "session.synthetic": Begins
+  "session.context.updated": Begins
+  "session.message.copied": Begins
+  "session.shell.started": Begins
+  "session.shell.ended": OfSession<{ callID: string; output: string }>
+  "session.compaction.delta": OfSession<{ text: string }>
+  "session.compaction.ended": Begins
+  "session.revert.committed": OfSession<{ messageID?: string }>
+
+  "session.step.started": Begins & InAnswer<{ model: SessionModel }>
+  "session.step.ended": InAnswer<{ finish: string; cost: number; tokens: TokenUsage }>
+  "session.step.failed": InAnswer<{ error: SessionError }>
+  "session.text.started": InText
+  "session.text.delta": InText<{ delta: string }>
+  "session.text.ended": InText<{ text: string }>
+  "session.reasoning.started": InText<Noted>
+  "session.reasoning.delta": InText<{ delta: string }>
+  "session.reasoning.ended": InText<Noted<{ text: string }>>
+  "session.tool.input.started": InCall<{ name: string }>
+  "session.tool.input.delta": InCall<{ delta: string }>
+  "session.tool.input.ended": InCall<{ text: string }>
+  "session.tool.called": InCall<Provided<{ input: JsonRecord }>>
+  "session.tool.progress": InCall<Output>
+  "session.tool.success": InCall<Provided<Output>>
+  "session.tool.failed": InCall<Provided<{ error: SessionError }>>
+}
+
+export type ConversationEvent = {
+  [Type in keyof ConversationData]: {
+    readonly type: Type
+    readonly data: ConversationData[Type]
+    readonly created?: number
+  }
+}[keyof ConversationData]

@@ -210,6 +210,24 @@ test("a send waits for its worktree, and comes back when it is stopped or the wo
   expect(network.posts).toBe(1)
 })
 
+test("a picture outlives a long wait for the worktree", async () => {
+  const { server, page, stored } = await open()
+  const { sdk } = page.server()
+  await createWorktree(sdk, async () => ({ directory: server.directory }))
+  await server.model.say("好的")
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
+  onTestFinished(() => void vi.useRealTimers())
+  page.prompt.set(await richPrompt(page))
+  await vi.advanceTimersByTimeAsync(1_000)
+  const sending = page.handleSubmit()
+  await vi.advanceTimersByTimeAsync(3 * 60_000)
+  vi.useRealTimers()
+  sdk.event.emit(server.directory, { id: "1", type: "worktree.ready", properties: { name: "w" } })
+  await sending
+  expect(notices()).toEqual([])
+  expect((await stored())[0]?.parts).toContainEqual(expect.objectContaining({ url: PIXEL }))
+})
+
 test("a command counts as sent while its turn still runs, and a shell line leaves the attachments", async () => {
   const { server, page, stored, working } = await open(
     {},

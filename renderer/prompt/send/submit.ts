@@ -81,7 +81,8 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     input.setMode("normal")
     input.closePopover?.()
     input.onSubmit?.()
-    if (await deliver(outgoing, state, taken)) return
+    // It may take minutes, and an attachment that nobody holds soon loses its address.
+    if (await deliver(outgoing, state, taken).finally(platform.draftStore.retain(prompt))) return
 
     const restored = taken.restore()
     if (!isMounted || restored !== input.prompt.capture()) return

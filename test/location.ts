@@ -26,6 +26,8 @@ interface LocationOptions {
   /** What the agent may not do. */
   readonly denied?: ReadonlyArray<string>
   readonly rules?: PermissionRuleset
+  /** What happens while the user is asked. */
+  readonly meanwhile?: () => void
   /** A folder of skills. */
   readonly skills?: string
 }
@@ -33,14 +35,17 @@ interface LocationOptions {
 export const withLocationTools = <A, E, R>(
   directory: string,
   work: (tools: LocationTools) => Effect.Effect<A, E, R>,
-  { denied = [], rules = [], skills = "/none" }: LocationOptions = {}
+  { denied = [], rules = [], meanwhile, skills = "/none" }: LocationOptions = {}
 ) => {
   const asks: Array<Asked> = []
   const permission = Layer.mock(PermissionV2, {
     rules: () => Effect.succeed(rules),
     assert: ({ action, resources }) => {
       if (denied.includes(action)) return new PermissionDeclinedError()
-      return Effect.sync(() => void asks.push({ action, resources }))
+      return Effect.sync(() => {
+        asks.push({ action, resources })
+        meanwhile?.()
+      })
     }
   })
   const services = LayerNode.compile(LayerNode.group([SkillV2.node, ToolRegistryV2.node, locationTools]), [

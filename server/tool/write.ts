@@ -1,11 +1,10 @@
 import { resolve } from "node:path"
-import { Effect, Result, Schema } from "effect"
+import { Effect, Schema } from "effect"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { projectPath } from "#server/tool/external-directory.ts"
-import { asText } from "#server/tool/file/change.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
-import { newFile, splitBom, withPlainLineEnds } from "#server/tool/file/text.ts"
+import { replaceWhole } from "#server/tool/file/whole.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
 const description = `Creates a file, or replaces everything that a file holds.
@@ -21,14 +20,6 @@ const parameters = Schema.Struct({
   })
 })
 
-class FileChangedError extends Schema.TaggedError<FileChangedError>()("FileChangedError", {
-  path: Schema.String
-}) {
-  override get message() {
-    return `${this.path} was changed by somebody else in the meantime. Nothing was written. Read the file again before you change it.`
-  }
-}
-
 export const WriteTool = define(
   "write",
   Effect.gen(function* () {
@@ -39,16 +30,7 @@ export const WriteTool = define(
       execute: Effect.fnUntraced(function* ({ content, filePath }: typeof parameters.Type, context: ToolContext) {
         const instance = yield* currentInstance
         const path = resolve(instance.directory, filePath)
-        const { bom, text } = splitBom(content)
-        const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changedMeanwhile) =>
-          Result.gen(function* () {
-            if (changedMeanwhile) return yield* Result.fail(new FileChangedError({ path }))
-            const before = found.get(path)
-            const format = before === undefined ? newFile : (yield* asText(before)).format
-            const after = { text: withPlainLineEnds(text, format), format: { ...format, bom: format.bom || bom } }
-            return [{ path, ...(before !== undefined && { before }), after }]
-          })
-        )
+        const { changes, diagnostics, errors } = yield* files.change(context, [path], replaceWhole(path, content))
         return {
           title: projectPath(instance, path),
           output: `Wrote file successfully.${errors}`,

@@ -48,3 +48,11 @@ export const failingAs =
       if (error instanceof ToolFailure) return Effect.fail(error)
       return Effect.andThen(Effect.logInfo(message, cause), new ToolFailure({ message, error }))
     })
+
+/** Of these failures the model reads the reason: it can mend what is wrong with a patch or a text. */
+export const explaining = (...kinds: ReadonlyArray<abstract new (...fields: never) => Error>) =>
+  Effect.mapError(<E>(error: E) =>
+    error instanceof Error && kinds.some((Kind) => error instanceof Kind)
+      ? new ToolFailure({ message: error.message, error })
+      : error
+  )

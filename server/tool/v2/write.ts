@@ -1,10 +1,13 @@
 import { Effect, Schema } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { failingAs, registering } from "#server/tool/v2/call.ts"
+import { TextFileError } from "#server/tool/file/text.ts"
+import { FileChangedError } from "#server/tool/file/whole.ts"
+import { explaining, failingAs, registering } from "#server/tool/v2/call.ts"
 import { LocationMutation } from "#server/tool/v2/file/location-mutation.ts"
 import { FileMutationV2 } from "#server/tool/v2/file/mutation.ts"
 import { assertEdit, assertFolders } from "#server/tool/v2/file/permission.ts"
+import { fileRules } from "#server/tool/v2/file/rules.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
@@ -50,8 +53,10 @@ function* make() {
       Effect.gen(function* () {
         const target = yield* places.resolve(path)
         yield* assertFolders({ context, permission }, [target])
-        yield* assertEdit({ context, permission }, [target.resource], { directory })
-        return yield* files.writeTextPreservingBom({ target, content })
-      }).pipe(failingAs(`Unable to write ${path}`))
+        const rules = yield* fileRules(context, permission, directory)
+        if (yield* rules.isDenied("edit", target.canonical)) return yield* Effect.fail(new Error(`No edits of ${path}`))
+        const agree = assertEdit({ context, permission }, [target.resource], { directory })
+        return yield* files.writeTextPreservingBom({ target, content, agree })
+      }).pipe(explaining(FileChangedError, TextFileError), failingAs(`Unable to write ${path}`))
   })
 }

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process"
 import { existsSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
@@ -58,7 +59,10 @@ it.effect("nothing is overwritten that the caller does not know", () =>
     assert.deepInclude(yield* remove({ target }), { operation: "remove", existed: true })
     assert.deepInclude(yield* remove({ target }), { operation: "remove", existed: false })
     assert.isFalse(existsSync(target.canonical))
-    const picture = writeTextPreservingBom({ target: at("picture.png"), content: "text" })
-    assert.strictEqual(yield* tagOf(picture), "TextFileError")
+    // Whoever opened the pipe would wait for ever.
+    execFileSync("mkfifo", ["pipe"], { cwd: directory })
+    for (const name of ["picture.png", "pipe"]) {
+      assert.strictEqual(yield* tagOf(writeTextPreservingBom({ target: at(name), content: "text" })), "TextFileError")
+    }
   }).pipe(files)
 )

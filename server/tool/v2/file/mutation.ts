@@ -6,8 +6,9 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { type FileChange } from "#server/tool/file/change.ts"
-import { decode, encode, newFile, type TextFileError } from "#server/tool/file/text.ts"
+import { type TextFileError } from "#server/tool/file/text.ts"
 import { changeFiles, holding, type Plan, sameBytes } from "#server/tool/file/transaction.ts"
+import { type FileChangedError, replaceWhole } from "#server/tool/file/whole.ts"
 import { type WriteTarget } from "#server/tool/v2/file/location-mutation.ts"
 
 class StaleContentError extends Schema.TaggedError<StaleContentError>()("FileMutation.StaleContentError", {
@@ -37,11 +38,15 @@ export class FileMutationV2 extends Context.Service<
   FileMutationV2,
   {
     readonly write: (input: Write) => Mutation<"write">
-    /** A text in the place of another keeps that one's encoding, byte-order mark and line ends. */
-    readonly writeTextPreservingBom: (input: {
+    /**
+     * A text in the place of another keeps that one's encoding, byte-order mark and line ends. It is refused when the file
+     * has changed since `agree`, which lets the change pass, was asked.
+     */
+    readonly writeTextPreservingBom: <Denied = never>(input: {
       readonly target: WriteTarget
       readonly content: string
-    }) => Mutation<"write", TextFileError>
+      readonly agree?: Effect.Effect<void, Denied>
+    }) => Mutation<"write", Denied | FileChangedError | TextFileError>
     readonly create: (input: Write) => Mutation<"write", TargetExistsError>
     readonly writeIfUnchanged: (
       input: Write & { readonly expected: Uint8Array }
@@ -67,8 +72,10 @@ function* make() {
   const fs = yield* FSUtil
   const { directory } = yield* Location
 
-  const bytesBefore = (path: string) =>
-    Effect.catchReason(fs.readFile(path), "PlatformError", "NotFound", () => Effect.undefined)
+  const change: FileMutationV2["Service"]["change"] = (input) =>
+    changeFiles({ ...input, directory, apply: (store, changes) => Effect.as(store, changes) }).pipe(
+      Effect.provideService(FSUtil, fs)
+    )
 
   return FileMutationV2.of({
     write: ({ target, content }) =>
@@ -78,16 +85,10 @@ function* make() {
         Effect.tap(fs.exists(target.canonical), () => fs.writeWithDirs(target.canonical, content))
       ),
 
-    writeTextPreservingBom: ({ target, content }) =>
-      alone(
-        target,
-        "write",
-        Effect.gen(function* () {
-          const before = yield* bytesBefore(target.canonical)
-          const { format } = before === undefined ? { format: newFile } : yield* decode(before)
-          yield* fs.writeWithDirs(target.canonical, yield* encode(content, format))
-          return before !== undefined
-        })
+    writeTextPreservingBom: ({ target: { canonical, resource }, content, agree = Effect.void }) =>
+      Effect.map(
+        change({ paths: [canonical], plan: replaceWhole(canonical, content), agree: () => agree }),
+        ([written]) => ({ operation: "write", target: canonical, resource, existed: written?.before !== undefined })
       ),
 
     create: ({ target, content }) => {
@@ -120,10 +121,7 @@ function* make() {
         Effect.tap(fs.exists(target.canonical), () => fs.remove(target.canonical))
       ),
 
-    change: (input) =>
-      changeFiles({ ...input, directory, apply: (store, changes) => Effect.as(store, changes) }).pipe(
-        Effect.provideService(FSUtil, fs)
-      )
+    change
   })
 }
 

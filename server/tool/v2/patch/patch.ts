@@ -2,7 +2,6 @@
 
 import { Effect, Schema } from "effect"
 import { VcsFileDiff } from "#common/vcs.ts"
-import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { diffOf, type FileChange } from "#server/tool/file/change.ts"
@@ -11,7 +10,7 @@ import { TextFileError } from "#server/tool/file/text.ts"
 import { applyHunks, pathsOf, withPaths } from "#server/tool/patch/files.ts"
 import { PatchError } from "#server/tool/patch/parser.ts"
 import { description, parameters } from "#server/tool/patch/patch.ts"
-import { failingAs, registering } from "#server/tool/v2/call.ts"
+import { explaining, failingAs, registering } from "#server/tool/v2/call.ts"
 import { LocationMutation, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
 import { FileMutationV2 } from "#server/tool/v2/file/mutation.ts"
 import { assertEdit, assertFolders } from "#server/tool/v2/file/permission.ts"
@@ -80,16 +79,7 @@ function* make() {
           }
         })
         return { files: changes.map(named) }
-      }).pipe(
-        explainingRefusal,
-        // What is wrong with a patch, the model can mend.
-        Effect.mapError((error) =>
-          error instanceof PatchError || error instanceof TextFileError
-            ? new ToolFailure({ message: error.message })
-            : error
-        ),
-        failingAs("Unable to apply the patch")
-      )
+      }).pipe(explainingRefusal, explaining(PatchError, TextFileError), failingAs("Unable to apply the patch"))
   })
 }
 

@@ -1,0 +1,27 @@
+// Replaces everything that a file holds.
+
+import { Result, Schema } from "effect"
+import { asText } from "#server/tool/file/change.ts"
+import { newFile, splitBom, type TextFileError, withPlainLineEnds } from "#server/tool/file/text.ts"
+import { type Plan } from "#server/tool/file/transaction.ts"
+
+export class FileChangedError extends Schema.TaggedError<FileChangedError>()("FileChangedError", {
+  path: Schema.String
+}) {
+  override get message() {
+    return `${this.path} was changed by somebody else in the meantime. Nothing was written. Read the file again before you change it.`
+  }
+}
+
+/** The new text takes on the encoding, byte-order mark and line ends of the old one. */
+export const replaceWhole =
+  (path: string, content: string): Plan<FileChangedError | TextFileError> =>
+  (found, changedMeanwhile) =>
+    Result.gen(function* () {
+      if (changedMeanwhile) return yield* Result.fail(new FileChangedError({ path }))
+      const { bom, text } = splitBom(content)
+      const before = found.get(path)
+      const format = before === undefined ? newFile : (yield* asText(before)).format
+      const after = { text: withPlainLineEnds(text, format), format: { ...format, bom: format.bom || bom } }
+      return [{ path, ...(before !== undefined && { before }), after }]
+    })

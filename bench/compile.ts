@@ -56,11 +56,11 @@ export const compileRows: ReadonlyArray<Row> = hasTex()
   : []
 
 /** In milliseconds, for one edit at each run. */
-export function afterEachEdit(compile: (text: string, edit: number) => Promise<void>) {
+export function afterEachEdit(compile: (text: string) => Promise<void>) {
   let edits = 0
   return async () => {
     const start = performance.now()
-    await compile(paper(++edits), edits)
+    await compile(paper(++edits))
     return performance.now() - start
   }
 }

@@ -19,19 +19,22 @@ const inTheWindow = atDesk(async ({ page }) => {
   await canvas.getByRole("button", { name: "分屏", exact: true }).click()
   const compile = canvas.getByRole("button", { name: "编译", exact: true }).first()
 
-  return afterEachEdit(async (text, edit) => {
+  return afterEachEdit(async (text) => {
     const files = await ask(page, "quorvel.latex.files", projectID)
     const version = (files.ok && files.value.find(({ path }) => path === MAIN)?.version) || 1
     await ask(page, "quorvel.latex.save", projectID, MAIN, text, version)
+    await page.evaluate(markPicture)
     await compile.click()
-    await page.evaluate(untilShown(`第 ${edit} 稿`))
+    await page.evaluate(untilDrawnAnew)
   })
 })
 
+const picture = `document.querySelector('[data-slot="pdf-scroller"] canvas')`
+const markPicture = `${picture}?.setAttribute("data-old", "")`
+
 /** Looks at every frame, where a locator would look twice a second. */
-const untilShown = (text: string) => `new Promise((shown) => {
-  const view = document.querySelector('[data-slot="pdf-scroller"]')
-  const look = () => (view.textContent.includes("${text}") ? shown() : requestAnimationFrame(look))
+const untilDrawnAnew = `new Promise((drawn) => {
+  const look = () => (${picture}?.matches(":not([data-old])") ? drawn() : requestAnimationFrame(look))
   look()
 })`
 

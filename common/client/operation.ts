@@ -82,7 +82,9 @@ export const atLocation = routeWith<{ readonly location?: Location }>("location"
 
 export type PathParameters<Path> = Path extends `${string}{${infer Name}}${infer Rest}`
   ? { readonly [Key in Name]: string } & PathParameters<Rest>
-  : unknown
+  : Path extends `${string}*`
+    ? { readonly "*": string }
+    : unknown
 
 export const takesParameters = ({ path, query, body }: Route) =>
   path.includes("{") || query.length > 0 || body !== undefined
@@ -108,7 +110,7 @@ export const place = (route: Route, parameters: Fields = {}): Places => {
 }
 
 const placeOf = ({ path, query, body }: Route, name: string): readonly [keyof Places, string] | undefined => {
-  if (path.includes(`{${name}}`)) return ["path", name]
+  if (path.includes(`{${name}}`) || (name === "*" && path.endsWith(name))) return ["path", name]
   if (query.includes(name)) return ["query", name]
   if (typeof body === "object" && body.includes(name)) return ["body", name]
   const [, where, rest] = /^\$(body|headers|path|query)_(.+)$/.exec(name) ?? []

@@ -1,8 +1,10 @@
 // The operations under "/api/": `client.v2.session.get` is the row `session.get`. They name their location with each call.
 
 import { atLocation, onServer } from "#common/client/operation.ts"
+import type { EntryType, FileEntry } from "#common/file.ts"
 import type { PermissionReply } from "#common/permission.ts"
 import type { ProjectCopyInput, ProjectCopyRemoval, ProjectDirectory } from "#common/project.ts"
+import type { Pty, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
 import type { QuestionReply, QuestionRequest } from "#common/question.ts"
 import type { GlobalHealth } from "#common/server.ts"
 import type { SessionModel } from "#common/session.ts"
@@ -57,6 +59,7 @@ type Sending = Omit<PromptPayload, "text" | "agents">
 const session = "/api/session/{sessionID}"
 const permission = `${session}/permission/{requestID}` as const
 const question = `${session}/question/{requestID}` as const
+const pty = "/api/pty/{ptyID}"
 const integration = "/api/integration/{integrationID}"
 const attempt = "/api/integration/attempt/{attemptID}"
 const copy = "/experimental/project/{projectID}/copy"
@@ -69,6 +72,26 @@ export const secondOperations = {
   command: { list: atLocation("GET", "/api/command").answers<Located<List<CommandInfoV2>>>() },
   skill: { list: atLocation("GET", "/api/skill").answers<Located<List<SkillInfo>>>() },
   reference: { list: atLocation("GET", "/api/reference").answers<Located<List<ReferenceInfo>>>() },
+  fs: {
+    read: atLocation("GET", "/api/fs/read/*").answers<Blob>(),
+    list: atLocation("GET", "/api/fs/list").query<{ path?: string }>("path").answers<Located<List<FileEntry>>>(),
+    find: atLocation("GET", "/api/fs/find")
+      .query<{ query: string; type?: EntryType; limit?: number }>("query", "type", "limit")
+      .answers<Located<List<FileEntry>>>()
+  },
+  pty: {
+    list: atLocation("GET", "/api/pty").answers<Located<List<Pty>>>(),
+    create: atLocation("POST", "/api/pty")
+      .body<PtyCreateInput>("command", "args", "cwd", "title", "env")
+      .answers<Located<Pty>>(),
+    get: atLocation("GET", pty).answers<Located<Pty>>(),
+    update: atLocation("PUT", pty).body<PtyUpdateInput>("title", "size").answers<Located<Pty>>(),
+    remove: atLocation("DELETE", pty).answers<Nothing>(),
+    connectToken: atLocation("POST", `${pty}/connect-token`).answers<Located<{ ticket: string }>>(),
+    connect: atLocation("GET", `${pty}/connect`)
+      .query<{ cursor?: string; ticket?: string; receipts?: string }>("cursor", "ticket", "receipts")
+      .answers<boolean>()
+  },
   event: { subscribe: onServer("GET", "/api/event").streams<unknown>() },
 
   session: {

@@ -4,16 +4,18 @@ export type Fields = Readonly<Record<string, unknown>>
 
 interface Address {
   readonly baseUrl?: string | undefined
-  /** The route's path, with its parameters in braces. */
+  /** The route's path, with its parameters in braces. At its end "*" stands for a path of any length. */
   readonly url: string
   readonly path?: Fields | undefined
   readonly query?: Fields | undefined
 }
 
 export const buildUrl = ({ baseUrl = "", url, path = {}, query = {} }: Address) => {
-  const filled = url.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
-    isAbsent(path[name]) ? placeholder : [path[name]].flat().map(encode).join(",")
-  )
+  const filled = url
+    .replace(/\{(\w+)\}/g, (placeholder, name: string) =>
+      isAbsent(path[name]) ? placeholder : [path[name]].flat().map(encode).join(",")
+    )
+    .replace(/\*$/, (rest) => (isAbsent(path[rest]) ? rest : String(path[rest]).split("/").map(encode).join("/")))
   const search = Object.entries(query).flatMap(pairs).join("&")
   return `${baseUrl.replace(/\/$/, "")}${filled.startsWith("/") ? "" : "/"}${filled}${search && `?${search}`}`
 }

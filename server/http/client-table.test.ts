@@ -84,7 +84,7 @@ type SameBody<Given, Wanted> = Same<Given, Wanted> extends true ? true : Same<No
 /** The items of streams follow from the one table of events on both sides. */
 type SameAnswer<Given, Wanted> = Given[] extends Streamed<unknown>[]
   ? true
-  : Same<Given, [Wanted] extends [void] ? Record<string, never> : Wanted>
+  : Same<Given, [Wanted] extends [void] ? Record<string, never> : [Wanted] extends [Uint8Array] ? Blob : Wanted>
 
 /** Each fits the other, and neither has an optional field that the other lacks. */
 type Same<A, B> = [A, B, Filled<A>, Filled<B>] extends [B, A, Filled<B>, Filled<A>] ? true : false

@@ -5,7 +5,7 @@ import { realpath } from "node:fs/promises"
 import { Clock, Context, Effect, Layer } from "effect"
 import { HttpRouter, HttpServerRequest } from "effect/http"
 import { HttpApiError, HttpApiMiddleware } from "effect/http-api"
-import { requestedPlace } from "#server/http/workspace/routing.ts"
+import { requestedLocation, requestedPlace } from "#server/http/workspace/routing.ts"
 
 const lifetimeMs = 60_000
 
@@ -70,10 +70,11 @@ export class PtyConnectAuthorization extends HttpApiMiddleware.Service<PtyConnec
   static readonly layer = Layer.effect(
     PtyConnectAuthorization,
     Effect.map(PtyTickets, (tickets) =>
-      Effect.fnUntraced(function* (route) {
+      Effect.fnUntraced(function* (route, { endpoint }) {
         const ticket = yield* requestTicket
         const { ptyID } = yield* HttpRouter.params
-        if (ticket === undefined || (yield* tickets.admits(ticket, { ptyID, ...(yield* requestedPlace) }))) {
+        const place = endpoint.path.startsWith("/api/") ? requestedLocation : requestedPlace
+        if (ticket === undefined || (yield* tickets.admits(ticket, { ptyID, ...(yield* place) }))) {
           return yield* route
         }
         return yield* new HttpApiError.Forbidden({})

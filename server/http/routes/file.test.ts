@@ -2,6 +2,7 @@ import { symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
+import { createSdkForServer } from "#common/client/client.ts"
 import { startServer } from "#test/server.ts"
 import { folderWith } from "#test/tool.ts"
 
@@ -55,5 +56,29 @@ it.live("serves the files of a folder exactly, and finds them", () =>
         path
       )
     }
+  })
+)
+
+it.live("serves them under /api/ too, as data that can't run", () =>
+  Effect.gen(function* () {
+    const project = folderWith({ "章/第 1 节.html": "<p>苍鹭" })
+    symlinkSync(folderWith({ "there.txt": "" }), join(project, "out"))
+    const server = yield* startServer({ model: "http://127.0.0.1:1", project })
+    yield* Effect.promise(async () => {
+      const { fs } = createSdkForServer({ server: { url: server.address("").origin } }).v2
+      const location = { directory: project }
+      const read = (path: string) => fs.read({ location, "*": path })
+      const { data, response } = await read("章/第 1 节.html")
+      assert.strictEqual(await data?.text(), "<p>苍鹭")
+      assert.strictEqual(response?.headers.get("content-type"), "application/octet-stream")
+      const refused = await Promise.all(["none", "out/there.txt", "out/none", "章"].map(read))
+      assert.deepStrictEqual(
+        refused.map(({ response }) => response?.status),
+        [404, 500, 500, 500]
+      )
+      assert.containSubset((await fs.list({ location })).data, { location, data: [{ path: "章/" }] })
+      const found = await fs.find({ location, query: "节", type: "file", limit: 1 })
+      assert.containSubset(found.data, { data: [{ path: "章/第 1 节.html", type: "file" }] })
+    })
   })
 )

@@ -92,11 +92,7 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
 
     content: Effect.fn("FileHttpApi.content")(function* ({ query: { path } }) {
       const { directory } = yield* currentInstance
-      const absolute = yield* inside(directory, resolve(directory, path))
-      // Behind a link that leads out, a missing file must not be told from one that is there.
-      const [root, place] = yield* Effect.promise(() => Promise.all([landing(directory), landing(absolute)]))
-      yield* inside(root, place)
-      if (yield* isMissing(absolute)) return { type: "text" as const, content: "", mimeType: mimeType(path) }
+      if (yield* isMissing(directory, path)) return { type: "text" as const, content: "", mimeType: mimeType(path) }
       const { content, mime } = yield* (yield* files).read({ path })
       return toContent(Buffer.from(content.buffer, content.byteOffset, content.length), mime)
     }),
@@ -107,14 +103,19 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
 
 const files = LocationServiceMap.use((locations) => locations.service(FileSystem))
 
-/** A file that may not be looked at is no empty one. */
-const isMissing = (path: string) =>
-  Effect.promise(() =>
-    access(path).then(
+/** Whether a folder lacks a file. One that may not be looked at is there. */
+export const isMissing = Effect.fnUntraced(function* (folder: string, path: string) {
+  const absolute = yield* inside(folder, resolve(folder, path))
+  // Behind a link that leads out, a missing file must not be told from one that is there.
+  const [root, place] = yield* Effect.promise(() => Promise.all([landing(folder), landing(absolute)]))
+  yield* inside(root, place)
+  return yield* Effect.promise(() =>
+    access(absolute).then(
       () => false,
       ({ code }: NodeJS.ErrnoException) => code === "ENOENT" || code === "ENOTDIR"
     )
   )
+})
 
 const toLegacyMatch = ({ entry, text, line, offset, submatches }: FileMatch): LegacyMatch => ({
   path: { text: entry.path },

@@ -39,8 +39,8 @@ const toolsOf = (listener: Listener) => {
     (await client.pty.connectToken({ ptyID }, { headers: { "x-kestrune-ticket": "1" } })).data.ticket
 
   /** `frames` holds output as texts and positions as numbers. */
-  const knock = async (ptyID: string, query: Record<string, string>, headers = {}) => {
-    const socket = new WebSocket(`${url}/pty/${ptyID}/connect?${new URLSearchParams({ directory, ...query })}`, {
+  const knock = async (ptyID: string, query: Record<string, string>, headers = {}, path = "/pty") => {
+    const socket = new WebSocket(`${url}${path}/${ptyID}/connect?${new URLSearchParams({ directory, ...query })}`, {
       headers
     })
     const frames: Array<string | number> = []
@@ -96,6 +96,25 @@ it.live("runs the user's shell in her folder, and keeps it listed after its end"
       [client.pty.create({ cwd: "gone" }, quiet), 400, { data: { message: `No such folder: ${directory}/gone` } }]
     ] as const
     for (const [call, status, error] of failures) assert.containSubset(await call, { response: { status }, error })
+  })
+)
+
+it.live("shows the same terminals under /api/", () =>
+  withTerminals(async ({ client, directory, run, knock }) => {
+    const { pty } = client.v2
+    const location = { directory }
+    const ptyID = await run("echo 好; read")
+    const { data } = await pty.list({ location })
+    assert.containSubset(data, { location, data: [{ id: ptyID, status: "running" }] })
+    const headers = { "x-kestrune-ticket": "1" }
+    const { ticket } = (await pty.connectToken({ location, ptyID }, { headers })).data.data
+    const query = { "location[directory]": directory, ticket }
+    const screen = await knock(ptyID, query, {}, "/api/pty")
+    await screen.shows("好")
+    assert.strictEqual((await knock(ptyID, query, {}, "/api/pty")).status, 403)
+    await pty.remove({ location, ptyID })
+    const gone = await pty.get({ location, ptyID }, { throwOnError: false })
+    assert.containSubset(gone, { response: { status: 404 }, error: { _tag: "PtyNotFoundError" } })
   })
 )
 

@@ -1,7 +1,7 @@
 // Terminals: opening, changing and removing them, and the websocket that carries what they show.
 
 import { Effect, Schema } from "effect"
-import { HttpServerResponse } from "effect/http"
+import { type HttpServerRequest, HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiError, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { Pty as PtyRecord, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
 import { ShellItem } from "#common/shell.ts"
@@ -22,16 +22,15 @@ const query = WorkspaceRoutingQuery
 const params = { ptyID: text }
 const one = "/pty/:ptyID"
 
-const ptyNotFound = HttpApiSchema.status(404)(PtyNotFoundError)
+export const ptyNotFound = HttpApiSchema.status(404)(PtyNotFoundError)
 
-class PtyForbiddenError extends Schema.TaggedError<PtyForbiddenError>()(
+export class PtyForbiddenError extends Schema.TaggedError<PtyForbiddenError>()(
   "PtyForbiddenError",
   { message: text },
   { httpApiStatus: 403 }
 ) {}
 
-const ConnectQuery = {
-  ...query,
+export const TerminalQuery = {
   /** How much output the client has, in UTF-16 units; "-1" asks for nothing old. */
   cursor: Schema.optionalKey(text.check(Schema.isPattern(/^(?:-1|\d+)$/))),
   ticket: Schema.optionalKey(text),
@@ -117,7 +116,7 @@ export const PtyConnectGroup = HttpApiGroup.make("pty-connect")
   .add(
     HttpApiEndpoint.get("connect", `${one}/connect`, {
       params,
-      query: ConnectQuery,
+      query: { ...query, ...TerminalQuery },
       success: Schema.Boolean.annotate({ description: "Connected session" }),
       error: [HttpApiError.ForbiddenNoContent, HttpApiError.NotFoundNoContent, HttpApiSchema.Empty(426)]
     }).annotateMerge(
@@ -149,38 +148,50 @@ export const PtyHandlers = HttpApiBuilder.group(api.add(PtyGroup), "pty", (handl
     remove: Effect.fn("PtyHttpApi.remove")(({ params }) =>
       Pty.use((ptys) => Effect.as(ptys.remove(params.ptyID), true))
     ),
-    connectToken: Effect.fn("PtyHttpApi.connectToken")(function* ({ params: { ptyID }, request }) {
-      // A foreign page may be able to use credentials that the browser remembers, but can't send this header.
-      if (request.headers["x-kestrune-ticket"] !== "1" || !(yield* Access).isOwnPage(request)) {
-        return yield* new PtyForbiddenError({
-          message: 'A ticket is only for the server\'s own pages, which send "x-kestrune-ticket: 1".'
-        })
-      }
-      yield* Pty.use((ptys) => ptys.get(ptyID))
-      const { workspace } = yield* requestedPlace
-      const grant = { ptyID, directory: (yield* currentInstance).directory, workspace }
-      return { ticket: yield* PtyTickets.use((tickets) => tickets.issue(grant)) }
-    })
+    connectToken: Effect.fn("PtyHttpApi.connectToken")(({ params, request }) =>
+      issueTicket(params.ptyID, request, requestedPlace)
+    )
   })
 )
+
+type Request = HttpServerRequest.HttpServerRequest
+
+export const issueTicket = Effect.fnUntraced(function* (ptyID: string, request: Request, place: typeof requestedPlace) {
+  // A foreign page may be able to use credentials that the browser remembers, but can't send this header.
+  if (request.headers["x-kestrune-ticket"] !== "1" || !(yield* Access).isOwnPage(request)) {
+    return yield* new PtyForbiddenError({
+      message: 'A ticket is only for the server\'s own pages, which send "x-kestrune-ticket: 1".'
+    })
+  }
+  yield* Pty.use((ptys) => ptys.get(ptyID))
+  const { workspace } = yield* place
+  const grant = { ptyID, directory: (yield* currentInstance).directory, workspace }
+  return { ticket: yield* PtyTickets.use((tickets) => tickets.issue(grant)) }
+})
 
 export const PtyConnectHandlers = HttpApiBuilder.group(api.add(PtyConnectGroup), "pty-connect", (handlers) =>
   handlers.handle(
     "connect",
-    Effect.fn("PtyHttpApi.connect")(function* ({ params, query: { ticket, cursor = "0", receipts }, request }) {
-      const isAdmitted = ticket
-        ? yield* PtyTickets.use((tickets) => tickets.consume(ticket))
-        : // Browsers let any page open a websocket and read it, with the credentials that they remember.
-          (yield* Access).isOwnPage(request)
-      if (!isAdmitted) return yield* new HttpApiError.Forbidden({})
-
-      const terminal = yield* Pty.use((ptys) => ptys.terminal(params.ptyID)).pipe(
-        Effect.mapError(() => new HttpApiError.NotFound({}))
-      )
-      const sockets = yield* WebSockets
-      const client = { cursor: Number(cursor), returnsReceipts: receipts === "1" }
-      const isAccepted = yield* sockets.accept(request, (socket) => serveTerminal(socket, terminal, client))
-      return isAccepted || HttpServerResponse.empty({ status: 426, headers: { upgrade: "websocket" } })
-    })
+    Effect.fn("PtyHttpApi.connect")(({ params, query, request }) => connectTerminal(params.ptyID, query, request))
   )
 )
+
+export const connectTerminal = Effect.fnUntraced(function* (
+  ptyID: string,
+  { ticket, cursor = "0", receipts }: { readonly [Name in keyof typeof TerminalQuery]?: string },
+  request: Request
+) {
+  const isAdmitted = ticket
+    ? yield* PtyTickets.use((tickets) => tickets.consume(ticket))
+    : // Browsers let any page open a websocket and read it, with the credentials that they remember.
+      (yield* Access).isOwnPage(request)
+  if (!isAdmitted) return yield* new HttpApiError.Forbidden({})
+
+  const terminal = yield* Pty.use((ptys) => ptys.terminal(ptyID)).pipe(
+    Effect.mapError(() => new HttpApiError.NotFound({}))
+  )
+  const sockets = yield* WebSockets
+  const client = { cursor: Number(cursor), returnsReceipts: receipts === "1" }
+  const isAccepted = yield* sockets.accept(request, (socket) => serveTerminal(socket, terminal, client))
+  return isAccepted || HttpServerResponse.empty({ status: 426, headers: { upgrade: "websocket" } })
+})

@@ -10,6 +10,7 @@ import type { SkillV2 } from "#server/config/v2/skill/skill.ts"
 import type { SessionStore } from "#server/history/v2/store.ts"
 import { InvalidRequestError } from "#server/http/error.ts"
 import { requestedLocation } from "#server/http/workspace/routing.ts"
+import type { FileSystem } from "#server/project/file/file-system.ts"
 import type { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import type { Integration } from "#server/provider/v2/integration.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
@@ -30,6 +31,7 @@ export type LocationServices =
   | AgentV2
   | CatalogV2
   | CommandV2
+  | FileSystem
   | Integration
   | Location
   | PermissionV2

@@ -1,0 +1,64 @@
+// The files of a location, for clients of the second runtime.
+
+import { Effect, Schema } from "effect"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { EntryType, FileEntry } from "#common/file.ts"
+import { api, operation } from "#server/http/route.ts"
+import { isMissing } from "#server/http/routes/file.ts"
+import { Located, located, LocationMiddleware, LocationQuery } from "#server/http/v2/location.ts"
+import { FileSystem } from "#server/project/file/file-system.ts"
+import { Location } from "#server/runtime/location.ts"
+
+const text = Schema.String
+const optional = Schema.optionalKey
+const entries = Located(Schema.Array(FileEntry))
+
+class FileNotFoundError extends Schema.TaggedError<FileNotFoundError>()(
+  "FileNotFoundError",
+  { path: text, message: text },
+  { httpApiStatus: 404 }
+) {}
+
+export const FileGroupV2 = HttpApiGroup.make("server.fs")
+  .add(
+    HttpApiEndpoint.get("read", "/api/fs/read/*", {
+      query: LocationQuery,
+      // As bytes alone: a page among the files must not run here and speak to the server in the user's name.
+      success: Schema.Uint8Array.pipe(HttpApiSchema.asUint8Array()),
+      error: FileNotFoundError
+    }).annotateMerge(operation("v2.fs.read", "Read file", "The rest of the path names a file of the location.")),
+    HttpApiEndpoint.get("list", "/api/fs/list", {
+      query: { ...LocationQuery, path: optional(text) },
+      success: entries
+    }).annotateMerge(operation("v2.fs.list", "List directory", "What a directory holds itself.")),
+    HttpApiEndpoint.get("find", "/api/fs/find", {
+      query: {
+        ...LocationQuery,
+        query: text,
+        type: optional(EntryType),
+        limit: optional(Schema.Int.check(Schema.isGreaterThan(0)))
+      },
+      success: entries
+    }).annotateMerge(operation("v2.fs.find", "Find files", "By name anywhere below the location, the best first."))
+  )
+  .middleware(LocationMiddleware)
+  .annotateMerge(
+    OpenApi.annotations({ title: "filesystem", description: "Experimental location-scoped filesystem routes." })
+  )
+
+export const FileHandlersV2 = HttpApiBuilder.group(api.add(FileGroupV2), "server.fs", (handlers) =>
+  handlers.handleAll({
+    read: Effect.fn("FileV2HttpApi.read")(function* ({ request }) {
+      const path = decodeURIComponent(new URL(request.url, "http://server").pathname.slice("/api/fs/read/".length))
+      if (yield* isMissing((yield* Location).directory, path))
+        return yield* new FileNotFoundError({ path, message: `File not found: ${path}` })
+      return (yield* FileSystem.use((files) => files.read({ path }))).content
+    }),
+    list: Effect.fn("FileV2HttpApi.list")(({ query }) => located(FileSystem.use((files) => files.list(query)))),
+    find: Effect.fn("FileV2HttpApi.find")(({ query: { query, type, limit } }) =>
+      located(
+        FileSystem.use((files) => Effect.orDie(files.find({ query, ...(type && { type }), ...(limit && { limit }) })))
+      )
+    )
+  })
+)

@@ -1,0 +1,142 @@
+// The terminals of a location. They are those of its open folder, which both runtimes share.
+
+import { Effect, Layer, Schema } from "effect"
+import {
+  HttpApiBuilder,
+  HttpApiEndpoint,
+  HttpApiError,
+  HttpApiGroup,
+  HttpApiMiddleware,
+  HttpApiSchema,
+  OpenApi
+} from "effect/http-api"
+import { Pty as PtyRecord, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
+import { BadRequest, badRequest } from "#server/http/error.ts"
+import { PtyConnectAuthorization } from "#server/http/front/ticket.ts"
+import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
+import { api, operation } from "#server/http/route.ts"
+import { connectTerminal, issueTicket, PtyForbiddenError, ptyNotFound, TerminalQuery } from "#server/http/routes/pty.ts"
+import { Located, LocationQuery } from "#server/http/v2/location.ts"
+import { requestedLocation, WorkspaceRouteContext } from "#server/http/workspace/routing.ts"
+import { Pty } from "#server/project/pty/pty.ts"
+import { currentLocation } from "#server/runtime/location.ts"
+
+const query = LocationQuery
+const params = { ptyID: Schema.String }
+const one = "/api/pty/:ptyID"
+
+/** Lets the routes of a location run as those of an open folder do. */
+export class LocationFolderMiddleware extends HttpApiMiddleware.Service<
+  LocationFolderMiddleware,
+  { provides: WorkspaceRouteContext }
+>()("@kestrune/HttpApiLocationFolder") {
+  static readonly layer = Layer.succeed(LocationFolderMiddleware, (route) =>
+    Effect.flatMap(requestedLocation, ({ directory, workspace: workspaceID }) =>
+      Effect.provideService(route, WorkspaceRouteContext, { directory, workspaceID, session: undefined })
+    )
+  )
+}
+
+export const PtyGroupV2 = HttpApiGroup.make("server.pty")
+  .add(
+    HttpApiEndpoint.get("list", "/api/pty", { query, success: Located(Schema.Array(PtyRecord)) }).annotateMerge(
+      operation(
+        "v2.pty.list",
+        "List PTY sessions",
+        "List PTY sessions for a location, including exited sessions retained until removal."
+      )
+    ),
+    HttpApiEndpoint.post("create", "/api/pty", {
+      query,
+      payload: [PtyCreateInput, HttpApiSchema.NoContent],
+      success: Located(PtyRecord),
+      error: badRequest
+    }).annotateMerge(
+      operation("v2.pty.create", "Create PTY session", "Create a pseudo-terminal session for a location.")
+    ),
+    HttpApiEndpoint.get("get", one, { params, query, success: Located(PtyRecord), error: ptyNotFound }).annotateMerge(
+      operation("v2.pty.get", "Get PTY session", "Get one PTY session, including its exit code once exited.")
+    ),
+    HttpApiEndpoint.put("update", one, {
+      params,
+      query,
+      payload: PtyUpdateInput,
+      success: Located(PtyRecord),
+      error: ptyNotFound
+    }).annotateMerge(
+      operation("v2.pty.update", "Update PTY session", "Update the title or viewport size of one PTY session.")
+    ),
+    HttpApiEndpoint.delete("remove", one, {
+      params,
+      query,
+      success: HttpApiSchema.NoContent,
+      error: ptyNotFound
+    }).annotateMerge(operation("v2.pty.remove", "Remove PTY session", "Terminate and remove one PTY session.")),
+    HttpApiEndpoint.post("connectToken", `${one}/connect-token`, {
+      params,
+      query,
+      success: Located(Schema.Struct({ ticket: Schema.String })),
+      error: [PtyForbiddenError, ptyNotFound]
+    }).annotateMerge(
+      operation(
+        "v2.pty.connectToken",
+        "Create PTY WebSocket token",
+        "Create a short-lived single-use ticket for opening a PTY WebSocket connection."
+      )
+    )
+  )
+  .middleware(InstanceContextMiddleware)
+  .middleware(LocationFolderMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "pty", description: "Experimental location-scoped PTY routes." }))
+
+export const PtyConnectGroupV2 = HttpApiGroup.make("server.pty-connect")
+  .add(
+    HttpApiEndpoint.get("connect", `${one}/connect`, {
+      params,
+      query: { ...query, ...TerminalQuery },
+      success: Schema.Boolean,
+      error: [HttpApiError.ForbiddenNoContent, HttpApiError.NotFoundNoContent, HttpApiSchema.Empty(426)]
+    }).annotateMerge(
+      operation(
+        "v2.pty.connect",
+        "Connect to PTY session",
+        "Establish a WebSocket connection streaming PTY output and accepting terminal input."
+      )
+    )
+  )
+  .middleware(InstanceContextMiddleware)
+  .middleware(LocationFolderMiddleware)
+  .middleware(PtyConnectAuthorization)
+  .annotateMerge(OpenApi.annotations({ title: "pty", description: "PTY websocket route." }))
+
+const located = <Data, E, R>(data: Effect.Effect<Data, E, R>) =>
+  Effect.gen(function* () {
+    const { directory, workspaceID } = yield* currentLocation
+    return { location: { directory, ...(workspaceID !== undefined && { workspaceID }) }, data: yield* data }
+  })
+
+export const PtyHandlersV2 = HttpApiBuilder.group(api.add(PtyGroupV2), "server.pty", (handlers) =>
+  handlers.handleAll({
+    list: Effect.fn("PtyV2HttpApi.list")(() => located(Pty.use((ptys) => ptys.list()))),
+    create: Effect.fn("PtyV2HttpApi.create")(({ payload }) =>
+      located(Pty.use((ptys) => ptys.create(payload ?? {}))).pipe(
+        Effect.mapError(({ message }) => new BadRequest({ message, kind: "Payload" }))
+      )
+    ),
+    get: Effect.fn("PtyV2HttpApi.get")(({ params }) => located(Pty.use((ptys) => ptys.get(params.ptyID)))),
+    update: Effect.fn("PtyV2HttpApi.update")(({ params, payload }) =>
+      located(Pty.use((ptys) => ptys.update(params.ptyID, payload)))
+    ),
+    remove: Effect.fn("PtyV2HttpApi.remove")(({ params }) => Pty.use((ptys) => ptys.remove(params.ptyID))),
+    connectToken: Effect.fn("PtyV2HttpApi.connectToken")(({ params, request }) =>
+      located(issueTicket(params.ptyID, request, requestedLocation))
+    )
+  })
+)
+
+export const PtyConnectHandlersV2 = HttpApiBuilder.group(api.add(PtyConnectGroupV2), "server.pty-connect", (handlers) =>
+  handlers.handle(
+    "connect",
+    Effect.fn("PtyV2HttpApi.connect")(({ params, query, request }) => connectTerminal(params.ptyID, query, request))
+  )
+)

@@ -1,3 +1,5 @@
+import { Schema } from "effect"
+
 /** A record that a callback changes in place. */
 export type Editable<T> =
   T extends ReadonlyArray<infer Item>
@@ -17,6 +19,7 @@ export interface RecordDraft<Info> {
 
 export const recordDraft = <Name extends string, Info extends Readonly<Record<Name, string>>>(
   records: Map<string, Info>,
+  schema: Schema.Codec<Info, unknown>,
   name: Name,
   empty: (key: string) => Info
 ): RecordDraft<Info> => ({
@@ -27,6 +30,12 @@ export const recordDraft = <Name extends string, Info extends Readonly<Record<Na
     records.set(key, record)
     change(record as Editable<Info>)
     Object.assign(record, { [name]: key })
+    assertValid(schema, record)
   },
   remove: (key) => void records.delete(key)
 })
+
+/** Here the blame falls on the plugin. Later, one bad record would spoil every answer. */
+export const assertValid = <Info>(schema: Schema.Codec<Info, unknown>, record: Info) =>
+  // Unlike the failure of `asserts`, this one names the wrong member.
+  void Schema.decodeUnknownSync(schema)(record)

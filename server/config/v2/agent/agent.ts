@@ -1,7 +1,7 @@
 // The agents of a location. Plugins enter them, those of the server itself first.
 
 import { Context, Effect, Layer } from "effect"
-import { type AgentInfoV2 } from "#common/v2/agent.ts"
+import { AgentInfoV2 } from "#common/v2/agent.ts"
 import { defaultAgent } from "#server/config/agent/default.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { type RecordDraft, recordDraft } from "#server/runtime/registry/records.ts"
@@ -44,7 +44,7 @@ function make() {
   const { get, transform, reload } = State.create({
     initial: (): Agents => ({ agents: new Map() }),
     draft: (value): AgentDraft => ({
-      ...recordDraft(value.agents, "id", emptyAgent),
+      ...recordDraft(value.agents, AgentInfoV2, "id", emptyAgent),
       default: (id) => void (value.configured = id)
     })
   })

@@ -1,7 +1,7 @@
 // The slash commands of a location. Plugins enter them, those of the server itself first.
 
 import { Context, Effect, Layer } from "effect"
-import { type CommandInfoV2 } from "#common/v2/command.ts"
+import { CommandInfoV2 } from "#common/v2/command.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { type RecordDraft, recordDraft } from "#server/runtime/registry/records.ts"
 import { type Registry, State } from "#server/runtime/registry/state.ts"
@@ -22,7 +22,7 @@ export class CommandV2 extends Context.Service<
 function make() {
   const { get, transform, reload } = State.create({
     initial: () => new Map<string, CommandInfoV2>(),
-    draft: (commands) => recordDraft(commands, "name", (name) => ({ name, template: "" }))
+    draft: (commands) => recordDraft(commands, CommandInfoV2, "name", (name) => ({ name, template: "" }))
   })
   return CommandV2.of({
     transform,

@@ -57,11 +57,17 @@ it.effect("replaces a plugin, and leaves nothing of one that fails", () =>
 it.effect("takes a plugin out again whose contribution a registry can't take", () =>
   Effect.gen(function* () {
     const { add } = yield* PluginV2
-    const bad: PluginDefinition = {
-      id: "bad",
-      effect: ({ reference }) => reference.transform(({ add }) => add("x", { type: "local" } as never))
+    const cases: ReadonlyArray<readonly [PluginDefinition["effect"], string]> = [
+      [({ reference }) => reference.transform(({ add }) => add("x", { type: "local" } as never)), "path"],
+      [({ agent }) => agent.transform(({ update }) => update("x", (it) => void (it.steps = "many" as never))), "steps"],
+      [
+        ({ command }) => command.transform(({ update }) => update("x", (it) => void (it.template = 1 as never))),
+        "template"
+      ]
+    ]
+    for (const [effect, member] of cases) {
+      assert.include((yield* Effect.flip(add({ id: "bad", effect }))).message, member)
     }
-    assert.include((yield* Effect.flip(add(bad))).message, "path")
     yield* add(entering("good", "one"))
     assert.deepStrictEqual(yield* agents, ["one"])
   }).pipe(provided)

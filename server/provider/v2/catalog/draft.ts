@@ -1,10 +1,9 @@
 // One value of the catalogue, and the changes that plugins can make to it.
 
-import { Schema } from "effect"
 import { type ModelRef } from "#common/message.ts"
 import { emptyModel, emptyProvider, ModelV2, ProviderV2 } from "#common/v2/provider.ts"
 import { type CatalogDraft } from "#server/config/v2/plugin/provider-host.ts"
-import { type Editable, recordDraft } from "#server/runtime/registry/records.ts"
+import { assertValid, type Editable, recordDraft } from "#server/runtime/registry/records.ts"
 
 interface Entry {
   readonly provider: ProviderV2
@@ -36,20 +35,18 @@ export const catalogDraft = (value: CatalogValue): CatalogDraft => {
         change(provider)
         provider.id = id
         moveAddress(provider)
-        Schema.asserts(ProviderV2, provider)
+        assertValid(ProviderV2, provider)
       },
       remove: (id) => void providers.delete(id)
     },
     model: {
       get: (providerID, modelID) => providers.get(providerID)?.models.get(modelID),
       update(providerID, modelID, change) {
-        const models = recordDraft(entryOf(providerID).models, "id", (id) => emptyModel(providerID, id))
+        const models = recordDraft(entryOf(providerID).models, ModelV2, "id", (id) => emptyModel(providerID, id))
         models.update(modelID, (model) => {
           change(model)
           model.providerID = providerID
           moveAddress(model)
-          // Here the blame falls on the plugin. Later, one bad record would spoil every answer.
-          Schema.asserts(ModelV2, model)
         })
       },
       remove: (providerID, modelID) => void providers.get(providerID)?.models.delete(modelID),

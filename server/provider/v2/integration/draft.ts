@@ -7,7 +7,7 @@ import {
   type IntegrationEntry,
   type OAuthImplementation
 } from "#server/config/v2/plugin/provider-host.ts"
-import { type Editable } from "#server/runtime/registry/records.ts"
+import { assertValid, type Editable } from "#server/runtime/registry/records.ts"
 
 interface Entry extends IntegrationEntry {
   readonly methods: Array<IntegrationMethod>
@@ -31,7 +31,7 @@ export const integrationDraft = (integrations: IntegrationValue): IntegrationDra
       const ref = entryOf(id).ref as Editable<IntegrationRef>
       change(ref)
       ref.id = id
-      Schema.asserts(IntegrationRef, ref)
+      assertValid(IntegrationRef, ref)
     },
     remove: (id) => void integrations.delete(id),
     method: {

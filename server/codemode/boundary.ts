@@ -22,12 +22,12 @@ export const boundedData = <Data extends Value>(value: Data, label: string): Dat
 }
 
 /** A copy in the form that scripts know: objects inherit nothing, and dates and addresses are texts. */
-export const copyIn = (root: unknown, label: string): Value => {
+export const copyIn = (root: unknown, label: string, maxLength = maxTextLength): Value => {
   check(root, label, isValueObject)
   // What stands in many places is copied for each of them, so that a small value may have a huge copy.
   let size = 0
   const copy = (value: unknown): Value => {
-    checkTextLength((size += typeof value === "string" ? value.length + 1 : 1), label)
+    checkTextLength((size += typeof value === "string" ? value.length + 1 : 1), label, undefined, maxLength)
     if (typeof value !== "object" || value === null) return value as Value
     if (Array.isArray(value)) return Array.from(value, copy)
     if (value instanceof SandboxDate) return isoText(new Date(value.time))

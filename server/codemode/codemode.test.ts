@@ -2,6 +2,7 @@ import { Effect, Fiber } from "effect"
 import { expect, it } from "vitest"
 import { makeCodeMode } from "#server/codemode/codemode.ts"
 import { type ExecutionLimits } from "#server/codemode/run.ts"
+import { untimed } from "#server/codemode/time-limit.ts"
 import { makeToolDefinition } from "#server/codemode/tool/tree.ts"
 
 /** `wait` notes when it begins and how it ends; `fail` fails after as long. */
@@ -59,17 +60,25 @@ it("stops what never ends, keeps its log, and lets the server work on meanwhile"
   let ticks = 0
   const clock = setInterval(() => ticks++, 10)
   const endless = ["while (true) {}", "/^(a+)+$/.test('a'.repeat(40) + '!')", "await tools.t.wait({ ms: 9e9 })"]
-  const limits = { timeoutMs: 1000 }
+  const limits = { timeoutMs: 500 }
   const results = await Promise.all(
     endless.map((code) =>
       execute(`console.log(1); try { ${code} } finally { console.log(2) }`, limits, { tools, events })
     )
   )
   clearInterval(clock)
-  const error = { kind: "TimeoutExceeded", message: "Execution timed out after 1000ms." }
+  const error = { kind: "TimeoutExceeded", message: "Execution timed out after 500ms." }
   for (const result of results) expect(result).toMatchObject({ error, logs: ["1"] })
   expect(events).toEqual(["start 9000000000", "stop 9000000000"])
-  expect(ticks).toBeGreaterThan(20)
+  expect(ticks).toBeGreaterThan(10)
+})
+
+it("counts no time that the user takes to answer", async () => {
+  const run = () => untimed(Effect.sleep(1000))
+  const tools = { t: { ask: makeToolDefinition({ description: "", input: {}, run }) } }
+  const code = "await Promise.all([tools.t.ask({}), tools.t.ask({})]); console.log(1); while (true) {}"
+  const result = await Effect.runPromise(makeCodeMode({ tools, limits: { timeoutMs: 500 } }).execute(code))
+  expect(result).toMatchObject({ logs: ["1"], error: { kind: "TimeoutExceeded" } })
 })
 
 it("ends a script that its caller gives up, with all its calls", async () => {
@@ -88,12 +97,15 @@ it("counts the log lines that the limit leaves no room for", async () => {
   expect(await execute(code, { maxOutputBytes: 10 })).toMatchObject({ logs, truncated: true })
 })
 
-it("counts the calls, and says nothing of a script that is empty", async () => {
+it("counts the calls, and refuses a script that is empty or too deep", async () => {
   const code =
     "const all = await Promise.allSettled([1, 2, 3].map((as) => tools.t.wait({ as }))); return all[2].reason.message"
   expect(await execute(code, { maxToolCalls: 2 })).toMatchObject({
     value: "Execution exceeded its tool-call limit of 2.",
     toolCalls: [{ name: "t.wait" }, { name: "t.wait" }]
+  })
+  expect(await execute(`return ${"[".repeat(9999)}${"]".repeat(9999)}`)).toMatchObject({
+    error: { message: "Execution exceeded the maximum nesting depth." }
   })
   expect(await execute(" \n")).toEqual({
     ok: false,
@@ -104,7 +116,7 @@ it("counts the calls, and says nothing of a script that is empty", async () => {
 
 it("outlives a script that fills its memory", async () => {
   // One large step after many: it would end the whole process, if it ran in this one.
-  const code = "const all = []; const text = 'a,'.repeat(4e6); while (true) all.push(text.split(','))"
+  const code = "const all = []; const list = 'a'.repeat(4e6).split(''); while (true) all.push(list.slice())"
   expect(await execute(code)).toMatchObject({
     error: { message: "Execution exceeded its memory limit of 512 MB." }
   })

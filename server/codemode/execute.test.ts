@@ -51,7 +51,7 @@ it.live("a script calls the tools of MCP servers, many at once", () =>
 
 it.live("a script that never ends holds up nobody, and one that fails says where", () =>
   withServer(
-    { config: { mcp }, environment: { KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS: "2000" } },
+    { config: { mcp }, environment: { KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS: "1000" } },
     async (server, model) => {
       for (const code of ["console.log(1); while (true) {}", `return /^(a+)+$/.test("${"a".repeat(40)}!")`]) {
         let answers = 0
@@ -60,10 +60,10 @@ it.live("a script that never ends holds up nobody, and one that fails says where
           await server.request("GET", "/global/health")
           answers++
         }
-        const error = { kind: "TimeoutExceeded", message: "Execution timed out after 2000ms." }
+        const error = { kind: "TimeoutExceeded", message: "Execution timed out after 1000ms." }
         const logs = code.startsWith("console") && { logs: ["1"] }
         expect(await turn).toEqual({ ok: false, error, ...logs, toolCalls: [] })
-        expect(-answers).toBeGreaterThan(20)
+        expect(-answers).toBeGreaterThan(10)
       }
       const unawaited = "Unhandled rejection from an un-awaited tool call: Unknown tool 't.nope'."
       expect(await execute(server, model, "tools.t.nope({}); return 1")).toMatchObject({

@@ -4,6 +4,7 @@ import { Effect, Schema } from "effect"
 import { type JsonRecord } from "#common/json.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { makeCodeMode } from "#server/codemode/codemode.ts"
+import { untimed } from "#server/codemode/time-limit.ts"
 import { instructions } from "#server/codemode/tool/catalogue.ts"
 import { type CatalogueEntry, groupByServer, projectMcpResult, toolTree } from "#server/codemode/tool/mcp.ts"
 import { prepareProcess } from "#server/codemode/worker/process.ts"
@@ -54,7 +55,7 @@ export const makeExecuteTool = Effect.gen(function* () {
       const given = yield* plugins.trigger("tool.execute.before", about, { args })
       // The script shows only how the arguments come about. Who is asked must see what they are.
       const ask: ToolContext["ask"] = (request) =>
-        context.ask({ ...request, metadata: { ...request.metadata, input: given.args } })
+        untimed(context.ask({ ...request, metadata: { ...request.metadata, input: given.args } }))
       const answer = yield* execute(given.args, { ...context, ask })
       return yield* plugins.trigger("tool.execute.after", { ...about, args: given.args }, answer)
     },

@@ -23,6 +23,8 @@ function withoutTypes(code: string) {
     const { code: reason, message } = error as NodeJS.ErrnoException
     // A Node built without this. Scripts in plain JavaScript still run there.
     if (reason === "ERR_NO_TYPESCRIPT") return code
+    // Its own recursion has no other words for it than a request to report a fault of Node.
+    if (reason === "ERR_INTERNAL_ASSERTION") throw new RangeError("Too much recursion")
     throw new InterpreterRuntimeError(`Failed to parse TypeScript: ${message}`, undefined, "ParseError")
   }
 }

@@ -1,9 +1,10 @@
 // One run of a script: its process, its tool calls, and the record that they end in.
 
-import { Cause, Effect, Exit, FiberMap, Queue, Semaphore } from "effect"
+import { Cause, Effect, Exit, FiberMap, identity, Queue, Semaphore } from "effect"
 import { type Diagnostic } from "#server/codemode/diagnostic.ts"
 import { normalizeError } from "#server/codemode/normalize.ts"
 import { boundLogs } from "#server/codemode/output.ts"
+import { startClock } from "#server/codemode/time-limit.ts"
 import { type makeToolProxy } from "#server/codemode/tool/proxy.ts"
 import { type CallOutcome, type HostMessage, type ScriptEnd } from "#server/codemode/worker/message.ts"
 import { prepareProcess, takeProcess } from "#server/codemode/worker/process.ts"
@@ -79,8 +80,8 @@ const runScript = Effect.fnUntraced(function* (
     if (message.type === "end") log.total = Math.max(log.total, message.loggedLines)
   })
   script.send({ type: "start", code, names, maxOutputBytes })
-  if (timeoutMs !== undefined)
-    yield* Effect.forkScoped(Effect.delay(Queue.offer(messages, { type: "timeout" }), timeoutMs))
+  const timed =
+    timeoutMs === undefined ? identity : yield* startClock(timeoutMs, Queue.offer(messages, { type: "timeout" }))
 
   for (;;) {
     const message = yield* Queue.take(messages)
@@ -97,7 +98,7 @@ const runScript = Effect.fnUntraced(function* (
         break
       case "call": {
         const { call, path, args } = message
-        const work = permits.withPermit(invoke(path, args))
+        const work = permits.withPermit(timed(invoke(path, args)))
         const reported = Effect.onExit(work, (exit) =>
           Effect.sync(() => script.send({ type: "ended", call, outcome: outcomeOf(exit) }))
         )

@@ -130,6 +130,10 @@ it.each([
   ["new URL('https://a.cn').origin = 'b'", "URL.origin is read-only."],
   ["({ get a() { return 1 } })", "Only init object properties are supported."],
   ["({ ...'ab' })", "Object spread requires a data object in CodeMode."],
+  [
+    "const s = 'a'.repeat(6e5); await tools.t.echo(s, s)",
+    "Arguments for tool 't.echo' exceeds the maximum text length"
+  ],
   ["tools()", "The tools root is not callable."],
   ["Math()", "Only tools are callable in CodeMode."],
   ["'a'.big()", "String method 'big' is not available in CodeMode."],

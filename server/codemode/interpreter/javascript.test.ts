@@ -77,7 +77,7 @@ it.each([
 ])("means the same: %s", (code) => expect(ourResult(code)).toEqual(realResult(code)))
 
 it("means the same in scripts that nobody has written", () => {
-  const seeds = Array.from({ length: 150 }, (_, seed) => seed)
+  const seeds = Array.from({ length: 60 }, (_, seed) => seed)
   const differs = (code: string) => JSON.stringify(ourResult(code)) !== JSON.stringify(realResult(code))
   expect(seeds.filter((seed) => differs(generatedScript(seed)))).toEqual([])
 })

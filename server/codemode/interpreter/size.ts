@@ -9,9 +9,12 @@ export const maxTextLength = 2 ** 24
 export const maxItems = 2 ** 22
 const maxKeys = 2 ** 20
 
-export const checkTextLength = (length: number, label: string, node?: Node) => {
-  if (length > maxTextLength) throw tooLarge(`${label} exceeds the maximum text length of ${maxTextLength}.`, node)
+export const checkTextLength = (length: number, label: string, node?: Node, max = maxTextLength) => {
+  if (length > max) throw tooLarge(`${label} exceeds the maximum text length of ${max}.`, node)
 }
+
+/** Of all that a tool is given at once: the server holds the arguments of many calls, and each passes through its hands. */
+export const maxArgumentLength = 2 ** 20
 
 /** For arrays and all other collections. */
 export const checkItemCount = (count: number, label: string, node?: Node) => {

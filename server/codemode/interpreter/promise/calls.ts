@@ -4,6 +4,7 @@ import { type Node } from "acorn"
 import { copyIn, copyOut } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { type Outside } from "#server/codemode/interpreter/outside.ts"
+import { checkTextLength, maxArgumentLength } from "#server/codemode/interpreter/size.ts"
 import { type Outcome, SandboxPromise, type Value } from "#server/codemode/interpreter/value.ts"
 import { normalizeError } from "#server/codemode/normalize.ts"
 
@@ -11,6 +12,7 @@ const interruptedMessage = "This tool call was interrupted because another value
 
 /** A script that calls without end waits here, and so does not fill the server's memory. */
 const MAX_UNFINISHED = 32
+const MAX_NAME_LENGTH = 1000
 
 export class ToolCalls {
   readonly #outside: Outside
@@ -32,10 +34,11 @@ export class ToolCalls {
   #begin(path: ReadonlyArray<string>, args: ReadonlyArray<Value>) {
     while (this.#running.size >= MAX_UNFINISHED) this.#receive(true)
     try {
+      const name = path.join(".")
+      checkTextLength(name.length, "The name of a tool", undefined, MAX_NAME_LENGTH)
       // Copied now: the script may change them before the call gets its turn.
-      const label = `Arguments for tool '${path.join(".")}'`
-      const copies = args.map((argument) => copyOut(copyIn(argument, label), false))
-      const promise = new SandboxPromise({ call: this.#outside.startCall(path, copies) })
+      const copies = copyOut(copyIn([...args], `Arguments for tool '${name}'`, maxArgumentLength), false)
+      const promise = new SandboxPromise({ call: this.#outside.startCall(path, copies as unknown[]) })
       this.#running.set(promise.call!, promise)
       return promise
     } catch (error) {

@@ -1,0 +1,33 @@
+// How long a script may take. The time that the user needs for an answer is hers: she may be away for hours.
+
+import { Context, Effect, FiberHandle } from "effect"
+
+type Untimed = <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
+
+const StopClock = Context.Reference<Untimed>("@kestrune/CodeMode.StopClock", { defaultValue: () => (work) => work })
+
+/** For what a script's tool call waits for, and the script can't help. */
+export const untimed: Untimed = (work) => Effect.flatMap(StopClock, (stopClock) => stopClock(work))
+
+/** Starts the clock. The operation that it gives is for the tool calls of the script, so that they can stop it. */
+export const startClock = Effect.fnUntraced(function* (limitMs: number, onTimeout: Effect.Effect<unknown>) {
+  const timer = yield* FiberHandle.make<unknown>()
+  let [leftMs, startedMs, waiting] = [limitMs, 0, 0]
+
+  const start = Effect.suspend(() => {
+    startedMs = performance.now()
+    return FiberHandle.run(timer, Effect.delay(onTimeout, leftMs))
+  })
+  const stop = Effect.suspend(() => {
+    leftMs -= performance.now() - startedMs
+    return FiberHandle.clear(timer)
+  })
+  const stopClock: Untimed = (work) =>
+    Effect.acquireUseRelease(
+      Effect.suspend(() => (waiting++ === 0 ? stop : Effect.void)),
+      () => work,
+      () => Effect.suspend(() => (--waiting === 0 ? start : Effect.void))
+    )
+  yield* start
+  return Effect.provideService(StopClock, stopClock)
+})

@@ -16,6 +16,7 @@ import { revert, rewrite } from "./revert.ts"
 import { scriptRows } from "./script.ts"
 import { ripgrep } from "./search.ts"
 import { median, type Row } from "./side.ts"
+import { catchUp } from "./sync.ts"
 import { cat, coldTurn, delta, firstSteps, memoryAtRest, memoryOfColdTurn, secondToolStep, toolStep } from "./turn.ts"
 import { windowRows } from "./window/rows.ts"
 
@@ -73,6 +74,13 @@ const rows: ReadonlyArray<Row> = [
     ours: eventToLast(server, count),
     beside: eventToLast(bare, count)
   })),
+  {
+    work: "another server's 10,000 events",
+    unit: "ms",
+    ours: catchUp(10_000),
+    beside: catchUp(100),
+    name: "100 events"
+  },
   {
     work: "newest 50 of 20,000 messages",
     unit: "ms",

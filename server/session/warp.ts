@@ -165,8 +165,9 @@ function* make() {
     const session = yield* sessions.get(sessionID)
     const { workspaceID: previous, projectID } = session
     if ((previous ?? null) === workspaceID) return
-    // A workspace that is gone can't be asked for anything, and must not keep its sessions.
-    const left = previous === undefined ? undefined : yield* Effect.orElseSucceed(placeOf(previous), () => undefined)
+    // A workspace that is gone must not keep its sessions. Only its changes can't be had any more.
+    const source = previous === undefined ? Effect.undefined : placeOf(previous)
+    const left = yield* copyChanges ? source : Effect.orElseSucceed(source, () => undefined)
     const destination = workspaceID === null ? yield* homeOf(session, left) : yield* placeOf(workspaceID)
     const { workspace, target } = destination
     if (target.type === "remote") {
@@ -176,7 +177,8 @@ function* make() {
 
     const move = Effect.gen(function* () {
       const patch = copyChanges && left !== undefined ? yield* readChanges(left) : ""
-      if (patch !== "") yield* applyChanges(destination, patch)
+      // They are there already when an earlier try has failed after this step.
+      if (patch !== "" && patch !== (yield* readChanges(destination))) yield* applyChanges(destination, patch)
       if (workspace !== undefined && target.type === "remote") return yield* handOver(session, workspace, target)
       const { directory } = target as { readonly directory: string }
       // Requests find the folder by the workspace. The second runtime only knows that of the session.

@@ -19,9 +19,16 @@ export const makeForward = Effect.gen(function* () {
   const isConnected = ({ id }: Workspace) =>
     workspaces.status().some(({ workspaceID, status }) => workspaceID === id && status === "connected")
 
+  /** Ends when the connection is lost for good. A line that has gone dead never says so by itself. */
+  const loss = Effect.fnUntraced(function* (workspace: Workspace) {
+    for (let misses = 0; misses < 2; misses = isConnected(workspace) ? 0 : misses + 1) yield* Effect.sleep("5 seconds")
+    return undefined
+  })
+
+  /** An answer may take as long as a turn. */
   const ask = Effect.fnUntraced(function* (workspace: Workspace, target: RemoteTarget) {
     const { proxyRemote } = yield* Effect.promise(() => import("#server/http/workspace/proxy.ts"))
-    return yield* Effect.provideContext(proxyRemote(workspace, target), services)
+    return yield* Effect.raceFirst(Effect.provideContext(proxyRemote(workspace, target), services), loss(workspace))
   })
 
   const askOrRefuse = Effect.fnUntraced(function* (workspace: Workspace, target: RemoteTarget) {

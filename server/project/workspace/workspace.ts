@@ -1,7 +1,6 @@
 // Where the conversations of a project can live: in its own checkout, in another one, or on another agent server.
 
 import { Clock, Context, Effect, FiberMap, Layer, type Stream } from "effect"
-import { type GlobalEvent } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { type ConnectionStatus, type Workspace, type WorkspaceCreateInput } from "#common/workspace.ts"
 import { Auth } from "#server/config/auth.ts"
@@ -147,12 +146,17 @@ function* make() {
     yield* FiberMap.run(syncing, id, loop)
   })
 
-  /** Returns when the workspace is connected, or can't be. */
-  const follow = (workspace: Workspace) => {
-    const isSettled = Effect.sync(() => ["connected", "error"].includes(statuses.of(workspace.id) ?? ""))
-    const concerns = (event: GlobalEvent) => event.workspace === workspace.id
-    return Effect.andThen(startSync(workspace), waitUntil(isSettled, concerns, patienceMs))
-  }
+  /** Returns when the workspace is connected, or can't be. Fails when nothing comes from there for too long. */
+  const follow = Effect.fnUntraced(function* (workspace: Workspace) {
+    const { id } = workspace
+    yield* startSync(workspace)
+    const isSettled = Effect.sync(() => ["connected", "error"].includes(statuses.of(id) ?? ""))
+    const wait = waitUntil(isSettled, (event) => event.workspace === id, patienceMs)
+    const countEvents = () => replicas.get(id)?.count()
+    let seen = countEvents()
+    const hasGrown = () => seen !== (seen = countEvents())
+    yield* Effect.retry(wait, { while: hasGrown })
+  })
 
   const isSyncing = Effect.fnUntraced(function* (workspace: Workspace) {
     const { id } = workspace
@@ -228,6 +232,7 @@ function* make() {
     )
     yield* table.remove(workspaceID)
     statuses.forget(workspaceID)
+    replicas.delete(workspaceID)
     return workspace
   })
 

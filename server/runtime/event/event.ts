@@ -81,8 +81,6 @@ export interface EventBus {
 interface CommitOptions {
   readonly copy?: SerializedEvent & ReplayOptions
   readonly hook?: PublishOptions["commit"]
-  /** Nobody else can have used the event's identifier. */
-  readonly isNewID?: boolean
 }
 
 type Listener = (event: PublishedEvent) => Effect.Effect<void>
@@ -136,7 +134,7 @@ function* make() {
   const commit = Effect.fnUntraced(function* <Data>(
     event: PublishedEvent<Data>,
     definition: DurableDefinition,
-    { copy, hook, isNewID = false }: CommitOptions = {}
+    { copy, hook }: CommitOptions = {}
   ) {
     const { aggregate, version } = definition.durable
     const type = versionedType(event.type, version)
@@ -152,8 +150,6 @@ function* make() {
     const verdict = copy === undefined ? "next" : yield* judgeCopy(db, copy, json)
     if (verdict === "known") return undefined
     if (verdict !== "next") return yield* refuse(verdict.refusal)
-    const duplicate = isNewID ? undefined : yield* findDuplicate(db, event.id)
-    if (duplicate !== undefined) return yield* refuse(duplicate)
 
     const [next] = yield* db<{ seq: number; owner_id: string | null }>`
       INSERT INTO event_sequence (aggregate_id, seq, owner_id) VALUES (${aggregateID}, 0, ${copy?.ownerID ?? null})
@@ -170,8 +166,11 @@ function* make() {
     yield* db.afterCommit(copy === undefined || copy.publish ? Effect.andThen(wake, announce(stored)) : wake)
     for (const projector of projectors.get(event.type) ?? []) yield* projector(stored, copy?.ownerID)
     if (hook !== undefined) yield* hook(seq)
-    yield* db`
+    const insert = db`
       INSERT INTO event (id, aggregate_id, seq, type, data) VALUES (${event.id}, ${aggregateID}, ${seq}, ${type}, ${json})`
+    yield* Effect.catch(insert, (error) =>
+      Effect.flatMap(findDuplicate(db, event.id), (found) => (found ? refuse(found) : Effect.fail(error)))
+    )
     return stored
   }, joiningTransaction(db))
 
@@ -192,7 +191,7 @@ function* make() {
         const location = options.location ?? here
         const event = { id: generateID("event"), ...options, ...(location && { location }), type, data }
         if (isDurable(definition)) {
-          const stored = commit(event, definition, { hook, isNewID: options.id === undefined })
+          const stored = commit(event, definition, { hook })
           return Effect.map(Effect.orDie(stored), (event) => event!)
         }
         if (hook === undefined) return Effect.as(db.afterCommit(announce(event)), event)

@@ -4,20 +4,24 @@ import { Effect } from "effect"
 import { type GlobalEvent } from "#common/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
+/** At least so many of the newest are remembered. */
 const kept = 10_000
 
 /** Tells whether this server has announced an event lately, whoever told it first. */
 export const recentlyAnnounced = Effect.gen(function* () {
-  const names = new Set<string>()
+  let older = new Set<string>()
+  let newer = new Set<string>()
   const remember = ({ payload }: GlobalEvent) => {
-    names.add(nameOf(payload))
-    if (names.size > kept) for (const oldest of names) return void names.delete(oldest)
+    newer.add(nameOf(payload))
+    if (newer.size < kept) return
+    older = newer
+    newer = new Set()
   }
   yield* Effect.acquireRelease(
     Effect.sync(() => GlobalBus.on(remember)),
     () => Effect.sync(() => GlobalBus.off(remember))
   )
-  return ({ payload }: GlobalEvent) => names.has(nameOf(payload))
+  return ({ payload }: GlobalEvent) => newer.has(nameOf(payload)) || older.has(nameOf(payload))
 })
 
 /** A durable event is told twice: to clients, and for copies. */

@@ -22,6 +22,7 @@ export const makeReplica = (surroundings: Omit<Copy, "ownerID">, { id: workspace
   const oneAtATime = Semaphore.makeUnsafe(1)
   /** The other server's conversations that are none of this workspace, with the last number that it has told of each. */
   const passedOver = new Map<string, number>()
+  let count = 0
 
   /** Those of other projects aren't, nor those that both servers know and that now live elsewhere. */
   const isOurs = Effect.fnUntraced(function* ({ aggregateID, seq, data }: SerializedEvent) {
@@ -34,9 +35,11 @@ export const makeReplica = (surroundings: Omit<Copy, "ownerID">, { id: workspace
   })
 
   const take = Effect.fnUntraced(
-    function* (event: SerializedEvent) {
+    function* (event: SerializedEvent, ours: Set<string> = new Set()) {
       const { aggregateID, seq } = event
-      if (!(yield* isOurs(event))) return void passedOver.set(aggregateID, seq)
+      count += 1
+      if (!ours.has(aggregateID) && !(yield* isOurs(event))) return void passedOver.set(aggregateID, seq)
+      ours.add(aggregateID)
       passedOver.delete(aggregateID)
       yield* events.replay(event, { publish: true, ownerID: workspaceID })
       // The other server may not know itself as a workspace.
@@ -65,6 +68,7 @@ export const makeReplica = (surroundings: Omit<Copy, "ownerID">, { id: workspace
     const answer = yield* askWell(target, { path: "/sync/history", body }, "Workspace history HTTP failure: ")
 
     const refused = new Set<string>()
+    const ours = new Set<string>()
     const takeEach = Effect.fnUntraced(function* (batch: ReadonlyArray<SerializedEvent>) {
       for (const event of batch) {
         const { aggregateID } = event
@@ -78,7 +82,9 @@ export const makeReplica = (surroundings: Omit<Copy, "ownerID">, { id: workspace
     const takeBatch = Effect.fnUntraced(function* (batch: ReadonlyArray<SerializedEvent>) {
       if (refused.size > 0) return yield* takeEach(batch)
       // Most of the time goes into commits. A failure has undone the whole batch.
-      const together = yield* Effect.exit(db.withTransaction(Effect.forEach(batch, take, { discard: true })))
+      const together = yield* Effect.exit(
+        db.withTransaction(Effect.forEach(batch, (event) => take(event, ours), { discard: true }))
+      )
       if (Exit.isFailure(together)) yield* takeEach(batch)
     })
     const history = Stream.fromAsyncIterable(readHistory(answer), (error) => error as Error)
@@ -93,6 +99,8 @@ export const makeReplica = (surroundings: Omit<Copy, "ownerID">, { id: workspace
     catchUp,
     /** An event that the other server has just told. */
     take: (event: SerializedEvent) => oneAtATime.withPermit(takeAnyway(event)),
+    /** How many events have come so far. */
+    count: () => count,
     /** Whether this server will never know more of the conversation. */
     isPassedOver: (aggregateID: string) => passedOver.has(aggregateID)
   }

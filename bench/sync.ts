@@ -1,0 +1,43 @@
+// How soon a server knows what another one has stored.
+
+import { Effect } from "effect"
+import { generateID } from "#common/identifier.ts"
+import { type Session } from "#common/session.ts"
+import { twoServers, workspaceID } from "#test/two-servers.ts"
+import { type Side } from "./side.ts"
+
+const partsOfBatch = 500
+
+/** Connects to a server that has a conversation of so many events, until all of them are here. */
+export const catchUp = (count: number): Side =>
+  Effect.gen(function* () {
+    const { ask, askThere, follow } = yield* twoServers
+    yield* Effect.promise(async () => {
+      const { id: sessionID } = await askThere<Session>("POST", "/session", {})
+      const messageID = generateID("message")
+      const model = { providerID: "scripted", modelID: "m1" }
+      const info = { id: messageID, sessionID, role: "user", time: { created: 1 }, agent: "build", model }
+      const message = { type: "message.updated.1", data: { sessionID, info } }
+      const part = () => {
+        const part = { id: generateID("part"), sessionID, messageID, type: "text", text: "苍鹭立于浅水。".repeat(40) }
+        return { type: "message.part.updated.1", data: { sessionID, part } }
+      }
+      for (let seq = 1; seq < count;) {
+        const length = Math.min(partsOfBatch, count - seq)
+        const events = Array.from({ length }, () => ({
+          id: generateID("event"),
+          aggregateID: sessionID,
+          ...(seq === 1 ? message : part()),
+          seq: seq++
+        }))
+        await askThere("POST", "/sync/replay", { directory: "", events })
+      }
+    })
+    return Effect.promise(async () => {
+      const start = performance.now()
+      await follow()
+      const elapsed = performance.now() - start
+      await ask("DELETE", `/experimental/workspace/${workspaceID}`)
+      return elapsed
+    })
+  })

@@ -18,9 +18,12 @@ test.for([
   ["see @src", { type: "context", query: "src" }],
   ["ask @src| and more", { type: "context", query: "src" }],
   ["请看@引言", { type: "context", query: "引言" }],
+  ["看 @一、绪", { type: "context", query: "一、绪" }],
   ["好，@", { type: "context", query: "" }],
   ["/rev", { type: "command-inline", query: "rev" }],
-  ...["ask @src and", "a@b", "@a@b", "/rev x", "a /rev", "好!"].map((text) => [text, { type: "closed" }] as const)
+  ...["ask @src and", "a@b", "@a@b", "/rev x", "a /rev", "好!", "问 @张三，改好了"].map(
+    (text) => [text, { type: "closed" }] as const
+  )
 ] as const)("typing %j leaves the list %j", ([text, popover]) => {
   const { state } = transitionPromptInputV2(initialState, { type: "input.changed" }, typed(text))
   expect(state).toEqual({ ...initialState, popover })

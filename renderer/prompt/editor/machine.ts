@@ -107,12 +107,15 @@ export function transitionPromptInputV2(
 export const activeSuggestionID = ({ popover }: PromptInputV2State) =>
   popover.type === "closed" ? undefined : popover.activeID
 
-/** The "@" and the letters before the caret. The "@" of a mail address or of a finished mention begins none. */
+/**
+ * The "@" and the letters before the caret. The "@" of a mail address or of a finished mention begins none, and one that
+ * was not meant for the list lets go of Enter where the words end, which in Chinese is not at a space.
+ */
 export function mentionQuery(record: Readonly<PromptRecord>) {
   const before = textBeforeCaret(record)
   const start = before.lastIndexOf("@")
   const query = before.slice(start + 1)
-  if (start < 0 || /\s/.test(query) || !endsAtWordBoundary(before.slice(0, start))) return undefined
+  if (start < 0 || /[\s，。；！？]/.test(query) || !endsAtWordBoundary(before.slice(0, start))) return undefined
   const parts = withOffsets(record.prompt)
   const isPlain = parts.some((part) => part.type === "text" && part.start <= start && before.length <= part.end)
   return isPlain ? { start, query } : undefined

@@ -40,7 +40,7 @@ test.each([
 })
 
 test("a file is attached once, but again with each comment on it", () => {
-  const comment = "对照@b.md，以及 @a.md 和 @c.md. 联系 li@example.org"
+  const comment = "对照@b.md，以及 @a.md 和 @c.md. 见@一、d.md里的@图/二、表。联系 li@example.org"
   const parts = build(
     [file("a.md")],
     [
@@ -50,7 +50,9 @@ test("a file is attached once, but again with each comment on it", () => {
     ]
   )
   expect(addresses(parts)).toEqual(
-    ["a.md", "a.md", "b.md", "c.md", "a.md?start=3&end=5"].map((name) => `file:///p/${name}`)
+    ["a.md", "a.md", "b.md", "c.md", "一、d.md", "图/二", "a.md?start=3&end=5"].map(
+      (name) => `file:///p/${encodeURI(name)}`
+    )
   )
   expect(build([textPart(" \n")])).toEqual([])
 })

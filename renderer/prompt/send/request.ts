@@ -98,11 +98,12 @@ function contextParts(item: ContextItemInput, directory: string, used: Set<strin
   return [identified({ type: "text", text, synthetic: true, metadata: { kestruneComment } }), ...files]
 }
 
-/** A mention ends at white space or Chinese punctuation. The "@" of a mail address begins none. */
+/** Ends behind the file's extension: chapters are called "一、绪论.tex". Without one, Chinese punctuation ends it too. */
+const MENTION = /(?<![\w.@])@([^\s@，。；！？]*?\.[a-z]\w{0,7}(?![\w./\\-])|[^\s，。；：！？、]+)/gi
+
+/** The "@" of a mail address begins none. */
 const mentionedPaths = (comment: string) =>
-  Array.from(comment.matchAll(/(?<![\w.@])@([^\s，。；：！？、]+)/g), ([, path = ""]) =>
-    path.replace(/[.,;:!?)\]"'”’）]+$/, "")
-  ).filter(Boolean)
+  Array.from(comment.matchAll(MENTION), ([, path = ""]) => path.replace(/[.,;:!?)\]"'”’）]+$/, "")).filter(Boolean)
 
 const absolutePath = (directory: string, path: string) =>
   /^(?:\/|\\\\|[a-z]:[/\\])/i.test(path) ? path : `${directory.replace(/[/\\]$/, "")}/${path}`

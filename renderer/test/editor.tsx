@@ -1,6 +1,8 @@
 // The real composer on a real server, and what a user does to it.
 
 import { useParams } from "@solidjs/router"
+import type { Component } from "solid-js"
+import { Dynamic } from "solid-js/web"
 import { expect } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { toasts } from "#renderer/kit/toast/toast.ts"
@@ -19,6 +21,7 @@ import "#renderer/style.css"
 interface EditorSetup extends Pick<PromptInputV2Options, "beforeSubmit"> {
   platform?: Platform
   immersive?: ImmersiveDock
+  beside?: Component
 }
 
 export async function openEditor(setup: EditorSetup = {}) {
@@ -27,6 +30,7 @@ export async function openEditor(setup: EditorSetup = {}) {
   const view = () => (
     <ShellSidebarProvider value={{ immersive: setup.immersive } as ShellSidebar}>
       <Composer {...setup} />
+      <Dynamic component={setup.beside} />
     </ShellSidebarProvider>
   )
   const composer = await openComposer(server, { ...setup, sessionID, view })

@@ -1,6 +1,7 @@
 // Ties the comments of a prompt to the line comments that they mirror in the review and the file views.
 
 import { batch } from "solid-js"
+import { snapshot } from "#renderer/kit/state.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
@@ -62,6 +63,17 @@ export function usePromptComments(session: () => PromptInputControls["session"])
     })
   }
 
+  /** The line comments leave with their prompt. Answers how they come back with it. */
+  function take() {
+    const taken = comments.all().map(snapshot)
+    comments.clear()
+    return () =>
+      batch(() => {
+        for (const record of taken) comments.add(record)
+        comments.clearFocus()
+      })
+  }
+
   /** Shows the comment where it was written. */
   async function open({ path, commentID, commentOrigin }: PromptContextItem) {
     if (!commentID) return
@@ -84,7 +96,7 @@ export function usePromptComments(session: () => PromptInputControls["session"])
     }
   }
 
-  return { capture, restore, remove, open }
+  return { capture, restore, remove, take, open }
 }
 
 const nextFrame = () => new Promise(requestAnimationFrame)

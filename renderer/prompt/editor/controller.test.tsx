@@ -1,5 +1,7 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { useComments } from "#renderer/state/directory/comments.ts"
+import { intercepting } from "#renderer/test/docks.tsx"
 import { openEditor } from "#renderer/test/editor.tsx"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { inputMethod } from "#renderer/test/pointer.ts"
@@ -169,6 +171,27 @@ test("the arrow keys bring back sent prompts with their comments, and shell line
   expect([text(), cards()]).toEqual(["", 0])
   await userEvent.keyboard("{ArrowUp}再{End}{ArrowDown}")
   expect(text()).toBe("再改写")
+})
+
+test("comments leave the files' views with their prompt, and come back with it when it is refused", async () => {
+  const refusal = Promise.withResolvers<Response>()
+  const refusing = [refusal.promise]
+  const fetch = intercepting(/prompt_async$/, async (pass) => refusing.shift() ?? pass())
+  let comments!: ReturnType<typeof useComments>
+  const Probe = () => void (comments = useComments())
+  const { server, prompt, text, sent } = await openEditor({ platform: createTestPlatform({ fetch }), beside: Probe })
+  await server.model.say("好")
+  const { id } = comments.add({ file: "docs/a.md", selection: { start: 1, end: 1 }, comment: "太长" })
+  prompt.context.add({ type: "file", path: "docs/a.md", comment: "太长", commentID: id })
+  await userEvent.keyboard("改写{Enter}")
+  expect(comments.all()).toEqual([])
+  refusal.resolve(Response.json({ name: "X", data: { message: "no" } }, { status: 500 }))
+  await expect.poll(text).toBe("改写")
+  expect([comments.all(), prompt.context.items()]).toMatchObject([[{ id }], [{ commentID: id }]])
+
+  await userEvent.keyboard("{Enter}")
+  await expect.poll(sent).toHaveLength(1)
+  expect(comments.all()).toEqual([])
 })
 
 test("while the page checks a send, a second Enter does nothing and typing cancels it", async () => {

@@ -56,6 +56,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options) {
       editor.endBrowsing()
       void history.add({ prompt: parts, comments: mode === "shell" ? [] : comments.capture() }, mode)
     },
+    takeComments: comments.take,
     closePopover: () => editor.dispatch({ type: "popover.close" }),
     beforeWordSubmit: () => props.beforeSubmit?.() ?? true
   })

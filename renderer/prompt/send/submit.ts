@@ -51,6 +51,8 @@ interface PromptSubmitInput extends ComposerOptions {
   model?: Accessor<ModelSelection> | undefined
   /** Runs while the prompt and its comments are still in the editor. */
   addToHistory: (prompt: Prompt, mode: PromptMode) => void
+  /** Clears the comments in the files' views, and answers how they come back. */
+  takeComments?: (() => () => void) | undefined
   closePopover?: (() => void) | undefined
   /** Scrolls the caret into view. */
   queueScroll?: (() => void) | undefined
@@ -78,6 +80,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     input.addToHistory(prompt, mode)
     // A shell line can't carry attachments, so they wait for the next prompt.
     const taken = takePrompt(state, outgoing, mode === "shell" ? prompt.filter(isImage) : [])
+    const returnComments = mode === "normal" ? input.takeComments?.() : undefined
     input.setMode("normal")
     input.closePopover?.()
     input.onSubmit?.()
@@ -86,6 +89,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
 
     const restored = taken.restore()
     if (!isMounted || restored !== input.prompt.capture()) return
+    returnComments?.()
     input.setMode(mode)
     showPrompt(prompt)
   }

@@ -11,7 +11,6 @@ import { usePromptInputV2Controller } from "#renderer/prompt/editor/use-controll
 import { PromptInputV2Composer } from "#renderer/prompt/editor/view/composer.tsx"
 import { promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
-import { useComments } from "#renderer/state/directory/comments.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSync } from "#renderer/sync/sync.ts"
@@ -34,7 +33,7 @@ interface PageComposerInput {
 
 export function createSessionPageComposer({ actions, scroll, ...page }: PageComposerInput) {
   const [{ params, sessionKey, view }, prompt, data, sync] = [useSessionLayout(), usePrompt(), useData(), useSync()]
-  const [comments, dialog] = [useComments(), useDialog()]
+  const dialog = useDialog()
   const { followups } = actions
   const sessionID = createMemo(() => params.id)
   const state = createSessionComposerController()
@@ -71,10 +70,7 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
       shouldQueue: followups.shouldQueue,
       onQueue: followups.add,
       onAbort: followups.pause,
-      onSubmit() {
-        comments.clear()
-        scroll.resume()
-      }
+      onSubmit: scroll.resume
     })
     return <PromptInputV2Composer controller={controller} borderUnderlay />
   }

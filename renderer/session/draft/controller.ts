@@ -9,7 +9,6 @@ import { usePromptInputV2Controller } from "#renderer/prompt/editor/use-controll
 import { createPromptModelSelection } from "#renderer/prompt/model/selection.ts"
 import { promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
-import { useComments } from "#renderer/state/directory/comments.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useQueryText } from "../route/query.ts"
@@ -19,7 +18,7 @@ import { withSuggestion } from "./suggestion.ts"
 import type { NewSessionWorkspace } from "./workspace/controller.ts"
 
 export function createNewSessionDraftController(worktree: NewSessionWorkspace["selection"]) {
-  const [local, prompt, comments, { sessionKey }] = [useLocal(), usePrompt(), useComments(), useSessionKey()]
+  const [local, prompt, { sessionKey }] = [useLocal(), usePrompt(), useSessionKey()]
   const [query, [, setSearch]] = [useQueryText(), useSearchParams()]
 
   const model = createPromptModelSelection({ agent: local.agent.current, selectedAgent: local.agent.selected })
@@ -37,7 +36,6 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
       return worktree.value()
     },
     onNewSessionWorktreeReset: worktree.reset,
-    onSubmit: comments.clear,
     beforeSubmit: async () => !isMoving() && (await readiness.beforeSubmit()) && !isMoving()
   })
 

@@ -75,14 +75,14 @@ export const makeExecuteTool = Effect.gen(function* () {
             projectMcpResult(answer, (file) => void attachments.push(file))
           )
         )
-        const names = new Set<string>()
-        const title = () => [...names].join(", ")
+        const toolCalls: Array<{ readonly name: string }> = []
+        const title = () => [...new Set(toolCalls.map(({ name }) => name))].join(", ")
         const { execute } = makeCodeMode({
           tools,
           limits: { ...limits, timeoutMs: codeModeTimeoutMs },
           onToolCallStart: ({ name }) => {
-            names.add(name)
-            return context.metadata({ title: title() })
+            toolCalls.push({ name })
+            return context.metadata({ title: title(), metadata: { toolCalls: [...toolCalls] } })
           }
         })
         const result = yield* execute(code)

@@ -4,7 +4,7 @@ import type { JsonRecord } from "#common/json.ts"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
-import { canonicalTool, capitalize, inputPath, listOf, textOf } from "./call.ts"
+import { canonicalTool, capitalize, inputPath, listOf, recordOf, textOf } from "./call.ts"
 
 interface ToolInfo {
   icon: IconName
@@ -70,6 +70,7 @@ const descriptions = new Map<string, Describe>(
     websearch: (call) => ["window-cursor", webSearchTitle(call), call.text("query")],
     task: (call) => ["task", agentTitle(call), call.text("description")],
     shell: ({ t, text }) => ["console", t("ui.tool.shell"), text("command")],
+    execute: (call) => ["console", call.t("ui.tool.script"), calledTools(call)],
     edit: ({ t, text }) => ["code-lines", t("ui.messagePart.title.edit"), getFilename(text("filePath"))],
     write: ({ t, text }) => ["code-lines", t("ui.messagePart.title.write"), getFilename(text("filePath"))],
     patch: (call) => ["code-lines", call.t("ui.tool.patch"), fileCount(call, listOf(call.input["files"]).length)],
@@ -85,6 +86,18 @@ export const fileCount = ({ plural }: Translator, count: number) =>
 function webSearchTitle({ t, metadata }: Call) {
   const provider = textOf(metadata["provider"])
   return provider ? t("ui.tool.websearch.provider", { provider: capitalize(provider) }) : t("ui.tool.websearch")
+}
+
+/** Each once, with the number of its calls. That a script has looked for tools first says nothing to the user. */
+function calledTools({ t, metadata }: Call) {
+  const names = listOf(metadata["toolCalls"]).map((call) => textOf(recordOf(call)["name"]))
+  const counts = Map.groupBy(
+    names.filter((name) => name && !name.startsWith("$")),
+    (name) => name
+  )
+  return Array.from(counts, ([name, { length }]) => (length > 1 ? `${name} ×${length}` : name)).join(
+    t("ui.messagePart.context.separator")
+  )
 }
 
 function agentTitle({ t, text }: Call) {

@@ -5,6 +5,7 @@ import { PatchCard } from "./edit/patch.tsx"
 import { InvalidTool } from "./invalid.tsx"
 import { ReadCard, SearchCard, SkillCard } from "./lookup.tsx"
 import { QuestionCard, TodoCard } from "./plan.tsx"
+import { ScriptCard } from "./script.tsx"
 import { ShellCard } from "./shell.tsx"
 import { TaskCard } from "./task.tsx"
 import { WebFetchCard, WebSearchCard } from "./web.tsx"
@@ -20,6 +21,7 @@ export const builtInCards: Record<string, Component<ToolRendererProps>> = {
   websearch: WebSearchCard,
   task: TaskCard,
   shell: ShellCard,
+  execute: ScriptCard,
   edit: EditCard,
   write: WriteCard,
   patch: PatchCard,

@@ -102,6 +102,27 @@ test("a task leads to its session by mouse and by keyboard", async () => {
   expect(opened).toEqual(["child", "child"])
 })
 
+test("a script shows the tools that it calls, and below them what came of it", async () => {
+  const names = ["$codemode.search", "zotero.find", "zotero.find", "zotero.add"]
+  const metadata = { toolCalls: names.map((name) => ({ name })) }
+  const record = (end: object) => ({ metadata, output: JSON.stringify({ ...end, toolCalls: metadata.toolCalls }) })
+  const { container } = await mountParts([
+    toolPart("a", "execute", { code: "return 1" }, { metadata, status: "running" }),
+    toolPart(
+      "b",
+      "execute",
+      { code: "return 篇" },
+      record({ ok: false, error: { message: "没有这个名称" }, logs: ["一"] })
+    ),
+    toolPart("c", "execute", { code: "return 2" }, record({ ok: true, value: { 篇: 3 } }))
+  ])
+  const line = "运行脚本zotero.find ×2、zotero.add"
+  expect(container.textContent).toBe(`${line}${line}失败${line}`)
+  for (const arrow of page.getByRole("button").elements().slice(1)) await userEvent.click(arrow)
+  const texts = Array.from(container.querySelectorAll("pre"), ({ textContent }) => textContent)
+  expect(texts).toEqual(["return 篇\n\n一\n没有这个名称", 'return 2\n\n{\n  "篇": 3\n}'])
+})
+
 test("cards on the page follow a later registration", async () => {
   const { container } = await mountParts([toolPart("a", "scholar"), toolPart("b", "scholar", {}, { error: "no" })])
   ToolRendererRegistry.register({ name: "scholar", render: (props) => <>检索 {props.revision}</>, label: () => "学术" })

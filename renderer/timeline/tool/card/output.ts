@@ -1,6 +1,6 @@
 // From what a tool has printed to what its card shows.
 
-import { optionalText, textOf } from "../call.ts"
+import { listOf, optionalText, recordOf, textOf } from "../call.ts"
 import type { ToolRendererProps } from "../registry.ts"
 
 /** The command and its output as a terminal would have left them, without colours. */
@@ -8,6 +8,25 @@ export function shellText({ input, metadata, output }: Pick<ToolRendererProps, "
   const command = optionalText(input["command"]) ?? textOf(metadata["command"])
   const printed = (output || textOf(metadata["output"])).replace(CONTROL_SEQUENCE, "").replace(/\r\n?/g, "\n")
   return printed ? `$ ${command}\n\n${printed}` : `$ ${command}`
+}
+
+/** What a script has logged and returned, or why it failed. A record that the server had to cut is shown as it is. */
+export function scriptResult(output: string) {
+  const record = recordOf(parsed(output))
+  if (typeof record["ok"] !== "boolean") return { failed: false, text: output }
+  const { value } = record
+  const end = record["ok"]
+    ? (optionalText(value) ?? JSON.stringify(value, null, 2))
+    : textOf(recordOf(record["error"])["message"])
+  return { failed: !record["ok"], text: [...listOf(record["logs"]).map(textOf), end].join("\n") }
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
 }
 
 /** Each once. Chinese prose goes on after an address without a blank. */

@@ -28,7 +28,7 @@ export function ShellCard(props: ToolRendererProps) {
   )
   return (
     <BasicTool {...props} trigger={line} allowOpenWhilePending defer>
-      <ShellOutput {...props} />
+      <PrintedText text={shellText(props)} isLive={isPending(props.status)} />
     </BasicTool>
   )
 }
@@ -39,12 +39,13 @@ const ShellSubmessage = (props: { text: string; animate: boolean }) => (
   </code>
 )
 
-function ShellOutput(props: ToolRendererProps) {
+/** In the letters of a terminal, to be read, scrolled and copied. */
+export function PrintedText(props: { text: string; isLive: boolean }) {
   const { t } = useI18n()
-  const text = createMemo(() => shellText(props))
+  const text = createMemo(() => props.text)
   let region!: HTMLPreElement
   // Live output is followed until the user scrolls away from its end.
-  let follows = untrack(() => isPending(props.status))
+  let follows = untrack(() => props.isLive)
   createEffect(on(text, () => follows && (region.scrollTop = region.scrollHeight)))
   return (
     <div data-slot="shell-output">

@@ -13,6 +13,7 @@ const texts = {
   "ui.tool.task.background": "{{text}} (background)",
   "ui.tool.agent": "{{type}} agent",
   "ui.tool.agent.default": "Agent",
+  "ui.tool.script": "Run script",
   "ui.tool.shell": "Shell",
   "ui.tool.shell.exit": "Exit code {{code}}",
   "ui.tool.shell.stopped": "Stopped",

@@ -16,6 +16,7 @@ export default {
   "ui.tool.task.background": "{{text}}（后台）",
   "ui.tool.agent": "{{type}} 助手",
   "ui.tool.agent.default": "助手",
+  "ui.tool.script": "运行脚本",
   "ui.tool.shell": "运行命令",
   "ui.tool.shell.exit": "退出码 {{code}}",
   "ui.tool.shell.stopped": "已终止",

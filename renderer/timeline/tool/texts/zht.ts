@@ -16,6 +16,7 @@ export default {
   "ui.tool.task.background": "{{text}}（背景）",
   "ui.tool.agent": "{{type}} 助手",
   "ui.tool.agent.default": "助手",
+  "ui.tool.script": "執行腳本",
   "ui.tool.shell": "執行指令",
   "ui.tool.shell.exit": "結束代碼 {{code}}",
   "ui.tool.shell.stopped": "已終止",

@@ -15,7 +15,9 @@ const DOCUMENT_CLASS = /\\documentclass\s*(?:\[[^\]]{0,2000}\])?\s*\{([^}]{0,200
 /** Figures and chapters that can also be compiled alone. */
 const PART_CLASSES = ["standalone", "subfiles"]
 const NAMED_PROGRAM = /^% ?! ?TeX +(?:TS-)?program *= *(xelatex|pdflatex)/im
-const CHINESE_PACKAGES = /\{(?:ctex(?:art|book|rep|beamer)?|xeCJK)\}/
+const CHINESE = naming("ctex(?:art|book|rep|beamer)?|xeCJK")
+const ONLY_XETEX = naming("fontspec|unicode-math|polyglossia|mathspec|xltxtra|xunicode")
+const ONLY_PDFTEX = naming("CJK(?:utf8)?")
 
 /** Nothing when there is no .tex file. */
 export function entryPoint(files: readonly NewFile[]) {
@@ -50,7 +52,11 @@ function engineOf(main: Source, documents: readonly Source[], sources: readonly 
   if (named === "xelatex" || named === "pdflatex") return named
   const mentions = (among: readonly Source[], pattern: RegExp) => among.some(({ code }) => pattern.test(code))
   // Journals' classes load fontspec only under XeTeX, so it counts only in her own files.
-  if (mentions(sources, CHINESE_PACKAGES) || mentions(documents, /\{(fontspec|unicode-math|polyglossia)\}/))
-    return "xelatex"
-  return mentions(documents, /\p{Script=Han}/u) && !mentions(sources, /\{CJK(utf8)?\}/) ? "xelatex" : "pdflatex"
+  if (mentions(sources, CHINESE) || mentions(documents, ONLY_XETEX)) return "xelatex"
+  return mentions(documents, /\p{Script=Han}/u) && !mentions(sources, ONLY_PDFTEX) ? "xelatex" : "pdflatex"
+}
+
+/** Alone, or in a list of packages. */
+function naming(packages: string) {
+  return new RegExp(String.raw`[{,]\s*(?:${packages})\s*[,}]`)
 }

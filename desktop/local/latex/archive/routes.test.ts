@@ -138,7 +138,8 @@ test.for<[files: Record<string, string>, mainFile: string, engine: string]>([
   [{ "a.tex": "\\documentclass[tikz]{standalone}", "src/b.tex": DOCUMENT }, "src/b.tex", "pdflatex"],
   [{ "letter.tex": DOCUMENT, "main.tex": DOCUMENT, "x.cls": "\\LoadClass{ctexbook}" }, "main.tex", "xelatex"],
   [{ "a.tex": DOCUMENT, "b.tex": `${DOCUMENT}\\input{c}`, "c.tex": "正文" }, "b.tex", "xelatex"],
-  [{ "a.tex": `${DOCUMENT}\\usepackage{CJKutf8}正文` }, "a.tex", "pdflatex"],
+  [{ "a.tex": `${DOCUMENT}\\usepackage{amsmath, CJKutf8}正文` }, "a.tex", "pdflatex"],
+  [{ "a.tex": `${DOCUMENT}\\usepackage{fontspec,\n  xunicode}` }, "a.tex", "xelatex"],
   [{ "a.tex": `% !TEX program = XeLaTeX\n${DOCUMENT}` }, "a.tex", "xelatex"]
 ])("the main file and engine of %j", ([files, mainFile, engine]) => {
   const contents = Object.entries(files).map(([path, text]) => ({ path, content: Buffer.from(text) }))

@@ -56,7 +56,12 @@ l.3 \textbf{a \foo b} \x
 l.3 \textbf{a \foo b} \x \LaTeX很好
 ! Package fontspec Error: The font "Nope" cannot be found.
 l.2 \begin`,
-    { command: String.raw`\foo, \inner, \LaTeX很好` }
+    { font: 'The font "Nope" cannot be found', command: String.raw`\foo, \inner, \LaTeX很好` }
+  ],
+  [
+    "a language that is not installed",
+    "! Package babel Error: Unknown option 'ngerman'. Either you misspelled it\n(babel)                or the language definition file ngerman.ldf was not found.",
+    { package: "definition file ngerman.ldf was not found" }
   ],
   ["no position", "! Undefined control sequence.", { command: "Undefined control sequence" }],
   [

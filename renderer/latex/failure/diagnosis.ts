@@ -14,7 +14,8 @@ const RULES = [
     "engine",
     /requires XeTeX|Require-XeTeX|requires either XeTeX or LuaTeX|CJKutf8\.sty' not found|CTeX fontset \S+ is unavailable/gi
   ],
-  ["package", /File [`'][^'\n]+\.(?:sty|cls)' not found/gi],
+  ["package", /File [`'][^'\n]+\.(?:sty|cls|def|clo)' not found|definition file \S+\.ldf was not found/gi],
+  ["font", /The font "[^"\n]+" cannot be found/gi],
   [
     "image",
     /File [`'][^'\n]+\.(?:png|jpe?g|pdf|eps|gif|bmp)' not found|Unable to load picture or PDF file|Cannot determine size of graphic|could not locate(?:.*graphic| the file with any of these extensions)/gi

@@ -8,6 +8,10 @@ const texts = {
   "quorvel.diagnosis.package.detail": "The file is neither in the project nor in the TeX installation.",
   "quorvel.diagnosis.package.steps":
     "Check the name in \\usepackage or \\documentclass.\nIf it came with a template, upload it beside the main file.\nOtherwise install it with TeX’s package manager.",
+  "quorvel.diagnosis.font.title": "A font is missing",
+  "quorvel.diagnosis.font.detail": "The computer that compiles lacks a font that the document or its template names.",
+  "quorvel.diagnosis.font.steps":
+    "Install the font, or upload its file to the project and name it by its file name.\nA Chinese document can use TeX’s own fonts: \\documentclass[fontset=fandol]{ctexart}.",
   "quorvel.diagnosis.image.title": "A figure can’t be read",
   "quorvel.diagnosis.image.detail": "The file is missing, or the engine doesn’t know its format.",
   "quorvel.diagnosis.image.steps":

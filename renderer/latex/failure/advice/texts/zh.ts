@@ -9,6 +9,10 @@ export default {
   "quorvel.diagnosis.package.detail": "项目和 TeX 中都没有这个文件。",
   "quorvel.diagnosis.package.steps":
     "检查 \\usepackage 或 \\documentclass 中的名称。\n如果是模板自带的文件，把它上传到主文件所在的文件夹。\n否则用 TeX 的包管理器安装它。",
+  "quorvel.diagnosis.font.title": "找不到字体",
+  "quorvel.diagnosis.font.detail": "编译用的电脑上没有文档或模板指定的字体。",
+  "quorvel.diagnosis.font.steps":
+    "安装这个字体，或把字体文件上传到项目中，并按文件名指定。\n中文文档也可以改用 TeX 自带的字体：\\documentclass[fontset=fandol]{ctexart}。",
   "quorvel.diagnosis.image.title": "无法读取图片",
   "quorvel.diagnosis.image.detail": "图片不存在，或引擎不支持它的格式。",
   "quorvel.diagnosis.image.steps": "确认图片已上传，路径和大小写都一致。\n把其他格式转换为 PDF、PNG 或 JPEG。",

@@ -9,6 +9,10 @@ export default {
   "quorvel.diagnosis.package.detail": "專案和 TeX 中都沒有這個檔案。",
   "quorvel.diagnosis.package.steps":
     "檢查 \\usepackage 或 \\documentclass 中的名稱。\n如果是範本附帶的檔案，請上傳到主檔案所在的資料夾。\n否則請用 TeX 的套件管理程式安裝。",
+  "quorvel.diagnosis.font.title": "找不到字型",
+  "quorvel.diagnosis.font.detail": "編譯用的電腦上沒有文件或範本指定的字型。",
+  "quorvel.diagnosis.font.steps":
+    "安裝這個字型，或將字型檔上傳到專案中，並以檔名指定。\n中文文件也可以改用 TeX 內建的字型：\\documentclass[fontset=fandol]{ctexart}。",
   "quorvel.diagnosis.image.title": "無法讀取圖片",
   "quorvel.diagnosis.image.detail": "圖片不存在，或引擎不支援它的格式。",
   "quorvel.diagnosis.image.steps": "確認圖片已上傳，路徑和大小寫都一致。\n將其他格式轉換為 PDF、PNG 或 JPEG。",

@@ -1,6 +1,6 @@
 // Where a write would really land, and what it needs permission for. Nothing is written here.
 
-import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path"
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
@@ -34,8 +34,14 @@ export interface ResolvedTarget extends WriteTarget {
 export class LocationMutation extends Context.Service<
   LocationMutation,
   {
-    /** A relative path counts from the location. Outside of it, only absolute paths are accepted. */
-    readonly resolve: (path: string) => Effect.Effect<ResolvedTarget, PathError | PlatformError.PlatformError>
+    /**
+     * A relative path counts from the location. Outside of it, only absolute paths are accepted. Who deletes a link wants
+     * the link itself, and not the file that it leads to.
+     */
+    readonly resolve: (
+      path: string,
+      options?: { readonly keepsLink?: boolean }
+    ) => Effect.Effect<ResolvedTarget, PathError | PlatformError.PlatformError>
   }
 >()("@kestrune/v2/LocationMutation") {
   static readonly layer = Layer.effect(LocationMutation, Effect.gen(make))
@@ -73,12 +79,14 @@ function* make() {
   })
 
   return LocationMutation.of({
-    resolve: Effect.fn("LocationMutation.resolve")(function* (path) {
+    resolve: Effect.fn("LocationMutation.resolve")(function* (path, { keepsLink = false } = {}) {
       const absolute = resolve(directory, path)
       const isWithin = contains(directory, absolute)
       if (!isWithin && !isAbsolute(path)) return yield* new PathError({ path, reason: "relative_escape" })
 
-      const canonical = yield* Effect.promise(() => landing(absolute))
+      const canonical = yield* Effect.promise(async () =>
+        keepsLink ? join(await landing(dirname(absolute)), basename(absolute)) : landing(absolute)
+      )
       const folder = yield* folderOf(absolute, canonical)
       // By whatever name the location is reached, its rules hold.
       if (contains(root, canonical)) return { canonical, resource: slashed(relative(root, canonical)) || "." }

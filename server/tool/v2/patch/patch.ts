@@ -49,8 +49,11 @@ function* make() {
         const hunks = yield* Effect.fromResult(parsePatchHunks(patchText))
         if (hunks.length === 0) return yield* new PatchError({ message: "The patch names no file to change." })
         const targets = new Map<string, ResolvedTarget>()
-        for (const path of hunks.flatMap(pathsOf)) {
-          targets.set(path, yield* places.resolve(path).pipe(failingAs(`Unable to change ${path}`)))
+        for (const hunk of hunks) {
+          for (const path of pathsOf(hunk)) {
+            const target = places.resolve(path, { keepsLink: hunk.type === "delete" })
+            targets.set(path, yield* target.pipe(failingAs(`Unable to change ${path}`)))
+          }
         }
         const rules = yield* fileRules(context, permission, directory)
         for (const { canonical } of targets.values()) {

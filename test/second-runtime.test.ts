@@ -184,3 +184,35 @@ it.live("a change waits for the user, is allowed for good, and can be taken back
     })
   })
 )
+
+it.live("what the model is saying is there for who comes in the middle, and after a crash", () =>
+  Effect.gen(function* () {
+    const { model, server, create, turn, messages } = yield* start()
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      const texts = async () =>
+        (await messages(id))?.flatMap((message) =>
+          message.type === "assistant"
+            ? message.content.map((item) => ("text" in item ? item.text : item.state.status))
+            : []
+        )
+      model.say([{ thinking: "想一想" }, "白鹭", { wait: 1500 }, "飞", { wait: 60_000 }])
+      const heard = await turn(id, "写", /^session\.text\.delta$/)
+      assert.deepInclude(heard.at(-1)?.data, { delta: "白鹭", offset: 0 })
+      assert.deepStrictEqual(await texts(), ["想一想", "白鹭"])
+      await new Promise((done) => setTimeout(done, 1300))
+      await server.crash()
+
+      assert.deepStrictEqual(await texts(), ["想一想", "白鹭"])
+      const cut = (await messages(id))?.at(-1)
+      assert.deepInclude(cut, { error: { type: "MessageAbortedError", message: "Aborted" } })
+      using database = new DatabaseSync(join(server.data, "kestrune.db"), { readOnly: true, timeout: 5000 })
+      const events = database.prepare("SELECT data FROM event WHERE type LIKE 'session.next.text.%'").all()
+      assert.strictEqual(events.map(({ data }) => JSON.parse(String(data)).text ?? "").join(""), "白鹭")
+
+      model.say("好")
+      await turn(id, "继续")
+      assert.include(JSON.stringify(model.requests.at(-1)?.body), "白鹭")
+    })
+  })
+)

@@ -33,6 +33,8 @@ const inReasoning = { ...inStep, reasoningID: text }
 const inCall = { ...inStep, callID: text }
 
 const delta = { delta: text }
+/** Nothing is lost or doubled by a client that knows how much of the text was there before. */
+const growth = { ...delta, offset: optional(Schema.Natural) }
 const providerMetadata = optional(ProviderMetadata)
 const output = { structured: JsonRecord, content: Schema.Array(ToolContent) }
 const settled = {
@@ -77,10 +79,13 @@ export const SessionEvent = {
   StepFailed: durable("step.failed", { ...inStep, error: SessionError }),
 
   TextStarted: durable("text.started", { ...inText, providerMetadata }),
-  TextDelta: live("text.delta", { ...inText, ...delta }),
+  TextDelta: live("text.delta", { ...inText, ...growth }),
+  /** What has been said since the last one: a crash takes no more than a second's words. */
+  TextKept: durable("text.kept", { ...inText, text }),
   TextEnded: durable("text.ended", { ...inText, text, providerMetadata }),
   ReasoningStarted: durable("reasoning.started", { ...inReasoning, providerMetadata }),
-  ReasoningDelta: live("reasoning.delta", { ...inReasoning, ...delta }),
+  ReasoningDelta: live("reasoning.delta", { ...inReasoning, ...growth }),
+  ReasoningKept: durable("reasoning.kept", { ...inReasoning, text }),
   ReasoningEnded: durable("reasoning.ended", { ...inReasoning, text, providerMetadata }),
 
   ToolInputStarted: durable("tool.input.started", { ...inCall, name: text }),

@@ -2,8 +2,22 @@
 
 import { Effect } from "effect"
 import { Event } from "#common/event.ts"
+import { prefixes } from "#common/identifier.ts"
 import { MessageAbortedError, type Part, type StoredMessage, type ToolState } from "#common/message.ts"
 import { type EventBus, type PublishOptions } from "#server/runtime/event/event.ts"
+import { Flag } from "#server/runtime/flag.ts"
+
+/** Whether the server that serves the session's workspace writes the message, and this one has a copy. */
+export const isWrittenElsewhere = ({
+  server,
+  workspace_id
+}: {
+  readonly server: string | null
+  readonly workspace_id: string | null
+}) =>
+  server !== null &&
+  server.startsWith(prefixes.workspace) &&
+  (server === workspace_id) !== (server === Flag.KESTRUNE_WORKSPACE_ID)
 
 export const isUnfinished = ({ info, parts }: StoredMessage) =>
   info.role === "assistant" && (info.time.completed === undefined || parts.some(isOpenCall))

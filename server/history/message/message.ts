@@ -1,18 +1,16 @@
 // Stored conversations, read back: single messages, pages, and the part that a model still has to know.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import { prefixes } from "#common/identifier.ts"
 import { type StoredMessage } from "#common/message.ts"
 import { countNeeded, summaryFirst } from "#server/history/compacted.ts"
 import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
-import { cutOff, isUnfinished, settle } from "#server/history/message/cut-off.ts"
-import { asTheyAre } from "#server/history/message/live-text.ts"
+import { asTheyAre } from "#server/history/live-text.ts"
+import { cutOff, isUnfinished, isWrittenElsewhere, settle } from "#server/history/message/cut-off.ts"
 import { makePartReader } from "#server/history/message/part-reader.ts"
 import { type MessageRow, messageFromRow } from "#server/history/message/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { Flag } from "#server/runtime/flag.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 interface MessagePage {
@@ -68,12 +66,6 @@ export class MessageV2 extends Context.Service<
 type Row = MessageRow & { readonly server: string | null }
 type Home = { readonly workspace_id: string | null }
 
-/** Whether the server that serves the session's workspace writes the message, and this one has a copy. */
-const isWrittenElsewhere = ({ server, workspace_id }: Row & Home) =>
-  server !== null &&
-  server.startsWith(prefixes.workspace) &&
-  (server === workspace_id) !== (server === Flag.KESTRUNE_WORKSPACE_ID)
-
 function* make() {
   const { db, servers } = yield* Database
   const events = yield* EventV2Bridge
@@ -83,7 +75,10 @@ function* make() {
     const asItIs = asTheyAre()
     const parts = yield* readParts(rows.map(({ id }) => id))
     const byMessage = Map.groupBy(parts, (part) => part.messageID)
-    return rows.map((row) => ({ info: messageFromRow(row), parts: (byMessage.get(row.id) ?? []).map(asItIs) }))
+    return rows.map((row) => ({
+      info: messageFromRow(row),
+      parts: (byMessage.get(row.id) ?? []).map((part) => asItIs(part.id, part))
+    }))
   })
 
   /** Nobody gets to see an answer as growing when its server is gone. */

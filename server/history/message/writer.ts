@@ -3,7 +3,7 @@
 import { Effect } from "effect"
 import { Event, type EventData } from "#common/event.ts"
 import { type Message, type Part, type ReasoningPart, type TextPart } from "#common/message.ts"
-import { grow, stored } from "#server/history/message/live-text.ts"
+import { grow, stored } from "#server/history/live-text.ts"
 import { partToRow } from "#server/history/message/row.ts"
 import { type SessionRecords } from "#server/history/session/record.ts"
 import { addUsage } from "#server/history/usage.ts"
@@ -60,12 +60,12 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
     },
     db.withTransaction,
     Effect.orDie,
-    (update, part) => Effect.tap(update, () => Effect.sync(() => stored(part)))
+    (update, part) => Effect.tap(update, () => Effect.sync(() => stored(part.id)))
   )
 
   const appendText = (part: TextPart | ReasoningPart, delta: string) =>
     Effect.suspend(() => {
-      grow(part)
+      grow(part.id, part.text)
       const { id: partID, sessionID, messageID } = part
       const offset = part.text.length - delta.length
       return Effect.asVoid(

@@ -2,6 +2,7 @@
 
 import { type SessionEventItem } from "#common/v2/event.ts"
 import { type AssistantItem, type AssistantMessage, type ToolItem } from "#common/v2/message.ts"
+import { cutOffAnswer } from "#server/history/v2/cut-off.ts"
 
 type InStep<Item = SessionEventItem> = Item extends { readonly data: { readonly assistantMessageID: string } }
   ? Item
@@ -23,12 +24,16 @@ export const continueAnswer = (answer: AssistantMessage, { type, data }: AnswerE
       return { ...completed(answer, now), finish, cost, tokens, ...snapshot }
     }
     case "session.next.step.failed":
-      return { ...completed(answer, now), error: data.error }
+      return { ...cutOffAnswer(answer, now), error: data.error }
 
     case "session.next.text.started":
       return add({ type: "text", id: data.textID, text: "", ...metadataOf(data), time: { created: now } })
     case "session.next.reasoning.started":
       return add({ type: "reasoning", id: data.reasoningID, text: "", ...metadataOf(data), time: { created: now } })
+    case "session.next.text.kept":
+      return changeLast(answer, "text", data.textID, (item) => longer(item, data.text))
+    case "session.next.reasoning.kept":
+      return changeLast(answer, "reasoning", data.reasoningID, (item) => longer(item, data.text))
     case "session.next.text.ended":
       return changeLast(answer, "text", data.textID, (item) => finished(item, data))
     case "session.next.reasoning.ended":
@@ -118,6 +123,10 @@ export const completed = <Message extends { readonly time: { readonly created: n
   message: Message,
   time: number
 ) => ({ ...message, time: { ...message.time, completed: time } })
+
+/** The end of a text may overtake its last words. */
+const longer = <Item extends Exclude<AssistantItem, ToolItem>>(item: Item, text: string): Item =>
+  item.time.completed === undefined ? { ...item, text: item.text + text } : item
 
 const finished = <Item extends Exclude<AssistantItem, ToolItem>>(
   item: Item,

@@ -1,11 +1,13 @@
 // An answer as it is when nobody goes on with it.
 
-import { type AssistantItem, type SessionMessage } from "#common/v2/message.ts"
+import { type AssistantItem, type AssistantMessage, type SessionMessage } from "#common/v2/message.ts"
 
-export const cutOff = (message: SessionMessage, now: number): SessionMessage => {
-  if (message.type !== "assistant") return message
-  const time = { ...message.time, completed: message.time.completed ?? now }
-  return { ...message, time, content: message.content.map((item) => ended(item, now)) }
+export const cutOff = (message: SessionMessage, now: number): SessionMessage =>
+  message.type === "assistant" ? cutOffAnswer(message, now) : message
+
+export const cutOffAnswer = (answer: AssistantMessage, now: number): AssistantMessage => {
+  const time = { ...answer.time, completed: answer.time.completed ?? now }
+  return { ...answer, time, content: answer.content.map((item) => ended(item, now)) }
 }
 
 const ended = (item: AssistantItem, now: number): AssistantItem => {

@@ -9,6 +9,7 @@ import { type AssistantMessage, type SessionMessage, type ShellMessage } from "#
 import { fromRow as sessionFromRow, type SessionRow } from "#server/history/session/row.ts"
 import { type AnswerEvent, completed, continueAnswer } from "#server/history/v2/answer.ts"
 import { beginMessage } from "#server/history/v2/begin.ts"
+import { cutOffAnswer } from "#server/history/v2/cut-off.ts"
 import { fromOwnRow, type MessageRow, toColumns } from "#server/history/v2/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
@@ -31,7 +32,7 @@ export const sessionProjector = LayerNode.makeGlobalNode({
 })
 
 function* make() {
-  const { db } = yield* Database
+  const { db, servers } = yield* Database
   const events = yield* EventV2
   addDurableEvents(SessionEvent)
 
@@ -44,9 +45,9 @@ function* make() {
       ([row]) => row && (fromOwnRow(row) as Message)
     )
 
-  const append = Effect.fnUntraced(function* (sessionID: string, seq: number, message: SessionMessage) {
+  const append = Effect.fnUntraced(function* (sessionID: string, seq: number, message: SessionMessage, server: string) {
     const time_updated = yield* Clock.currentTimeMillis
-    const row = { id: message.id, session_id: sessionID, seq, ...toColumns(message), time_updated }
+    const row = { id: message.id, session_id: sessionID, seq, server, ...toColumns(message), time_updated }
     yield* db`INSERT INTO session_message ${db.insert(row)}`
   })
 
@@ -101,7 +102,7 @@ function* make() {
     "session.next.step.started": Effect.fnUntraced(function* ({ sessionID, timestamp }) {
       const last = yield* find<AssistantMessage>(sessionID, "assistant", db`1`)
       // Whoever wrote it was cut off.
-      if (last?.time.completed === undefined && last) yield* rewrite(sessionID, completed(last, timestamp))
+      if (last?.time.completed === undefined && last) yield* rewrite(sessionID, cutOffAnswer(last, timestamp))
     }),
     // Added up by the database, so that no step is lost. The session does not count as changed.
     "session.next.step.ended": Effect.fnUntraced(function* ({ sessionID, timestamp, ...step }) {
@@ -131,14 +132,19 @@ function* make() {
     })
   }
 
-  const follow = Effect.fnUntraced(function* ({ type, data, metadata, durable }: PublishedEvent) {
+  const follow = Effect.fnUntraced(function* (
+    { type, data, metadata, durable }: PublishedEvent,
+    copiedFor: string | undefined
+  ) {
     if (durable === undefined)
       return yield* Effect.die(new Error("Durable Session event is missing aggregate sequence"))
     const event = { type, data } as SessionEventItem
     const rule = rules[event.type] as Rules["session.next.prompted"]
     yield* rule?.(event.data as never, durable.seq) ?? Effect.void
     const message = beginMessage(event, metadata)
-    if (message !== undefined) return yield* append(event.data.sessionID, durable.seq, message)
+    if (message !== undefined) {
+      return yield* append(event.data.sessionID, durable.seq, message, copiedFor ?? servers.own)
+    }
     if ("assistantMessageID" in event.data) yield* answer(event as AnswerEvent)
   }, Effect.orDie)
 

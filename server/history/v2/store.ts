@@ -7,10 +7,12 @@ import { type SessionRow } from "#server/history/session/row.ts"
 import { SessionHistory } from "#server/history/v2/history.ts"
 import { infoFromRow } from "#server/history/v2/info.ts"
 import { listSessions, type SessionListFilter } from "#server/history/v2/list.ts"
+import { endCutOffAnswer, withLiveTexts } from "#server/history/v2/live-answer.ts"
 import { type Direction, type Order, reading } from "#server/history/v2/page.ts"
 import { sessionProjector } from "#server/history/v2/projector.ts"
 import { fromRow, type MessageRow } from "#server/history/v2/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export class SessionNotFoundError extends Schema.TaggedError<SessionNotFoundError>()("Session.NotFoundError", {
@@ -50,12 +52,14 @@ export class SessionStore extends Context.Service<
   static readonly node = LayerNode.makeGlobalNode({
     service: SessionStore,
     layer: SessionStore.layer,
-    dependencies: [Database.node, sessionProjector]
+    dependencies: [Database.node, EventV2.node, sessionProjector]
   })
 }
 
 function* make() {
-  const { db } = yield* Database
+  const database = yield* Database
+  const { db } = database
+  const endCutOff = endCutOffAnswer(database, yield* EventV2)
 
   const get = Effect.fn("SessionStore.get")(function* (sessionID: string) {
     const [row] = yield* db<SessionRow>`SELECT * FROM session WHERE id = ${sessionID}`
@@ -71,18 +75,27 @@ function* make() {
   return SessionStore.of({
     get,
     list: Effect.fn("SessionStore.list")((filter) => listSessions(db, filter)),
-    context: Effect.fn("SessionStore.context")((sessionID) => SessionHistory.load(db, sessionID)),
+    context: Effect.fn("SessionStore.context")((sessionID) =>
+      Effect.andThen(endCutOff(sessionID), SessionHistory.load(db, sessionID))
+    ),
     runnerContext: Effect.fn("SessionStore.runnerContext")((sessionID, baseline) =>
       SessionHistory.loadForRunner(db, sessionID, baseline)
     ),
 
     message: Effect.fn("SessionStore.message")(function* (messageID) {
-      const [row] = yield* db<MessageRow>`SELECT * FROM session_message WHERE id = ${messageID}`
-      return row && { sessionID: row.session_id, message: yield* decode(row) }
+      const asItIs = withLiveTexts()
+      const read = db<MessageRow>`SELECT * FROM session_message WHERE id = ${messageID}`
+      const [found] = yield* read
+      if (found === undefined) return undefined
+      yield* endCutOff(found.session_id)
+      const [row] = yield* read
+      return row && { sessionID: row.session_id, message: asItIs(yield* decode(row)) }
     }, Effect.orDie),
 
     messages: Effect.fn("SessionStore.messages")(function* ({ sessionID, cursor, order = "desc", limit = -1 }) {
       if ((yield* get(sessionID)) === undefined) return yield* new SessionNotFoundError({ sessionID })
+      yield* endCutOff(sessionID)
+      const asItIs = withLiveTexts()
       const { isAscending, inOrder } = reading(order, cursor?.direction ?? "next")
       const where = [db`session_id = ${sessionID}`]
       if (cursor !== undefined) {
@@ -92,7 +105,7 @@ function* make() {
       const rows = yield* Effect.orDie(db<MessageRow>`
         SELECT * FROM session_message WHERE ${db.and(where)}
         ORDER BY seq ${db.literal(isAscending ? "ASC" : "DESC")} LIMIT ${limit}`)
-      return yield* Effect.forEach(inOrder(rows), decode)
+      return yield* Effect.forEach(inOrder(rows), (row) => Effect.map(decode(row), asItIs))
     })
   })
 }

@@ -126,7 +126,8 @@ export const tables = {
       type: "text NOT NULL",
       seq: "integer NOT NULL",
       ...times,
-      data: "text NOT NULL" // JSON
+      data: "text NOT NULL", // JSON
+      server: "text" // the one that began it
     }
   },
   session_input: {

@@ -105,9 +105,15 @@ export function createConversations(api: Pick<ServerApi, "session" | "message">,
     if (hydrating.has(messageID)) return
     hydrating.add(messageID)
     try {
-      const found = await api.session.message({ sessionID, messageID })
-      const list = held.get(sessionID)
-      if (list) projectV2({ sessionID, messages: put(list, found), touched: [messageID] })
+      await journal.during(
+        ({ data }) => data.sessionID === sessionID,
+        async (events) => {
+          const found = await api.session.message({ sessionID, messageID })
+          const list = held.get(sessionID)
+          if (list)
+            projectV2({ sessionID, messages: put(list, catchUp([found], events)[0] ?? found), touched: [messageID] })
+        }
+      )
     } catch (failure) {
       console.warn("Failed to read a message that the page lacks", messageID, failure)
     } finally {
@@ -138,16 +144,20 @@ const beginsWithTurn = (items: Messages) =>
     items.find(({ type }) => /^(user|shell|assistant|compaction)$/.test(type))?.type ?? ""
   )
 
+/** What was read, with what has happened meanwhile. */
+const catchUp = (read: Messages, events: readonly ConversationEvent[]) =>
+  events.reduce<Messages>((list, event) => reduce(list, event)?.messages ?? list, read)
+
 /** The newest messages as they were read, after the older ones that are held, with what has happened meanwhile. */
 function renew(known: Messages, items: Messages, events: readonly ConversationEvent[]) {
   const from = known.findIndex(({ id }) => id === items[0]?.id)
   const read = [...known.slice(0, Math.max(from, 0)), ...items]
-  const current = events.reduce<Messages>((list, event) => reduce(list, event)?.messages ?? list, read)
+  const current = catchUp(read, events)
   const before = new Map(known.map((message) => [message.id, message]))
   return current.map((message) => withStreamedText(message, before.get(message.id)))
 }
 
-/** The server tells of a text while it grows, but keeps it only when it has ended. */
+/** Some servers tell of a text while it grows, but keep it only when it has ended. */
 function withStreamedText(message: WireMessage, known: WireMessage | undefined): WireMessage {
   if (message.type !== "assistant" || known?.type !== "assistant" || message.time.completed !== undefined)
     return message

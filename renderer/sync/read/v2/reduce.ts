@@ -3,6 +3,7 @@
 import { withoutAbsent } from "#common/json.ts"
 import type { WireItem, WireMessage, WireTool } from "#common/v2/wire.ts"
 import type { ConversationEvent } from "#renderer/sync/server/event/conversation.ts"
+import { appendDelta } from "#renderer/sync/session/conversation/delta.ts"
 import type { Item } from "./project.ts"
 
 export interface Reduction {
@@ -10,7 +11,7 @@ export interface Reduction {
   readonly messages: readonly WireMessage[]
   /** The ids of the records that changed. */
   readonly touched: readonly string[]
-  /** The list lacks this message, and should have it. */
+  /** The list lacks this message, or a piece of it, and should have it. */
   readonly missing?: string
 }
 
@@ -77,10 +78,15 @@ export function reduce(messages: readonly WireMessage[], event: ConversationEven
       )
     }
     case "session.text.delta":
-    case "session.reasoning.delta":
-      return text(type === "session.text.delta" ? "text" : "reasoning", data.ordinal, (item) =>
-        item.time?.completed === undefined ? { ...item, text: item.text + data.delta } : item
-      )
+    case "session.reasoning.delta": {
+      let hasGap = false
+      const grown = text(type === "session.text.delta" ? "text" : "reasoning", data.ordinal, (item) => {
+        const longer = item.time?.completed === undefined ? appendDelta(item.text, data) : item.text
+        hasGap = longer === undefined
+        return longer === undefined ? item : { ...item, text: longer }
+      })
+      return hasGap ? { ...grown, missing: data.assistantMessageID } : grown
+    }
     case "session.text.ended":
       return text("text", data.ordinal, (item) => ({ ...ended(item, now), text: data.text }))
     case "session.reasoning.ended": {

@@ -32,6 +32,15 @@ test.each<[string, QueuedEvent[], object[] | undefined]>([
     ["a", "a", "b"].map((callID) => current("tool.input", { callID, delta: callID })),
     [{ properties: { delta: "aa" } }, { properties: { delta: "b" } }]
   ],
+  [
+    "a run of a second-generation text",
+    [
+      current("text", { ordinal: 0, delta: "摘要", offset: 4 }),
+      current("text", { ordinal: 0, delta: "如", offset: 6 })
+    ],
+    [{ current: { data: { delta: "摘要如", offset: 4 } } }]
+  ],
+  ["its gap", [0, 2].map((offset) => current("text", { ordinal: 0, delta: "甲", offset })), apart],
   ["text and reasoning", ["text", "reasoning"].map((kind) => current(kind, { ordinal: 0, delta: "甲" })), apart]
 ])("coalescing: %s", (_, items, expected) => {
   const before = structuredClone(items)

@@ -27,8 +27,10 @@ function join(first: ServerEvent, second: ServerEvent): ServerEvent | undefined 
 
 function joinCurrent(head: CurrentDelta, tail: CurrentDelta) {
   if (currentDeltaKey(head) !== currentDeltaKey(tail)) return undefined
+  if (offsetOf(tail) !== undefined && (offsetOf(head) ?? NaN) + fragment(head).length !== offsetOf(tail))
+    return undefined
   const piece = fragment(head) + fragment(tail)
-  const data = { ...tail.data, ["text" in tail.data ? "text" : "delta"]: piece }
+  const data = { ...head.data, ["text" in tail.data ? "text" : "delta"]: piece }
   return adaptServerEvent({ ...tail, data } as CurrentDelta)
 }
 
@@ -41,4 +43,5 @@ function currentDeltaKey({ type, data }: CurrentDelta) {
 const isDelta = (event: CurrentEvent | undefined): event is CurrentDelta =>
   /^session\.(text|reasoning|tool\.input|compaction)\.delta$/.test(event?.type ?? "")
 
+const offsetOf = ({ data }: CurrentDelta) => ("offset" in data ? data.offset : undefined)
 const fragment = ({ type, data }: CurrentDelta) => (type === "session.compaction.delta" ? data.text : data.delta)

@@ -11,6 +11,8 @@ type Begins = OfSession<{ message?: WireMessage }>
 type InAnswer<More = unknown> = OfSession<{ assistantMessageID: string } & More>
 /** `ordinal` is the text's place among the texts of its kind in the answer. */
 type InText<More = unknown> = InAnswer<{ ordinal: number } & More>
+/** `offset` is the length of the text before. Some servers don't send it. */
+type Growth = { delta: string; offset?: number }
 type InCall<More = unknown> = InAnswer<{ callID: string } & More>
 
 type ProviderState = NonNullable<WireTool["providerState"]>
@@ -35,10 +37,10 @@ export interface ConversationData {
   "session.step.ended": InAnswer<{ finish: string; cost: number; tokens: TokenUsage }>
   "session.step.failed": InAnswer<{ error: SessionError }>
   "session.text.started": InText
-  "session.text.delta": InText<{ delta: string }>
+  "session.text.delta": InText<Growth>
   "session.text.ended": InText<{ text: string }>
   "session.reasoning.started": InText<Noted>
-  "session.reasoning.delta": InText<{ delta: string }>
+  "session.reasoning.delta": InText<Growth>
   "session.reasoning.ended": InText<Noted<{ text: string }>>
   "session.tool.input.started": InCall<{ name: string }>
   "session.tool.input.delta": InCall<{ delta: string }>

@@ -2,7 +2,6 @@ import type { Part } from "#common/message.ts"
 
 /** Older servers send no `offset`. */
 interface Delta {
-  readonly field: string
   readonly delta: string
   readonly offset?: number | undefined
 }

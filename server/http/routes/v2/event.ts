@@ -49,7 +49,9 @@ export const EventHandlersV2 = HttpApiBuilder.group(
       subscribe: Effect.fn("EventV2HttpApi.subscribe")(function* () {
         const stopping = yield* ServerStopping
         const connected = { id: generateID("event"), type: Event.ServerConnected.type, created: Date.now(), data: {} }
-        const frames = Stream.map(events.allBounded(capacity), (event) => frame(toWireEvent(event, ordinalOf(event))))
+        // Clients have had the words that are kept.
+        const told = Stream.filter(events.allBounded(capacity), ({ type }) => !/^session\.next\.\w+\.kept$/.test(type))
+        const frames = Stream.map(told, (event) => frame(toWireEvent(event, ordinalOf(event))))
         const items = Stream.merge(frames, Stream.prepend(heartbeat, [frame(connected)]), { haltStrategy: "left" })
         const bytes = items.pipe(Stream.interruptWhen(stopping.await), Stream.encodeText)
         return HttpServerResponse.stream(bytes, { headers: eventStreamHeaders })

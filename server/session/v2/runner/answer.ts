@@ -1,6 +1,6 @@
 // One answer of the model: its events are stored as they come, and its calls run meanwhile.
 
-import { Cause, Data, Effect, Exit, FiberSet, Stream } from "effect"
+import { Cause, Data, Effect, Exit, FiberSet, Schedule, Stream } from "effect"
 import { MessageAbortedError, type StoredError } from "#common/message.ts"
 import { EmptyTokens } from "#common/session.ts"
 import { SessionEvent } from "#common/v2/event.ts"
@@ -65,6 +65,8 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
 
   const exchange = Effect.gen(function* () {
     const calls = yield* FiberSet.make<void>()
+    // Not left to the next words: a model can pause for minutes.
+    yield* Effect.forkScoped(Effect.schedule(publisher.keep, Schedule.spaced("1 second")))
     const reading = Stream.runForEach(Stream.mapError(ask(client, request, info), asCallError), (event) => {
       if (event.type === "provider-error") return Effect.fail(fromProviderError(event))
       if (event.type === "finish") finish = event

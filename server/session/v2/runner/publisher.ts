@@ -5,7 +5,9 @@ import { type EventData, type EventDefinition } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import { type SessionError } from "#common/v2/message.ts"
+import { grow, stored } from "#server/history/live-text.ts"
 import { type announceIn } from "#server/history/v2/announce.ts"
+import { liveKey } from "#server/history/v2/live-answer.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { type ProviderMetadata, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -24,11 +26,16 @@ export const createLLMEventPublisher = (announce: ReturnType<typeof announceIn>,
     data: Omit<EventData<Definition>, "sessionID" | "timestamp" | "assistantMessageID">
   ) => Effect.asVoid(announce(definition, { assistantMessageID, ...data } as never))
 
+  const isStored = (type: "text" | "reasoning", id: string) =>
+    Effect.sync(() => stored(liveKey(assistantMessageID, type, id)))
   const texts = fragments("Text", (textID, text, metadata) =>
-    tell(SessionEvent.TextEnded, { textID, text, ...marked(metadata) })
+    Effect.andThen(tell(SessionEvent.TextEnded, { textID, text, ...marked(metadata) }), isStored("text", textID))
   )
   const reasonings = fragments("Reasoning", (reasoningID, text, metadata) =>
-    tell(SessionEvent.ReasoningEnded, { reasoningID, text, ...marked(metadata) })
+    Effect.andThen(
+      tell(SessionEvent.ReasoningEnded, { reasoningID, text, ...marked(metadata) }),
+      isStored("reasoning", reasoningID)
+    )
   )
   const inputs = fragments("Tool input", (callID, text) => tell(SessionEvent.ToolInputEnded, { callID, text }))
   /** Calls whose input is being written, or is written already. */
@@ -61,6 +68,12 @@ export const createLLMEventPublisher = (announce: ReturnType<typeof announceIn>,
     return tell(SessionEvent.ToolSuccess, { callID, ...settled, ...kept, ...raw, provider })
   }
 
+  /** Readers have the new words before any listener. */
+  const grown = (type: "text" | "reasoning", event: { readonly id: string; readonly text: string }, whole: string) => {
+    grow(liveKey(assistantMessageID, type, event.id), whole)
+    return { delta: event.text, offset: whole.length - event.text.length }
+  }
+
   const write = (event: LLMEvent): Effect.Effect<void> => {
     switch (event.type) {
       case "text-start":
@@ -69,9 +82,8 @@ export const createLLMEventPublisher = (announce: ReturnType<typeof announceIn>,
           tell(SessionEvent.TextStarted, { textID: event.id, ...marked(event.providerMetadata) })
         )
       case "text-delta":
-        return Effect.andThen(
-          texts.append(event.id, event.text),
-          tell(SessionEvent.TextDelta, { textID: event.id, delta: event.text })
+        return Effect.flatMap(texts.append(event.id, event.text), (text) =>
+          tell(SessionEvent.TextDelta, { textID: event.id, ...grown("text", event, text) })
         )
       case "text-end":
         return texts.end(event.id, event.providerMetadata)
@@ -81,9 +93,8 @@ export const createLLMEventPublisher = (announce: ReturnType<typeof announceIn>,
           tell(SessionEvent.ReasoningStarted, { reasoningID: event.id, ...marked(event.providerMetadata) })
         )
       case "reasoning-delta":
-        return Effect.andThen(
-          reasonings.append(event.id, event.text),
-          tell(SessionEvent.ReasoningDelta, { reasoningID: event.id, delta: event.text })
+        return Effect.flatMap(reasonings.append(event.id, event.text), (text) =>
+          tell(SessionEvent.ReasoningDelta, { reasoningID: event.id, ...grown("reasoning", event, text) })
         )
       case "reasoning-end":
         return reasonings.end(event.id, event.providerMetadata)
@@ -110,6 +121,16 @@ export const createLLMEventPublisher = (announce: ReturnType<typeof announceIn>,
   return {
     write,
     settle,
+    /** Stores the words that have come since the last time. */
+    keep: Effect.suspend(() =>
+      Effect.all(
+        [
+          ...reasonings.takeNews().map(({ id, text }) => tell(SessionEvent.ReasoningKept, { reasoningID: id, text })),
+          ...texts.takeNews().map(({ id, text }) => tell(SessionEvent.TextKept, { textID: id, text }))
+        ],
+        { discard: true }
+      )
+    ),
     /** Keeps what has been said of everything that is still open. */
     flush: Effect.andThen(reasonings.flush, Effect.andThen(texts.flush, inputs.flush))
   }

@@ -47,6 +47,7 @@ test("the keyboard alone answers, and a new record of the request keeps what was
   await userEvent.keyboard("{Control>}{Enter}{/Control}")
   await expect.poll(() => replies).toEqual(['{"answers":[["乙"],["丙","abd"]]}'])
   await expect.element(page.getByRole("textbox")).toHaveFocus()
+  expect(toastTitles()).toEqual([])
 })
 
 test("a look at another session loses no choice", async () => {
@@ -73,6 +74,23 @@ test("a decision can't be skipped or reworded, a failed reply is told, and one a
   await userEvent.keyboard("{Escape}")
   await expect.element(button("提交")).not.toBeInTheDocument()
   expect([replies, toastTitles().length]).toEqual([['{"answers":[["不同意"],[]]}', "reject"], 1])
+})
+
+test("an answer in her own words that came too late, or was dismissed, comes back with the arrow key", async () => {
+  const { ask } = await asked([question(["甲"])], [404])
+  for (const [text, key] of [
+    ["先写方法", "{Control>}{Enter}{/Control}"],
+    ["再想想", "{Escape}{Escape}"]
+  ] as const) {
+    await page.getByRole("radio", { name: /自己填写/ }).click()
+    await userEvent.keyboard(text + key)
+    const editor = page.getByRole("textbox", { name: "消息" })
+    await expect.element(editor).toHaveFocus()
+    await userEvent.keyboard("{ArrowUp}")
+    await expect.element(editor).toHaveTextContent(text)
+    await userEvent.keyboard("{Control>}a{/Control}{Backspace}")
+    ask()
+  }
 })
 
 test("the engine's question has its own dock, which keeps the choice when a reply fails", async () => {

@@ -3,11 +3,9 @@
 import { createMemo } from "solid-js"
 import { REVERT_PHRASES } from "#common/revert-warning.ts"
 import { createState } from "#renderer/kit/state.ts"
-import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
 import type { RevertDock } from "#renderer/prompt/composer/region.ts"
-import { createPersistedPromptInputHistory } from "#renderer/prompt/history/store.ts"
 import { useSendingServer } from "#renderer/prompt/send/submit.ts"
 import { arePromptsEqual, clonePromptParts, promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
@@ -16,6 +14,7 @@ import type { PromptState } from "#renderer/prompt/state/state.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
+import { useKeepTyped } from "../../keep-typed.ts"
 import { promptLine } from "../prompt-line.ts"
 import { moveRevertPoint } from "./move.ts"
 import { translateRevertWarning } from "./warning.ts"
@@ -37,7 +36,7 @@ export function createRevertActions(input: {
   onMove: () => void
 }) {
   const [{ params, sessionKey }, sdk, sync, server] = [useSessionKey(), useSDK(), useSync(), useSendingServer()]
-  const [prompt, history, { t }] = [usePrompt(), createPersistedPromptInputHistory(), useLanguage()]
+  const [prompt, keepTyped, { t }] = [usePrompt(), useKeepTyped(), useLanguage()]
   const ownership = createSessionOwnership(sessionKey)
 
   const sessionID = () => params.id ?? ""
@@ -58,17 +57,15 @@ export function createRevertActions(input: {
       attachmentName: t("common.attachment")
     })
 
-  /** What was typed and never sent exists nowhere else. A prompt that an earlier move has put there does. */
-  function keepTyped(state: PromptState) {
+  /** But for a prompt that an earlier move has put there. */
+  function keepOwn(state: PromptState) {
     const typed = clonePromptParts(state.current())
-    if (!state.dirty() || turns().some((id) => arePromptsEqual(typed, promptOf(id)))) return
-    void history.add({ prompt: typed, comments: [] }, "normal")
-    showToast({ title: t("session.revert.typedKept.title"), description: t("session.revert.typedKept.description") })
+    if (state.dirty() && !turns().some((id) => arePromptsEqual(typed, promptOf(id)))) keepTyped(typed)
   }
 
   function showInEditor(state: PromptState, messageID: string | undefined) {
     if (messageID && !sync().data.part[messageID]) return
-    keepTyped(state)
+    keepOwn(state)
     if (!messageID) return state.reset()
     const parts = promptOf(messageID)
     state.set(parts, promptLength(parts))

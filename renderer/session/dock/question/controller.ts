@@ -1,9 +1,12 @@
-import { untrack } from "solid-js"
+import { onCleanup, untrack } from "solid-js"
 import type { QuestionInfo, QuestionRequest } from "#common/question.ts"
 import { createState, type State } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
+import { textPart } from "#renderer/prompt/state/parts.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { useKeepTyped } from "../../keep-typed.ts"
 import { answerOf, type Choice, emptyChoice, isMissing, pick, pickCustom } from "./answer.ts"
 import { createQuestionReply } from "./reply.ts"
 
@@ -23,8 +26,10 @@ const working = new Map<string, State<Working>>()
 const NO_QUESTION: QuestionInfo = { question: "", header: "", options: [] }
 
 export function createQuestionController(props: { request: QuestionRequest; onSubmit: () => void }) {
-  const { t } = useLanguage()
-  const { id, questions } = untrack(() => props.request)
+  const [sync, keepTyped, { t }] = [useSync(), useKeepTyped(), useLanguage()]
+  const { id, sessionID, questions } = untrack(() => props.request)
+  /** Or the answer is on its way: the event of its arrival may be faster than the response. */
+  let isAnswered = false
   const [state, update] =
     working.get(id) ??
     createState<Working>({ tab: 0, choices: questions.map(emptyChoice), editing: false, minimized: false })
@@ -32,12 +37,22 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
 
   const { sending, reply, reject } = createQuestionReply({
     request: () => props.request,
-    onSettled() {
-      working.delete(id)
+    onSettled(hasArrived) {
+      isAnswered &&= hasArrived
       props.onSubmit()
     },
-    onError: (error) =>
+    onError(error) {
+      isAnswered = false
       showToast({ variant: "error", title: t("common.requestFailed"), description: describeSendFailure(error, t) })
+    }
+  })
+
+  onCleanup(() => {
+    // The user only looks at another session.
+    if (sync().data.question[sessionID]?.some((request) => request.id === id)) return
+    working.delete(id)
+    const typed = state.choices.flatMap(({ custom }) => custom.trim() || []).join("\n")
+    if (typed && !isAnswered) keepTyped([textPart(typed)])
   })
 
   const questionAt = (index: number) => props.request.questions[index] ?? NO_QUESTION
@@ -63,7 +78,9 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
     if (!canGoOn()) return
     if (!isLast()) return void jump(state.tab + 1)
     const skipped = state.choices.findIndex((each, index) => isMissing(each, questionAt(index)))
-    void (skipped < 0 ? reply(state.choices.map(answerOf)) : jump(skipped))
+    if (skipped >= 0) return void jump(skipped)
+    isAnswered = true
+    void reply(state.choices.map(answerOf))
   }
 
   return {

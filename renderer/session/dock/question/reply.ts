@@ -7,7 +7,8 @@ import { useSync } from "#renderer/sync/sync.ts"
 /** Answers or dismisses a request, one attempt at a time. */
 export function createQuestionReply(input: {
   request: () => QuestionRequest
-  onSettled: () => void
+  /** `hasArrived` is false when nobody waited for the answer any more. */
+  onSettled: (hasArrived: boolean) => void
   onError: (error: unknown) => void
 }) {
   const [sdk, sync] = [useSDK(), useSync()]
@@ -16,6 +17,7 @@ export function createQuestionReply(input: {
   async function send(answers?: readonly QuestionAnswer[]) {
     if (sending()) return
     const [{ id: requestID, sessionID }, { question }, { session }] = [input.request(), sdk().api, sync()]
+    let hasArrived = true
     setSending(true)
     try {
       await (answers ? question.reply({ sessionID, requestID, answers }) : question.reject({ sessionID, requestID }))
@@ -25,8 +27,9 @@ export function createQuestionReply(input: {
         setSending(false)
         return input.onError(error)
       }
+      hasArrived = false
     }
-    input.onSettled()
+    input.onSettled(hasArrived)
     session.dropRequest(sessionID, requestID)
   }
 

@@ -7,18 +7,22 @@ import { PluginV2 } from "#server/config/v2/plugin/plugin.ts"
 import { fromPromise } from "#server/config/v2/plugin/promise.ts"
 import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
 import { RepositoryCache } from "#server/config/v2/reference/cache.ts"
+import { SkillV2 } from "#server/config/v2/skill/skill.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { batch } from "#server/runtime/registry/state.ts"
 
-const services = LayerNode.compile(LayerNode.group([PluginV2.node, AgentV2.node, CommandV2.node, EventV2.node]), [
-  [CataloguePlugins.node, Layer.succeed(CataloguePlugins, { catalog: {}, integration: {}, aisdk: {} } as never)],
-  [Database.node, Database.at(":memory:")],
-  [Location.node, Layer.succeed(Location, { directory: "/论文", project: { id: "p", directory: "/论文" } })],
-  [RepositoryCache.node, Layer.mock(RepositoryCache, {})]
-])
+const services = LayerNode.compile(
+  LayerNode.group([PluginV2.node, AgentV2.node, CommandV2.node, EventV2.node, SkillV2.node]),
+  [
+    [CataloguePlugins.node, Layer.succeed(CataloguePlugins, { catalog: {}, integration: {}, aisdk: {} } as never)],
+    [Database.node, Database.at(":memory:")],
+    [Location.node, Layer.succeed(Location, { directory: "/论文", project: { id: "p", directory: "/论文" } })],
+    [RepositoryCache.node, Layer.mock(RepositoryCache, {})]
+  ]
+)
 const provided = Effect.provide(services)
 
 const agents = AgentV2.use((registry) => Effect.map(registry.all(), (all) => all.map(({ id }) => id)))
@@ -51,6 +55,21 @@ it.effect("replaces a plugin, and leaves nothing of one that fails", () =>
     yield* remove("b")
     yield* remove("unknown")
     assert.deepStrictEqual(yield* agents, [])
+  }).pipe(provided)
+)
+
+it.effect("a plugin that takes another's place brings its own text of a skill", () =>
+  Effect.gen(function* () {
+    const { add } = yield* PluginV2
+    const skills = yield* SkillV2
+    for (const content of ["old", "new"]) {
+      const skill = { name: "cite", location: "/cite.md", content }
+      yield* add({
+        id: "a",
+        effect: (host) => host.skill.transform(({ source }) => source({ type: "embedded", skill }))
+      })
+      assert.deepStrictEqual(yield* skills.list(), [skill])
+    }
   }).pipe(provided)
 )
 

@@ -59,8 +59,7 @@ function* make() {
     })
   })
 
-  const load = (source: SkillSource) => {
-    if (source.type === "embedded") return Effect.succeed([source.skill])
+  const load = (source: Exclude<SkillSource, { readonly type: "embedded" }>) => {
     const folders = source.type === "url" ? discovery.pull(source.url) : Effect.succeed([source.path])
     return Effect.map(
       Effect.flatMap(folders, (all) => Effect.forEach(all, skillsIn, { concurrency: 8 })),
@@ -71,6 +70,8 @@ function* make() {
   const known = new Map<string, Effect.Effect<ReadonlyArray<SkillInfo>>>()
   const skillsOf = ([key, source]: readonly [string, SkillSource]) =>
     Effect.suspend(() => {
+      // There is nothing to read, and a plugin may have given it another text.
+      if (source.type === "embedded") return Effect.succeed([source.skill])
       const skills = known.get(key) ?? once(services, load(source))
       known.set(key, skills)
       return skills

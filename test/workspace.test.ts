@@ -2,6 +2,7 @@
 
 import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { setTimeout } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { type StoredMessage } from "#common/message.ts"
@@ -69,6 +70,15 @@ it.live("a request for another computer goes there without the password of this 
       assert.strictEqual((await askThere<Session>("GET", `/session/${id}`)).title, "近处")
       assert.strictEqual((await ask<Session>("GET", `/session/${id}`)).title, "近处")
 
+      // What was deleted there meanwhile can be deleted here too.
+      const { id: gone } = await ask<Session>("POST", `/session?workspace=${workspaceID}`, {})
+      line.cut()
+      await askThere("DELETE", `/session/${gone}`)
+      line.mend()
+      await ask("GET", `/session/${gone}`)
+      while (await ask("DELETE", `/session/${gone}`).then(() => false, String)) await setTimeout(100)
+      assert.match(await refusal(ask("GET", `/session/${gone}`)), /404/)
+
       remote.process().kill("SIGKILL")
       const failure = await ask("GET", `/session/${id}/todo`).catch(({ message }) => message)
       assert.include(failure, `503 broken sync connection for workspace: ${workspaceID}`)
@@ -113,7 +123,7 @@ it.live("two servers that follow each other fall silent, and conversations move 
       await prompt(id, "second")
       for (let before = -1; before !== heard.count;) {
         before = heard.count
-        await new Promise((resolve) => setTimeout(resolve, 1000))
+        await setTimeout(1000)
         assert.isBelow(heard.count, 1000)
       }
       assert.deepStrictEqual(await said(ask, id), ["first", "一", "second", "二"])

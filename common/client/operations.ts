@@ -263,6 +263,7 @@ export const operations = {
     steal: inFolder("POST", "/sync/steal").body<{ sessionID: string }>("sessionID").answers<{ sessionID: string }>(),
     history: {
       list: inFolder("POST", "/sync/history")
+        .query<{ project?: string }>("project")
         .wholeBody<{ known: ByName<number> }>("known")
         .answers<List<HistoryEvent>>()
     }

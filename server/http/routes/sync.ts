@@ -49,7 +49,7 @@ export const SyncGroup = HttpApiGroup.make("sync")
       )
     ),
     HttpApiEndpoint.post("history", "/sync/history", {
-      query,
+      query: { ...query, project: Schema.optionalKey(text) },
       payload: Schema.Record(text, Schema.Natural),
       success: Schema.Array(HistoryEvent),
       error: badRequest
@@ -94,8 +94,8 @@ export const SyncHandlers = HttpApiBuilder.group(api.add(SyncGroup), "sync", (ha
       yield* Effect.logInfo("sync session stolen", { sessionID, workspaceID })
       return { sessionID }
     }),
-    history: Effect.fn("SyncHttpApi.history")(function* ({ payload }) {
-      const history = (yield* WorkspaceService).history(payload)
+    history: Effect.fn("SyncHttpApi.history")(function* ({ payload, query }) {
+      const history = (yield* WorkspaceService).history(payload, query.project)
       return HttpServerResponse.stream(Stream.encodeText(history), { contentType: "application/json" })
     })
   })

@@ -1,7 +1,7 @@
 // Answers requests about a workspace that lives on another agent server.
 
 import { Context, Effect } from "effect"
-import { HttpServerRequest, HttpServerResponse } from "effect/http"
+import { HttpRouter, HttpServerRequest, HttpServerResponse } from "effect/http"
 import { type Workspace } from "#common/workspace.ts"
 import { WebSockets } from "#server/http/socket/tracker.ts"
 import { workspaceRule } from "#server/http/workspace/rules.ts"
@@ -44,16 +44,23 @@ export const makeForward = Effect.gen(function* () {
   return Effect.fnUntraced(function* (
     workspace: Workspace,
     endpoint: { readonly path: string }
-  ): Effect.fn.Return<Found, never, HttpServerRequest.HttpServerRequest> {
+  ): Effect.fn.Return<Found, never, HttpRouter.RouteContext | HttpServerRequest.HttpServerRequest> {
     const { method } = yield* HttpServerRequest.HttpServerRequest
     const rule = workspaceRule(method, endpoint.path)
     if (rule === "local") return { directory: undefined }
     const target = yield* Effect.orDie(workspaces.target(workspace))
     if (target.type === "local") return { directory: target.directory }
-    if (rule === "forward") return { answer: yield* askOrRefuse(workspace, target) }
+    if (rule === "forward") {
+      const answer = yield* askOrRefuse(workspace, target)
+      const isRemoval = method === "DELETE" && endpoint.path.endsWith("/session/:sessionID")
+      if (answer.status !== 404 || !isRemoval) return { answer }
+      // It was deleted there while the two servers had no connection.
+      yield* workspaces.disown((yield* HttpRouter.params)["sessionID"]!)
+      return { directory: undefined }
+    }
 
     const answer = isConnected(workspace) ? yield* ask(workspace, target) : undefined
-    if (answer !== undefined) return { answer }
+    if (answer !== undefined && answer.status !== 404) return { answer }
     // The next reader may have more luck.
     yield* Effect.forkDetach(workspaces.isSyncing(workspace))
     return { directory: undefined }

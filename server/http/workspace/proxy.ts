@@ -11,8 +11,8 @@ import { type RemoteTarget } from "#server/project/workspace/remote.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { send } from "#server/runtime/send.ts"
 
-/** Headers of one connection, and what lets a client into this server: none of the other one's business. */
-const own = new Set([
+/** Of one connection only. */
+const hopHeaders = [
   "connection",
   "keep-alive",
   "proxy-authenticate",
@@ -21,14 +21,15 @@ const own = new Set([
   "trailer",
   "transfer-encoding",
   "upgrade",
-  "host",
-  "content-length",
-  "accept-encoding",
-  "authorization",
-  "cookie",
-  directoryHeader,
-  workspaceHeader
-])
+  "content-length"
+]
+/** What lets a client, or a page of this server, in here. To the other server it would be a stranger's. */
+const ownHeaders = ["authorization", "cookie", "host", "origin", "referer", "accept-encoding"]
+const isUnfitForRequest = (name: string) =>
+  ownHeaders.includes(name) || name.startsWith("sec-") || name === directoryHeader || name === workspaceHeader
+/** The body has come decoded, and its type is said anew. */
+const isUnfitForAnswer = (name: string) =>
+  name === "content-encoding" || name === "content-type" || name.startsWith("access-control-")
 
 /** Nothing when the other server gives no answer. */
 export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Workspace, target: RemoteTarget) {
@@ -36,7 +37,7 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   const request = yield* HttpServerRequest.HttpServerRequest
   const { id: workspaceID } = workspace
   const url = workspaceProxyURL(target.url, request.url)
-  const headers = { ...withoutOwn(request.headers), ...target.headers }
+  const headers = { ...pass(Object.entries(request.headers), isUnfitForRequest), ...target.headers }
   if (request.headers["upgrade"]?.toLowerCase() === "websocket") return yield* proxyWebSocket(request, url, headers)
 
   const isBare = request.method === "GET" || request.method === "HEAD"
@@ -59,13 +60,13 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   if (response === undefined) return undefined
 
   const { status, statusText } = response
-  const told = Object.fromEntries([...response.headers].filter(([name]) => !unfit.has(name)))
+  const told = pass([...response.headers], isUnfitForAnswer)
   if (status >= 500) {
     const text = yield* Effect.orElseSucceed(
       Effect.tryPromise(() => response.text()),
       () => ""
     )
-    const about = { url: withoutToken(url), method: request.method, status, body: text.slice(0, 2000) }
+    const about = { url, method: request.method, status, body: text.slice(0, 2000) }
     yield* Effect.logError("workspace proxy upstream error", about)
     const contentType = response.headers.get("content-type") ?? "application/json"
     return HttpServerResponse.text(text, { status, statusText, headers: told, contentType })
@@ -96,23 +97,16 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   })
 })
 
-/** Of what has come decoded, or is said anew. */
-const unfit = new Set([
-  "content-encoding",
-  "content-length",
-  "content-type",
-  "transfer-encoding",
-  "connection",
-  "keep-alive"
-])
-
-const withoutOwn = ({ connection = "", ...headers }: Readonly<Record<string, string | undefined>>) => {
-  const named = new Set(connection.toLowerCase().split(/\s*,\s*/))
-  const kept = Object.entries(headers).filter(
-    (entry): entry is [string, string] =>
-      entry[1] !== undefined && !own.has(entry[0]) && !named.has(entry[0]) && !entry[0].startsWith("sec-websocket")
+const pass = (
+  headers: ReadonlyArray<readonly [string, string | undefined]>,
+  isUnfit: (name: string) => boolean
+): Readonly<Record<string, string>> => {
+  const [, connection = ""] = headers.find(([name]) => name === "connection") ?? []
+  const unfit = new Set([...hopHeaders, ...connection.toLowerCase().split(/\s*,\s*/)])
+  const fit = headers.flatMap(([name, value]) =>
+    value === undefined || unfit.has(name) || isUnfit(name) ? [] : [[name, value] as const]
   )
-  return Object.fromEntries(kept)
+  return Object.fromEntries(fit)
 }
 
 /** The other server finds its own folder, and has a password of its own. */
@@ -127,8 +121,6 @@ const workspaceProxyURL = (target: string, requested: string) => {
 }
 
 const unfitParameters = ["workspace", "directory", "location[workspace]", "location[directory]", "auth_token"]
-
-const withoutToken = (url: string) => url.replace(/([?&]auth_token=)[^&]*/g, "$1")
 
 const unavailable = (message: string) => HttpServerResponse.text(message, { status: 503 })
 

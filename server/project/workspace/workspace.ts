@@ -49,13 +49,15 @@ export class WorkspaceService extends Context.Service<
     readonly status: () => ReadonlyArray<ConnectionStatus>
 
     /** What another server that follows this one doesn't know yet, as JSON. */
-    readonly history: (known: KnownEvents) => Stream.Stream<string>
+    readonly history: (known: KnownEvents, projectID?: string) => Stream.Stream<string>
     readonly receive: (delivery: Delivery) => Effect.Effect<void>
     /** From now on the conversation that was received lives here. */
     readonly steal: (theft: Theft) => Effect.Effect<void, NotFoundError>
 
     /** The project's working trees on this computer, its own checkout first. */
     readonly folders: (projectID: string) => Effect.Effect<ReadonlyArray<string>>
+    /** Lets this server change its copy of a conversation that is nobody else's any more. */
+    readonly disown: (sessionID: string) => Effect.Effect<void>
     readonly target: (workspace: Workspace) => Effect.Effect<WorkspaceTarget, Error>
     /** Follows the workspaces of a project that have sessions. */
     readonly startWorkspaceSyncing: (projectID: string) => Effect.Effect<void>
@@ -243,7 +245,7 @@ function* make() {
     syncList,
     remove,
     status: statuses.all,
-    history: (known) => unknownEvents(db, known),
+    history: (known, projectID) => unknownEvents(db, known, projectID),
     steal: Effect.fn("Workspace.steal")(function* ({ directory, ...session }) {
       // Requests find the folder by the workspace. The second runtime only knows that of the session.
       const isSecond = yield* isOfSecondRuntime(db, session.sessionID)
@@ -255,6 +257,7 @@ function* make() {
       Effect.map(Effect.orDie(readProject(db, projectID)), (project) =>
         project === undefined || projectID === globalID ? [] : [project.worktree, ...project.sandboxes]
       ),
+    disown: (sessionID) => Effect.asVoid(events.claim(sessionID, undefined)),
     target,
     startWorkspaceSyncing: Effect.fn("Workspace.startSyncing")(function* (projectID) {
       yield* Effect.forEach(yield* table.inUse(projectID), startSync, { discard: true })

@@ -11,8 +11,15 @@ export type KnownEvents = Readonly<Record<string, number>>
 
 const pageLength = 100
 
-/** All events that the other server doesn't have, in the order of their numbers. */
-export const unknownEvents = (db: SqlClient.SqlClient, known: KnownEvents): Stream.Stream<string> =>
+/**
+ * All events that the other server doesn't have, in the order of their numbers. With a project, of the conversations
+ * that it doesn't know only those of that project.
+ */
+export const unknownEvents = (
+  db: SqlClient.SqlClient,
+  known: KnownEvents,
+  projectID: string | null = null
+): Stream.Stream<string> =>
   Stream.unwrap(
     Effect.gen(function* () {
       const [found] = yield* db<{ rows: string }>`
@@ -20,7 +27,10 @@ export const unknownEvents = (db: SqlClient.SqlClient, known: KnownEvents): Stre
         SELECT json_group_array(event.rowid ORDER BY event.seq, event.rowid) AS rows
         FROM event_sequence AS aggregate LEFT JOIN known ON key = aggregate.aggregate_id
         JOIN event ON event.aggregate_id = aggregate.aggregate_id AND event.seq > coalesce(value, -1)
-        WHERE aggregate.seq > coalesce(value, -1)`
+        WHERE aggregate.seq > coalesce(value, -1) AND (
+          key IS NOT NULL OR ${projectID} IS NULL
+          OR ${projectID} = (SELECT project_id FROM session WHERE id = aggregate.aggregate_id)
+        )`
       const rows = JSON.parse(found!.rows) as ReadonlyArray<number>
       const pages = Stream.paginate(0, (at) =>
         Effect.map(Effect.orDie(readPage(db, rows.slice(at, at + pageLength))), (page) => {

@@ -65,7 +65,8 @@ export const makeReplica = (surroundings: Omit<Copy, "ownerID">, { id: workspace
       WHERE workspace_id = ${workspaceID}`)
     const known = [...passedOver, ...rows.map(({ id, seq }) => [id, seq] as const)]
     const body = Object.fromEntries(known.filter(([id]) => id !== doubtful))
-    const answer = yield* askWell(target, { path: "/sync/history", body }, "Workspace history HTTP failure: ")
+    const path = `/sync/history?${new URLSearchParams({ project: projectID })}`
+    const answer = yield* askWell(target, { path, body }, "Workspace history HTTP failure: ")
 
     const refused = new Set<string>()
     const ours = new Set<string>()

@@ -11,6 +11,20 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { folderWith } from "#test/tool.ts"
 
+it.effect("of a file with a mistake, what it forbids still counts", () =>
+  Effect.gen(function* () {
+    const texts = [
+      '{"permission": {"edit": "deny", "bash": "allow"}, "share": "always"}',
+      '{"permission": {"edit": "deny"} "model": "lab/m1"}',
+      '{"permissions": [{"action": "edit", "resource": "*", "effect": "deny"}], "snapshots": 1}'
+    ]
+    for (const text of texts) {
+      const permissions = [{ action: "edit", resource: "*", effect: "deny" } as const]
+      assert.deepStrictEqual(yield* decodeDocument(text, "kestrune.json"), { permissions })
+    }
+  })
+)
+
 it.live("gathers documents from far to near, skips broken ones, and lets no project lift the user's policy", () =>
   Effect.gen(function* () {
     const policies = (...statements: ReadonlyArray<readonly [string, string]>) =>

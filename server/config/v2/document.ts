@@ -10,10 +10,20 @@ import { validate } from "#server/config/text/validate.ts"
 import { isV1, migrate } from "#server/config/v2/migration.ts"
 import { ConfigInfoV2 } from "#server/config/v2/schema.ts"
 
-export const decodeDocument = (text: string, path: string) => {
+export const decodeDocument = Effect.fnUntraced(function* (text: string, path: string) {
   const { value, errors } = salvage(text.replace(/^\uFEFF/, ""))
-  return errors.length > 0 ? skip(path, "no valid JSON") : decodeSettings(value, path)
-}
+  const whole = errors.length > 0 ? skip(path, "no valid JSON") : decodeSettings(value, path)
+  return (yield* whole) ?? (yield* prohibitions(value, path))
+})
+
+/** A slip elsewhere in a file must not lift what it forbids. */
+const prohibitions = Effect.fnUntraced(function* (value: unknown, path: string) {
+  const isRule = (_: unknown, key: string) => ["permission", "permissions", "tools"].includes(key)
+  const rules = Record.filter(isRecord(value) ? value : {}, isRule)
+  if (Record.isEmptyRecord(rules)) return undefined
+  const { permissions = [] } = (yield* decodeSettings(rules, path)) ?? {}
+  return { permissions: permissions.filter(({ effect }) => effect !== "allow") }
+})
 
 export const decodeSettings = (value: unknown, path: string) =>
   Effect.gen(function* () {
@@ -25,7 +35,7 @@ export const decodeSettings = (value: unknown, path: string) =>
     )
   )
 
-/** What has a mistake is left out whole. It may have held a prohibition, so the log names it. */
+/** What has a mistake is left out, and named in the log. */
 const skip = (path: string, reason: string) =>
   Effect.as(Effect.logWarning("file skipped by the location's configuration", { path, reason }), undefined)
 

@@ -8,9 +8,20 @@ import { type Value } from "#server/codemode/interpreter/value.ts"
 import { normalizeError } from "#server/codemode/normalize.ts"
 import { parseProgram } from "#server/codemode/parse.ts"
 
-/** `tools.t.fail` fails with the text that it is given; every other tool answers with its input. */
 export function runScript(code: string) {
   const logs: string[] = []
+  try {
+    return { value: copyOut(copyIn(interpret(code, logs), "Execution result"), true), logs }
+  } catch (failure) {
+    return { error: normalizeError(failure), logs }
+  }
+}
+
+/**
+ * Gives the value that the script itself holds. `tools.t.fail` fails with the text that it is given; every other tool
+ * answers with its input.
+ */
+export function interpret(code: string, logs: string[] = []): Value {
   const ended: EndedCall[] = []
   let calls = 0
   const interpreter = new Interpreter({
@@ -26,10 +37,5 @@ export function runScript(code: string) {
     cancelCall: () => undefined,
     nextEnded: () => ended.shift()
   })
-  try {
-    const value = interpreter.run(parseProgram(code))
-    return { value: copyOut(copyIn(value as Value, "Execution result"), true), logs }
-  } catch (failure) {
-    return { error: normalizeError(failure), logs }
-  }
+  return interpreter.run(parseProgram(code))
 }

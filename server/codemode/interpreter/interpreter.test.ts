@@ -80,6 +80,13 @@ it.each([
     '{"1":3,"2":2,"b":6,"z":4,"y":5}'
   ],
 
+  // Takes minutes if each of these questions reads all that there is.
+  [
+    "const all = Array.from('a'.repeat(1e5)).map((n) => [n]); const o = { all }; let n = 0; " +
+      "for (const x of all) if (all !== null && o != null && 'all' in o && Object.hasOwn(o, 'all') && x !== o) n++; return n",
+    1e5
+  ],
+
   // Members
   [
     "const { length } = { length: 'abc'.length }; return ['abc'[1], 'abc'.at(-1), length, [1, 2]['1'], [1].x]",

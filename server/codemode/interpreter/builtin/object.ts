@@ -26,7 +26,8 @@ export const invokeObjectMethod = (name: string, args: Value[], node: Node): Val
     case "entries":
       return Object.entries(membersOf(value, name, node))
     case "hasOwn":
-      return Object.hasOwn(membersOf(value, name, node), coerceToString(key))
+      // What it holds doesn't matter, and loops ask this for every item.
+      return Object.hasOwn(isDataObject(value) ? value : membersOf(value, name, node), coerceToString(key))
     case "assign":
       return assign(args, node)
     case "fromEntries":

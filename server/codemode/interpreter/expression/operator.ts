@@ -10,6 +10,7 @@ import {
   ErrorConstructorReference,
   errorTypeOf,
   GlobalNamespace,
+  isNullish,
   isSandboxValue,
   PromiseNamespace,
   Reference,
@@ -48,21 +49,14 @@ const operations = new Map<string, (left: number, right: number) => Primitive>([
 
 export function applyBinaryOperator(operator: string, left: Value, right: Value, node: Node): Value {
   if (operator === "instanceof") return instanceofValue(left, right, node)
+  if (operator === "===" || operator === "==") return areEqual(left, right, operator === "==", node)
+  if (operator === "!==" || operator === "!=") return !areEqual(left, right, operator === "!=", node)
   requireData(left, "Binary", node)
-  requireData(right, "Binary", node)
-  switch (operator) {
-    case "===":
-      return left === right
-    case "!==":
-      return left !== right
-    case "==":
-      return areLooselyEqual(left, right)
-    case "!=":
-      return !areLooselyEqual(left, right)
-    case "in":
-      if (isSandboxValue(right)) return false
-      if (typeof right === "object" && right !== null) return Object.hasOwn(right, coerceToString(toPrimitive(left)))
-      throw new InterpreterRuntimeError("The 'in' operator requires a data object on the right-hand side.", node)
+  requireData(right, "Binary", node, operator === "in" ? isReference : undefined)
+  if (operator === "in") {
+    if (isSandboxValue(right)) return false
+    if (typeof right === "object" && right !== null) return Object.hasOwn(right, coerceToString(toPrimitive(left)))
+    throw new InterpreterRuntimeError("The 'in' operator requires a data object on the right-hand side.", node)
   }
   const operation = operations.get(operator)
   if (!operation) throw new InterpreterRuntimeError(`Unsupported binary operator '${operator}'.`, node)
@@ -73,10 +67,24 @@ export function applyBinaryOperator(operator: string, left: Value, right: Value,
   return operation(one as number, other as number)
 }
 
-function requireData(value: Value, what: string, node: Node) {
-  if (containsOpaqueReference(value))
+function requireData(value: Value, what: string, node: Node, isOpaque = containsOpaqueReference) {
+  if (isOpaque(value))
     throw new InterpreterRuntimeError(`${what} operators require data values in CodeMode.`, node, "InvalidDataValue")
 }
+
+function areEqual(left: Value, right: Value, isLoose: boolean, node: Node) {
+  const isConverted = isLoose && !isNullish(left) && !isNullish(right) && isObject(left) !== isObject(right)
+  // What they hold matters only then. A loop that asks whether a long list is null would read all of it each time.
+  const isOpaque = isConverted ? containsOpaqueReference : isReference
+  requireData(left, "Binary", node, isOpaque)
+  requireData(right, "Binary", node, isOpaque)
+  if (!isLoose || (isObject(left) && isObject(right))) return left === right
+  if (isNullish(left) || isNullish(right)) return isNullish(left) && isNullish(right)
+  // oxlint-disable-next-line eqeqeq
+  return toPrimitive(left) == toPrimitive(right)
+}
+
+const isReference = (value: Value) => value instanceof Reference
 
 /** Dates count as numbers, all other objects as texts. */
 const toPrimitive = (value: Value): Primitive => (value instanceof SandboxDate ? value.time : textOfObject(value))
@@ -85,12 +93,6 @@ const textOfObject = (value: Value): Primitive =>
   typeof value === "object" && value !== null ? coerceToString(value) : value
 
 const isObject = (value: Value) => typeof value === "object" && value !== null
-
-function areLooselyEqual(left: Value, right: Value) {
-  if (isObject(left) && isObject(right)) return left === right
-  // oxlint-disable-next-line eqeqeq
-  return toPrimitive(left) == toPrimitive(right)
-}
 
 export function applyUnaryOperator(operator: string, value: Value, node: Node): Value {
   if (operator === "typeof") return typeofValue(value)

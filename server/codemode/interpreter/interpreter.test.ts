@@ -176,6 +176,11 @@ it("tells where in the script it failed, whatever types stand before", () => {
   })
 })
 
+it("tells where a script can't be read", () => {
+  const { error } = runScript("const a: number = 1\nconst b = 2 2\nreturn a")
+  expect(error).toMatchObject({ kind: "ParseError", location: { line: 2, column: 13 } })
+})
+
 it.each([
   "return (() => 1).constructor('return process')()",
   "return [].constructor",

@@ -113,7 +113,8 @@ it.effect("exchanges a code once, also when the client does not wait for the ans
     const cause = yield* Effect.flip(Effect.sandbox(attempt.complete({ attemptID, code: "c" })))
     assert.include(Cause.pretty(cause), `OAuth attempt already completing: ${attemptID}`)
     yield* Fiber.interrupt(client)
-    yield* Deferred.succeed(answer, token("t-1"))
+    // A plugin need not say what kind of credential this is, and by which method.
+    yield* Deferred.succeed(answer, { access: "t-1" } as never)
     while ((yield* attempt.status(attemptID))?.status === "pending") yield* Effect.yieldNow
 
     assert.strictEqual((yield* attempt.status(attemptID))?.status, "complete")

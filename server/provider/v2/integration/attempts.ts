@@ -64,7 +64,7 @@ export const makeAttempts = Effect.gen(function* () {
     if (status !== "pending") return
     attempt.stage = "storage"
     const outcome = yield* answer.pipe(
-      Effect.flatMap((value) => decodeOAuth({ ...value, methodID })),
+      Effect.flatMap((value) => decodeOAuth({ ...value, type: "oauth", methodID })),
       Effect.flatMap(store),
       Effect.exit
     )

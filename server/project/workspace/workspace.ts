@@ -1,6 +1,6 @@
 // Where the conversations of a project can live: in its own checkout, in another one, or on another agent server.
 
-import { Clock, Context, Effect, FiberMap, Layer, type Stream } from "effect"
+import { Clock, Context, Effect, Layer, type Stream } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { type ConnectionStatus, type Workspace, type WorkspaceCreateInput } from "#common/workspace.ts"
 import { Auth } from "#server/config/auth.ts"
@@ -10,20 +10,16 @@ import { Slug } from "#server/history/session/slug.ts"
 import { isOfSecondRuntime } from "#server/history/v2/used.ts"
 import { globalID, readProject } from "#server/project/identity/table.ts"
 import { WorkspaceAdapters } from "#server/project/workspace/adapter.ts"
+import { makeConnections } from "#server/project/workspace/connections.ts"
 import { type RemoteTarget } from "#server/project/workspace/remote.ts"
-import { makeStatuses } from "#server/project/workspace/status.ts"
 import { type KnownEvents, unknownEvents } from "#server/project/workspace/sync/history.ts"
-import { syncWorkspaceLoop } from "#server/project/workspace/sync/loop.ts"
 import { type Delivery, receiveEvents } from "#server/project/workspace/sync/receive.ts"
-import { makeReplica, type Replica } from "#server/project/workspace/sync/replica.ts"
-import { type SyncState, waitUntilSynced } from "#server/project/workspace/sync/state.ts"
+import { type SyncState } from "#server/project/workspace/sync/state.ts"
 import { workspaceTable } from "#server/project/workspace/table.ts"
-import { waitUntil } from "#server/project/workspace/wait.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { type NotFoundError } from "#server/runtime/error/not-found.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
@@ -84,8 +80,6 @@ export class WorkspaceService extends Context.Service<
   })
 }
 
-const patienceMs = 5000
-
 function* make() {
   const adapters = yield* WorkspaceAdapters
   const credentials = yield* Auth
@@ -93,9 +87,6 @@ function* make() {
   const events = yield* EventV2Bridge
   const { experimentalWorkspaces: isOn } = yield* RuntimeFlags
   const sessions = yield* Session
-  const statuses = makeStatuses()
-  const syncing = yield* FiberMap.make<string>()
-  const replicas = new Map<string, Replica>()
   const table = workspaceTable(db)
 
   const adapterOf = Effect.fnUntraced(function* ({ projectID, type }: Pick<Workspace, "projectID" | "type">) {
@@ -109,65 +100,13 @@ function* make() {
     return yield* attempt(() => adapter.target(workspace))
   })
 
-  const replicaOf = (workspace: Workspace) => {
-    const { id, projectID } = workspace
-    const known = replicas.get(id)
-    if (known !== undefined) return known
-    const keep = Effect.fnUntraced(function* (sessionID: string) {
-      const { instance } = yield* adapters.of(projectID)
-      const kept = yield* Effect.provideService(sessions.fork({ sessionID }), InstanceRef, instance)
-      yield* sessions.setWorkspace({ sessionID: kept.id })
-    })
-    const replica = makeReplica({ db, events, keep }, workspace)
-    replicas.set(id, replica)
-    return replica
-  }
-
-  const startSync = Effect.fn("Workspace.startSync")(function* (workspace: Workspace) {
-    const { id } = workspace
-    if (!isOn) return
-    const place = yield* Effect.result(target(workspace))
-    if (place._tag === "Failure") {
-      statuses.set(id, "error")
-      return yield* Effect.logWarning("workspace target failed", { workspaceID: id, error: place.failure.message })
-    }
-    if (place.success.type === "local") {
-      const exists = yield* Effect.promise(() => isDirectory((place.success as { directory: string }).directory))
-      return statuses.set(id, exists ? "connected" : "error")
-    }
-    if (FiberMap.hasUnsafe(syncing, id) && statuses.of(id) !== "error") return
-    statuses.set(id, "disconnected")
-    yield* events.followOwner(id)
-    const loop = syncWorkspaceLoop({ replica: replicaOf(workspace), statuses }, workspace, place.success).pipe(
-      Effect.scoped,
-      Effect.catchCause((cause) => {
-        statuses.set(id, "error")
-        return Effect.logError("workspace listener failed", { workspaceID: id }, cause)
-      })
-    )
-    yield* FiberMap.run(syncing, id, loop)
+  const keep = Effect.fnUntraced(function* ({ projectID }: Workspace, sessionID: string) {
+    const { instance } = yield* adapters.of(projectID)
+    const kept = yield* Effect.provideService(sessions.fork({ sessionID }), InstanceRef, instance)
+    yield* sessions.setWorkspace({ sessionID: kept.id })
   })
-
-  /** Returns when the workspace is connected, or can't be. Fails when nothing comes from there for too long. */
-  const follow = Effect.fnUntraced(function* (workspace: Workspace) {
-    const { id } = workspace
-    yield* startSync(workspace)
-    const isSettled = Effect.sync(() => ["connected", "error"].includes(statuses.of(id) ?? ""))
-    const wait = waitUntil(isSettled, (event) => event.workspace === id, patienceMs)
-    const countEvents = () => replicas.get(id)?.count()
-    let seen = countEvents()
-    const hasGrown = () => seen !== (seen = countEvents())
-    yield* Effect.retry(wait, { while: hasGrown })
-  })
-
-  const isSyncing = Effect.fnUntraced(function* (workspace: Workspace) {
-    const { id } = workspace
-    if (!isOn || statuses.of(id) === "connected") return isOn
-    // Nobody waits for the end of a pause in which nothing is tried.
-    if (statuses.of(id) === "disconnected") yield* FiberMap.remove(syncing, id)
-    yield* Effect.ignore(follow(workspace))
-    return statuses.of(id) === "connected"
-  })
+  const connections = yield* makeConnections({ db, events, isOn, target, keep })
+  const { connect, startSync, stopSync, isSyncing, catchUp, waitForSync } = connections
 
   const create = Effect.fn("Workspace.create")(function* (
     input: WorkspaceCreateInput & { readonly projectID: string }
@@ -189,7 +128,7 @@ function* make() {
       OTEL_RESOURCE_ATTRIBUTES: process.env["OTEL_RESOURCE_ATTRIBUTES"]
     }
     yield* attempt(() => adapter.create(workspace, environment, undefined, instance))
-    yield* follow(workspace)
+    yield* connect(workspace)
     return workspace
   })
 
@@ -216,7 +155,7 @@ function* make() {
 
   const remove = Effect.fn("Workspace.remove")(function* (workspaceID: string) {
     // Else what it tells meanwhile would bring a removed conversation back.
-    yield* FiberMap.remove(syncing, workspaceID)
+    yield* stopSync(workspaceID)
     const own = yield* table.sessions(workspaceID)
     const roots = own.filter(({ parent_id }) => !own.some(({ id }) => id === parent_id))
     // The server that has written them has no say in this.
@@ -233,8 +172,7 @@ function* make() {
         Effect.logWarning("adapter not available when removing workspace", { type: workspace.type, error: message })
     )
     yield* table.remove(workspaceID)
-    statuses.forget(workspaceID)
-    replicas.delete(workspaceID)
+    connections.forget(workspaceID)
     return workspace
   })
 
@@ -244,7 +182,7 @@ function* make() {
     create,
     syncList,
     remove,
-    status: statuses.all,
+    status: connections.status,
     history: (known, projectID) => unknownEvents(db, known, projectID),
     steal: Effect.fn("Workspace.steal")(function* ({ directory, ...session }) {
       // Requests find the folder by the workspace. The second runtime only knows that of the session.
@@ -263,14 +201,8 @@ function* make() {
       yield* Effect.forEach(yield* table.inUse(projectID), startSync, { discard: true })
     }),
     isSyncing,
-    catchUp: (workspace, target) => replicaOf(workspace).catchUp(target),
-    waitForSync: (workspace, state) =>
-      waitUntilSynced(db, {
-        workspaceID: workspace.id,
-        replica: replicaOf(workspace),
-        state,
-        timeoutMs: patienceMs
-      })
+    catchUp,
+    waitForSync
   })
 }
 

@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os"
 import { playwright } from "@vitest/browser-playwright"
 import { defineConfig } from "vitest/config"
 import { BaseSequencer, type TestSpecification } from "vitest/node"
@@ -12,10 +13,13 @@ const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { t
 /** A control that never comes must not hold up the run for as long as a long test may last. */
 const actionTimeout = 30_000
 
+/** Two cores are left to what the tests start. */
+const maxWorkers = Math.max(2, availableParallelism() - 2)
+
 /** On a fresh clone the largest files come first, but the longest tests are small ones: their steps lie beside them. */
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
-    const isLong = ({ moduleId }: TestSpecification) => moduleId.includes("/test/app/day/")
+    const isLong = ({ moduleId }: TestSpecification) => /\/test\/app\/day\/|\/parse\/parser\.test/.test(moduleId)
     return (await super.sort(files)).sort((a, b) => Number(isLong(b)) - Number(isLong(a)))
   }
 }
@@ -32,6 +36,7 @@ export default defineConfig({
           exclude: ["test/app/**"],
           setupFiles: ["test/home.ts"],
           isolate: false,
+          maxWorkers,
           ...limits
         }
       },
@@ -40,9 +45,9 @@ export default defineConfig({
         root: "renderer",
         test: {
           name: "browser",
-          // After the server's tests: side by side, each would starve the other.
+          // After all others: side by side, each would starve the other.
           sequence: { groupOrder: 1 },
-          maxWorkers: 6,
+          maxWorkers,
           retry,
           ...limits,
           include: ["**/*.test.{ts,tsx}"],
@@ -65,9 +70,8 @@ export default defineConfig({
           globalSetup: ["test/app/build.ts"],
           setupFiles: ["test/home.ts"],
           isolate: false,
-          // Last, and few at a time: each test is a browser, a main process and a server.
-          sequence: { groupOrder: 2 },
-          maxWorkers: 5,
+          // Of the group of "node", whose short files follow when the last long ones leave workers free.
+          maxWorkers,
           retry,
           ...limits
         }

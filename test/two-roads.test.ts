@@ -4,7 +4,7 @@ import { readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { sources, startServer } from "./server.ts"
+import { type ServerOptions, sources, startServer } from "./server.ts"
 import { type Reply, startModel } from "./stand-in/model.ts"
 
 interface Protocol {
@@ -104,7 +104,7 @@ const conversations = (tooLong: string): Readonly<Record<string, readonly [end: 
 const cost = { input: 3, output: 15, cache_read: 0.3, cache_write: 3.75 }
 
 /** Has all conversations with one server, checks what holds for either client, and gives what was stored. */
-const converse = Effect.fnUntraced(function* (protocol: Protocol, environment: Record<string, string>) {
+const converse = Effect.fnUntraced(function* (protocol: Protocol, start: Partial<ServerOptions>) {
   const model = yield* startModel
   const script = Object.entries(conversations(protocol.tooLong)).map(([prompt, [end, ...replies]]) => {
     return { prompt, end, replies, bodies: [] as Array<string> }
@@ -118,10 +118,8 @@ const converse = Effect.fnUntraced(function* (protocol: Protocol, environment: R
   const m1 = { cost, reasoning: true, ...(protocol.cacheMark && { id: "claude-m1" }) }
   const provider = { npm: protocol.npm, options, models: { m1 } }
   const config = { model: "kestrune-lab/m1", provider: { "kestrune-lab": provider } }
-  // Only there a module can be replaced, and is the toolkit loaded by its name.
-  const program = sources
   const files = { "白鹭.md": "它们吃鱼。\n" }
-  const server = yield* startServer({ model: model.url, program, environment, config, files })
+  const server = yield* startServer({ model: model.url, config, files, ...start })
 
   const talk = async ({ prompt, end, replies, bodies }: (typeof script)[number]) => {
     const session = await server.session()
@@ -180,10 +178,12 @@ const native = ({ isHeldBack }: Protocol) => {
         return next(${isHeldBack} && name.endsWith("/native/support.ts") ? "${takesAll}" : name, context)
       }
     })`
-  return {
+  const environment = {
     KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1",
     NODE_OPTIONS: `${process.env["NODE_OPTIONS"]} --import=${moduleOf(hooks)}`
   }
+  // Only there a module can be replaced, and is the toolkit loaded by its name.
+  return { program: sources, environment }
 }
 
 it.live.each(protocols)("stores the same through both clients: $npm", (protocol) =>

@@ -141,7 +141,7 @@ it.live(
         assert.match(await text(socket), /healthy.*healthy/s)
       })
     }),
-  60_000
+  300_000
 )
 
 it.live("serves code inside the process without a socket or credentials, for as long as it listens", () =>

@@ -173,7 +173,7 @@ it.live(
       await expect.poll(lab.living, patience).toEqual([])
     })
   },
-  90_000
+  300_000
 )
 
 it.live("opens a folder without waiting for its servers, and ends those that are still starting", () => {

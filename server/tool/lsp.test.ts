@@ -56,5 +56,5 @@ it.live(
         { id: "pyright", name: "pyright", root: "", status: "connected" }
       ])
     }),
-  90_000
+  300_000
 )

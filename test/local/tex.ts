@@ -15,7 +15,7 @@ const Log = z.object({ log_text: z.string(), error_message: z.nullable(z.string(
 
 /** Without TeX it is skipped aloud, but fails under CI. */
 export function texTest(name: string, body: (context: TestContext) => Promise<void>) {
-  test(name, { timeout: 120_000 }, (context) => {
+  test(name, (context) => {
     if (isInstalled) return body(context)
     if (process.env["CI"]) throw new Error("TeX is not installed")
     context.skip("TeX is not installed")

@@ -197,12 +197,12 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     this.unload(options?.waitForBeforeUnload ?? false).then((left) => left && this.destroy(), report("close a page"))
   }
 
-  /** Gives the page its last word, and tells whether it may go. One that hangs has two seconds. */
+  /** Gives the page its last word, and tells whether it may go. One that hangs has five seconds, as others may be slow. */
   async unload(mayObject = true): Promise<boolean> {
     if (this.#opened?.health.state !== "responsive") return true
     const { page } = this.#opened
     const tell = (name: "beforeunload" | "pagehide") =>
-      within(2000, page.channel.evaluate<boolean>(`${pageScript("unload")}("${name}")`).catch(report("unload a page")))
+      within(5000, page.channel.evaluate<boolean>(`${pageScript("unload")}("${name}")`).catch(report("unload a page")))
     if (mayObject && (await tell("beforeunload")) && !prevented(this, "will-prevent-unload")) return false
     await tell("pagehide")
     return true

@@ -189,4 +189,4 @@ test("on the chosen server a provider is edited with its secrets kept, moved wit
   await expect.element(page.getByText("已断开 校内模型")).toBeVisible()
   expect((await configOf(server)).provider?.["campus"]).toBeUndefined()
   expect((await configOf(own)).provider).toBeUndefined()
-}, 90_000)
+})

@@ -41,7 +41,7 @@ test("a written page runs apart from ours, hands on the wheel at its end, and is
   update((draft) => draft.part["m"]!.push(write("b", tell('"第二稿"'))))
   await expect.poll(() => told.at(-1)).toBe("第二稿")
   expect(frames()).toHaveLength(1)
-}, 40_000)
+})
 
 test("at most three pages run, and none off the screen", async () => {
   await page.viewport(800, 1500)

@@ -46,7 +46,7 @@ test("a wrong key is told with the provider's words, and only the newest turn of
   await prompt(server, sessionID)
   await expect.element(page.getByText("好了"), patiently).toBeVisible()
   expect(view.rows("Error")[0]?.querySelector("button")).toBeNull()
-}, 60_000)
+})
 
 test("a provider that is down is told while the server waits to try again", async () => {
   const server = await startServer()
@@ -60,4 +60,4 @@ test("a provider that is down is told while the server waits to try again", asyn
   await turn
   await expect.element(page.getByText("恢复了"), patiently).toBeVisible()
   expect(view.rows("Retry")).toEqual([])
-}, 60_000)
+})

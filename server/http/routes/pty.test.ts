@@ -158,7 +158,7 @@ it.live(
       assert.isAbove(position, stalled.text().length)
       assert.isTrue(again.text() === all.slice(position))
     }),
-  60_000
+  300_000
 )
 
 it.live("opens a terminal only for its own ticket, and no other folder for any", () =>

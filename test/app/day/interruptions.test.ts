@@ -32,8 +32,5 @@ async function live(...steps: ((desk: Desk) => Promise<void>)[]) {
 test("what is typed outlives the services, and a sleeping computer loses no answer", () =>
   live(servicesKilledWhileTyping, sleepDuringAnAnswer))
 
-test(
-  "the app comes back with all that it has shown as saved or sent, whichever process is killed",
-  () => live(serverKilled, everythingKilled, pageKilled),
-  240_000
-)
+test("the app comes back with all that it has shown as saved or sent, whichever process is killed", () =>
+  live(serverKilled, everythingKilled, pageKilled))

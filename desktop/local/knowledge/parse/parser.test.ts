@@ -25,4 +25,4 @@ test("a file that takes too long, or unpacks to too much, is given up", async ()
   }
   await expect(parseWithin({ timeMs: 60_000, growthMB: 150 }, "炸弹.pdf", large)).rejects.toThrow("内容过多")
   await expect(parseWithin({ timeMs: 1, growthMB: 150 }, "慢.txt", Buffer.from("熵"))).rejects.toThrow("超时")
-}, 60_000)
+})

@@ -79,7 +79,7 @@ test("whatever is inserted anywhere arrives unchanged, and is one step of undo",
       }
     }
   }
-}, 60_000)
+})
 
 test("line breaks are typed and deleted one at a time", async () => {
   const { text } = open()

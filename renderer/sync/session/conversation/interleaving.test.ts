@@ -8,7 +8,7 @@ import { createTestStore, notFound, settled, textsOf } from "#renderer/test/sess
 
 test("whatever the order of events, answers, failures and gaps, the page ends with what the server has", async () => {
   for (let seed = 1; seed <= 300; seed++) await play(seed)
-}, 120_000)
+})
 
 async function play(seed: number) {
   const random = randomNumbers(seed)

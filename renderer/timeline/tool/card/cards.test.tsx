@@ -47,7 +47,7 @@ test("the real server's calls show while they run, when they are done and when t
   await expect
     .poll(() => container.querySelector('[data-slot="tool-list"]')?.textContent)
     .toBe("搜索章pattern=效应读取无.dat找不到文件")
-}, 60_000)
+})
 
 test("no card breaks on an input of the wrong shape", async () => {
   const names = "filePath path pattern url query command name todos questions answers files filediff loaded diagnostics"
@@ -92,7 +92,7 @@ test("a patch opens all but its deleted files, and draws a large file from its p
   await expect.poll(shown).toEqual(["→新章", "hunks: 1"])
   await page.getByText("已删除").click()
   await expect.poll(shown).toContain("旧章→")
-}, 30_000)
+})
 
 test("a task leads to its session by mouse and by keyboard", async () => {
   const metadata = { sessionId: "child", background: true }

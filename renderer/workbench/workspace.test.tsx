@@ -229,7 +229,7 @@ describe("pages that the desktop draws", () => {
     expect(shell.workspace.state.tabs).toMatchObject([{ title: "逐条回复" }])
   })
 
-  test("a draft's document goes to its new session, and a refusal stops the prompt until it has worked", async () => {
+  test("a draft's document goes to its new session, and a refusal stops only a prompt that has one", async () => {
     const { bridge, workspaceTabs } = createDesktop()
     const { shell } = await openWorkspace({ bridge: { ...bridge, workspaceTabs } })
     sendEvent("quorvel:session-changed", { id: undefined, directory: "/论文", draftID: "d1" })
@@ -252,6 +252,10 @@ describe("pages that the desktop draws", () => {
     await prepare("d1")
     await prepare("d1")
     expect(bridge.word.select.mock.calls).toEqual(Array(2).fill(["回复", "ses_d1", "user-1"]))
+
+    bridge.word.select.mockResolvedValue({ ok: false })
+    shell.hidePanel()
+    await prepare("d1")
   })
 
   test("without views for tabs, a changed document is refreshed in place unless the page has moved on", async () => {

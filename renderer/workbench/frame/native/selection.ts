@@ -45,8 +45,10 @@ export function useWritingSelection(visible: () => boolean) {
   listenTo("quorvel:session-prepare", (preparing) => {
     if (!isCurrentScope(workspace.state.scope, preparing)) return
     const [documentID, accountID] = [shownDocument(preparing.id), state.account?.userID]
+    // A new session has no document yet, so there is nothing to take from it, and she may be without a network.
+    if (!documentID || !accountID) return
     preparing.register(async (sessionID) => {
-      if (accountID && !(await select(documentID, sessionID, accountID)))
+      if (!(await select(documentID, sessionID, accountID)))
         throw new Error(language.t("quorvel.workspace.selectionFailed"))
     })
   })

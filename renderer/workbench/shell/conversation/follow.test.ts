@@ -92,6 +92,14 @@ test.each(["before", "after"])(
   }
 )
 
+test("a draft without documents does not wait for the cloud", async () => {
+  const execute = vi.fn(() => new Promise<never>(() => {}))
+  const { show } = await mountShell({ word: { execute, select: async () => ok(null) } })
+  await show({ draftID: "d1" })
+  await prepareDraft()("s")
+  expect(execute).toHaveBeenCalledOnce()
+})
+
 test("a conversation that is announced before the account is known gets that account's scope", async () => {
   const info = Promise.withResolvers<ReturnType<typeof infoOf>>()
   const { shell, show } = await mountShell({ info: () => info.promise })

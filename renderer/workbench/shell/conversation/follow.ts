@@ -74,10 +74,13 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
     const from = id ? undefined : draftSessionDocumentKey(draftID)
     if (!from) return
     register(async (to) => {
+      const hasDocuments = SessionDocumentRegistry.sessionDocuments(from).length > 0
       SessionDocumentRegistry.adoptSessionDocuments(from, to)
-      await native?.word
+      const adoption = native?.word
         ?.execute({ op: "adoptSessionProject", from, to })
         .catch(failed("move a draft's writing project"))
+      // It takes ten seconds to fail while the sign-in service is away, and most drafts have no project.
+      if (hasDocuments) await adoption
     })
   })
 

@@ -1,4 +1,5 @@
 import { isActingPath } from "#desktop/shell/files/protected.ts"
+import { shortenName } from "#desktop/shell/files/shorten.ts"
 
 /** File systems allow 255, and a second file of the name gets a number. */
 const MAX_STEM_BYTES = 200
@@ -15,7 +16,7 @@ export function safeDownloadName(name: string) {
     .replace(/\s{2,}/g, " ")
     .replace(/[. ]+$/, "")
   const { stem, extension } = splitName(safe)
-  const kept = shorten(stem) + extension || "document"
+  const kept = shortenName(stem, MAX_STEM_BYTES) + extension || "document"
   // A site must not leave instructions for the agent, or settings that a program finds by their name.
   return isActingPath(kept) ? `_${kept}` : kept
 }
@@ -24,10 +25,4 @@ export function splitName(name: string) {
   const dot = name.lastIndexOf(".")
   const isExtension = dot > 0 && Buffer.byteLength(name.slice(dot)) <= MAX_EXTENSION_BYTES
   return isExtension ? { stem: name.slice(0, dot), extension: name.slice(dot) } : { stem: name, extension: "" }
-}
-
-function shorten(stem: string) {
-  let bytes = 0
-  const kept = Array.from(stem).findIndex((character) => (bytes += Buffer.byteLength(character)) > MAX_STEM_BYTES)
-  return kept === -1 ? stem : Array.from(stem).slice(0, kept).join("")
 }

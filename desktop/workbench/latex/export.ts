@@ -4,6 +4,7 @@ import type { BrowserWindow, SaveDialogOptions, SaveDialogReturnValue } from "el
 import type { LatexExportFormat } from "#common/latex/records.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
+import { shortenName } from "#desktop/shell/files/shorten.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import type { SignedIn } from "../as-account.ts"
 
@@ -20,6 +21,8 @@ interface Scope extends Pick<SignedIn, "adoption"> {
 
 const CAPABILITIES = { pdf: "latex.pdf", zip: "latex.download" } as const
 const MAX_NAME_LENGTH = 100
+/** File systems allow 255, with the extension. */
+const MAX_NAME_BYTES = 250
 
 export async function exportProject(scope: Scope, projectID: string, format: LatexExportFormat) {
   const { client, adoption, userID, window, dialog } = scope
@@ -47,5 +50,5 @@ export async function exportProject(scope: Scope, projectID: string, format: Lat
 
 function fileNameOf(title: string) {
   const safe = title.replace(/[<>:"/\\|?*\p{Cc}]/gu, "_").replace(/[. ]+$/, "")
-  return Array.from(safe).slice(0, MAX_NAME_LENGTH).join("") || "LaTeX"
+  return shortenName(Array.from(safe).slice(0, MAX_NAME_LENGTH).join(""), MAX_NAME_BYTES) || "LaTeX"
 }

@@ -138,7 +138,7 @@ test.each([
   ["图/表: 初稿. ", "图_表_ 初稿.pdf"],
   ["...", "LaTeX.pdf"],
   ["a".repeat(99) + "𠮷野", `${"a".repeat(99)}𠮷.pdf`],
-  ["论".repeat(80), `${"论".repeat(80)}.pdf`]
+  ["论".repeat(100), `${"论".repeat(83)}.pdf`]
 ])("the project %j is exported as %j", async (title, name) => {
   await using desk = await openBridge(title)
   desk.servePdf(() => "%PDF-1")

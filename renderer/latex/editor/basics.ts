@@ -26,6 +26,8 @@ export const editingBasics = (save: () => void): Extension => [
   bracketMatching(),
   editorTheme,
   tabsThrough(),
+  // CodeMirror would write all of the file into the paper. The conversation beside it takes what is dropped anywhere.
+  EditorView.domEventHandlers({ drop: ({ dataTransfer }) => Boolean(dataTransfer?.files.length) }),
   keymap.of([
     {
       key: "Mod-s",

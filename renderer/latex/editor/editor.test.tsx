@@ -136,6 +136,18 @@ test("a CR LF file keeps its line ends, each of which is one step for the cursor
   expect(peer.toString()).toBe("  甲\r\n\r\n乙法1\r\n2\r\n3\r\n丙")
 })
 
+test("a file that is dropped on the paper is left to the conversation beside it", async () => {
+  const editor = await openEditor("摘要")
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(new File(["1,2,3"], "数据.csv", { type: "text/csv" }))
+  const heard = vi.fn()
+  document.addEventListener("drop", heard, { once: true })
+  const drop = new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true })
+  editor.view().contentDOM.dispatchEvent(drop)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect([heard.mock.calls.length, editor.text()]).toEqual([1, "摘要"])
+})
+
 test("several cursors are drawn, and each of them types", async () => {
   const editor = await openEditor("a 甲 a")
   editor.select(0, 1)

@@ -98,10 +98,12 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     })
     listen("dragleave", (event) => event.relatedTarget ?? input.setDraggingType(undefined))
     listen("drop", handleDrop)
+    // Another panel may take the drop, and keep it from the document.
+    const endDrag = () => input.setDraggingType(undefined)
+    document.addEventListener("drop", endDrag, { signal: listening.signal, capture: true })
   }
 
   function handleDrop(event: DragEvent) {
-    input.setDraggingType(undefined)
     if (dialog.active || !event.dataTransfer) return
     event.preventDefault()
     // A file manager may send its files and their "file:" addresses together.

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { intercepting } from "#renderer/test/docks.tsx"
@@ -106,6 +106,20 @@ test("files are attached once, in order, and only a drop without any usable file
   await page.getByRole("button", { name: "移除附件" }).first().click()
   await userEvent.keyboard("x")
   expect([text(), cards()]).toEqual(["@图/一.png x", 2])
+})
+
+test("the invitation to drop files goes also when another panel takes them", async () => {
+  await openEditor()
+  const panel = document.body.appendChild(document.createElement("aside"))
+  onTestFinished(() => panel.remove())
+  panel.addEventListener("drop", (event) => event.stopPropagation())
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(picture())
+  const drag = (type: string) => panel.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true }))
+  drag("dragover")
+  await expect.element(page.getByText(/松开即可添加/)).toBeVisible()
+  drag("drop")
+  await expect.element(page.getByText(/松开即可添加/)).not.toBeInTheDocument()
 })
 
 test("a paragraph from a word processor is pasted as text, not as the picture that comes with it", async () => {

@@ -1,5 +1,5 @@
 import type { Translator } from "#renderer/kit/language/texts.ts"
-import { formatServerError } from "#renderer/sync/server/error.ts"
+import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { MissingAttachmentError } from "./request.ts"
 import { WorktreeTimeoutError } from "./worktree.ts"
 
@@ -7,6 +7,7 @@ import { WorktreeTimeoutError } from "./worktree.ts"
 export function describeSendFailure(error: unknown, t: Translator["t"]) {
   if (error instanceof WorktreeTimeoutError) return t("prompt.error.worktreeTimeout")
   if (error instanceof MissingAttachmentError) return t("prompt.error.attachmentMissing", { name: error.filename })
+  if (serverErrorStatus(error) === 413) return t("prompt.error.tooLarge")
   // What `fetch` rejects with when nobody answers.
   const isUnreachable = error instanceof Error && [error, error.cause].some((cause) => cause instanceof TypeError)
   return isUnreachable ? t("prompt.error.unreachable") : formatServerError(error, t, t("common.requestFailed"))

@@ -149,6 +149,14 @@ test("an attachment that is gone is named, and the prompt stays", async () => {
   ])
 })
 
+test("a prompt that is too large for the server says what to do instead", async () => {
+  const { page, network } = await open()
+  network.answer = (request) => (isPost(request) ? Response.json({ name: "BadRequest" }, { status: 413 }) : undefined)
+  page.prompt.set(await richPrompt(page))
+  await page.handleSubmit()
+  expect([page.text(), notices()]).toEqual(["看 @docs/a.md now", [expect.stringContaining("75 MB")]])
+})
+
 test("a draft becomes one session, also after a failed preparation, and keeps what is typed meanwhile", async () => {
   const { server, page } = await open({ draft: true })
   await server.model.say("好的")

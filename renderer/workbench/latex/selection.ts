@@ -3,6 +3,7 @@
 import { createComputed, createMemo, on } from "solid-js"
 import type { LatexSelection } from "#common/latex/records.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import type { Translator } from "#renderer/kit/language/texts.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { scopeIdentity } from "../scope/key.ts"
@@ -69,7 +70,8 @@ function forgetLatexSelections(bridge: Bridge) {
 }
 
 /** Sees to it that a session knows its file before its first prompt. */
-export function registerLatexSessionSync({ state, native }: { state: AccountState; native: Bridge }) {
+export function registerLatexSessionSync(options: { state: AccountState; native: Bridge; t: Translator["t"] }) {
+  const { state, native, t } = options
   const account = createMemo(() => accountKey(state))
   const freshness = createFreshness({ account })
   createComputed(on(account, () => forgetLatexSelections(native), { defer: true }))
@@ -79,7 +81,10 @@ export function registerLatexSessionSync({ state, native }: { state: AccountStat
     const carryOver = captureLatexSelection(native, conversationScope(state, conversation))
     register(async (id) => {
       if (!isFresh()) throw new Error("Account changed")
-      await carryOver(conversationScope(state, { id }))
+      // The user reads it: her prompt is not sent.
+      await carryOver(conversationScope(state, { id })).catch((cause: unknown) => {
+        throw new Error(t("quorvel.workspace.selectionFailed"), { cause })
+      })
     })
   })
 }

@@ -60,7 +60,7 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
   createComputed(on(account, latexTasks.clear))
 
   followConversation(store, workspace, native)
-  registerLatexSessionSync({ state, native })
+  registerLatexSessionSync({ state, native, t: language.t })
   routeToolEvents(store, { workspace, latexTasks }, native)
   routeScholarPages(store, native)
   takeInterjections(store, native, language.t)

@@ -57,7 +57,7 @@ test.each([
   expect(select).not.toHaveBeenCalled()
 
   select.mockResolvedValueOnce({ ok: false, code: "network" })
-  await expect(prepareDraft()("s", directory)).rejects.toThrow("network")
+  await expect(prepareDraft()("s", directory)).rejects.toThrow("无法把当前文档交给助手")
   expect(shell.workspace.state.scope).toBe(draftScope)
   await prepareDraft()("s", directory)
   const selected = [{ projectID: "p", path: "引言.tex" }, "s", "u1"]

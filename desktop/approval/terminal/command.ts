@@ -33,7 +33,8 @@ const SYNTAX = /[\p{Cc};&|<>`$\\(){}]/u
 /** PowerShell takes these for quotes. */
 const CURLY_QUOTES = /[“”„‘’‚‛]/
 
-const VERSIONED = "bun node npm python python3 git".split(" ")
+/** To Python, "-v" is no question for its version: it starts, and may load what lies in the folder. */
+const VERSION_OPTIONS = /^(bun|node|npm|git) (--version|-v)$|^python3? (--version|-V)$/
 const LISTERS = "ls dir get-childitem".split(" ")
 const READERS = "cat head tail wc stat get-content get-item test-path".split(" ")
 
@@ -57,7 +58,7 @@ type Reading = Omit<ReadOnlyCommand, "argv">
 
 function readingOf(name: string, args: string[]): Reading | undefined {
   if (name === "pwd" || name === "get-location") return args.length === 0 ? inPlace([]) : undefined
-  if (VERSIONED.includes(name) && args.length === 1 && /^(--version|-v|-V)$/.test(args[0]!)) return inPlace([])
+  if (VERSION_OPTIONS.test([name, ...args].join(" "))) return inPlace([])
   if (LISTERS.includes(name)) return listing(args)
   if (READERS.includes(name)) return reading(name, args)
   if (name === "rg" || name === "grep") return searching(name, args)

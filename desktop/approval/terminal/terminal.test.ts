@@ -16,6 +16,7 @@ const hostile = newFolder(`
 
 test.each([
   "pwd",
+  "python3 -V",
   "ls -la 章节",
   'cat "章节/引言.txt" notes.txt',
   "cat 《绿地》（修订）.md 绿地——以北京为例.md",
@@ -52,6 +53,7 @@ test.each([
   "head -n 5",
   "cat —绿地.md",
   "tail -f notes.txt",
+  "python3 -v",
   // More than one command.
   "cat notes.txt; ls",
   "cat notes.txt\nls",

@@ -26,6 +26,7 @@ export interface ResearchDownload {
 }
 
 const PROGRESS_INTERVAL_MS = 250
+const INTERRUPTED = "下载中断，文件不完整，请重试"
 
 interface DownloadInput {
   folders: DownloadFolders
@@ -63,7 +64,9 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     item.cancel()
   }
 
-  function progress() {
+  function progress(state?: "progressing" | "interrupted") {
+    // The browser could take it up again, but waits to be told, for ever.
+    if (state === "interrupted") return stop("failed", INTERRUPTED)
     download.receivedBytes = item.getReceivedBytes()
     if (Math.max(download.receivedBytes, item.getTotalBytes()) > MAX_BYTES) return stop("failed", SIZE_ERROR)
     if (Date.now() - toldAt < PROGRESS_INTERVAL_MS) return
@@ -86,12 +89,12 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
 
   // Before anything else: without a path the browser would ask the user for one.
   item.setSavePath(file)
-  item.on("updated", progress)
+  item.on("updated", (_event, state) => progress(state))
   item.once("done", async (_event, state) => {
     isReceived = true
     try {
       if (state === "completed") await save()
-      else end({ status: "failed", error: "下载中断，文件不完整，请重试" })
+      else end({ status: "failed", error: INTERRUPTED })
     } catch (error) {
       end({ status: "failed", error: error instanceof Error ? error.message : String(error) })
     }

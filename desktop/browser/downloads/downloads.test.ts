@@ -57,7 +57,10 @@ test("a file is found by every address on its way, once it is whole and not befo
   ])
 
   take().finish("interrupted")
-  expect(downloads.recent()[0]).toMatchObject({ state: "failed", error: "下载中断，文件不完整，请重试", path: "" })
+  // Without its end: the browser could go on with it.
+  take().emit("updated", {}, "interrupted")
+  const broken = { state: "failed", error: "下载中断，文件不完整，请重试", path: "" }
+  expect(downloads.recent().slice(0, 2)).toMatchObject([broken, broken])
 })
 
 test("a paper that is named by its number alone can be opened", async () => {

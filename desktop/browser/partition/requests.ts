@@ -11,9 +11,12 @@ const urls = RESEARCH_SITES.cnki.domains.map((domain) => `*://*.${domain}/*`)
 export function savePapers({ webRequest }: Session) {
   webRequest.onHeadersReceived({ urls: ["<all_urls>"], types: ["mainFrame"] }, ({ responseHeaders = {} }, answer) => {
     const headers = new Map(Object.entries(responseHeaders).map(([name, values]) => [name.toLowerCase(), [...values]]))
-    if (!/^application\/pdf\b/i.test(headers.get("content-type")?.[0] ?? "")) return answer({})
-    const name = headers.get("content-disposition")?.[0]?.replace(/^[^;]*/, "") ?? ""
-    headers.set("content-disposition", [`attachment${name}`])
+    const disposition = headers.get("content-disposition")?.[0] ?? ""
+    const isShown =
+      /^application\/pdf\b/i.test(headers.get("content-type")?.[0] ?? "") && !/^attachment\b/i.test(disposition)
+    // Whatever is sent back loses a name that is not written in UTF-8.
+    if (!isShown) return answer({})
+    headers.set("content-disposition", [`attachment${disposition.replace(/^[^;]*/, "")}`])
     answer({ responseHeaders: Object.fromEntries(headers) })
   })
 }

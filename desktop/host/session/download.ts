@@ -5,7 +5,6 @@ import { EventEmitter } from "node:events"
 import { createWriteStream } from "node:fs"
 import { copyFile, mkdir, rename, rm } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
-import { unescape } from "node:querystring"
 import { pipeline } from "node:stream/promises"
 import { getPath } from "../app/program.ts"
 import { browser } from "../browser/browser.ts"
@@ -14,6 +13,7 @@ import { report } from "../failure.ts"
 import { createEvent, prevented, type Like } from "../like.ts"
 import { askForPath } from "../system/dialog/files.ts"
 import { Frame } from "../window/frame.ts"
+import { fileName } from "./file-name.ts"
 
 type State = ReturnType<Electron.DownloadItem["getState"]>
 type Source = { urls: string[]; name: string; mimeType: string; file: string; stop: () => void }
@@ -61,7 +61,8 @@ export async function download(session: EventEmitter & Fetching, address: string
   const url = urls.at(-1) ?? address
   const file = join(scratch(), randomUUID())
   const mimeType = response?.headers.get("content-type")?.split(";")[0] ?? ""
-  const item = new DownloadItem({ urls, name: fileName(url, response), mimeType, file, stop: () => stopped.abort() })
+  const name = fileName(url, response?.headers.get("content-disposition") ?? "")
+  const item = new DownloadItem({ urls, name, mimeType, file, stop: () => stopped.abort() })
   item.placed = item.announce(session, contents)
   if (!response?.ok || !response.body) return item.finish(false)
 
@@ -92,14 +93,6 @@ async function follow(session: Fetching, urls: string[], signal: AbortSignal): P
   await response.body?.cancel()
   urls.push(new URL(next, url).href)
   return follow(session, urls, signal)
-}
-
-function fileName(url: string, response: Response | undefined): string {
-  const disposition = response?.headers.get("content-disposition") ?? ""
-  const named = /filename\*=utf-8''([^;]+)/i.exec(disposition) ?? /filename="?([^";]+)/i.exec(disposition)
-  const address = URL.parse(url)
-  const name = unescape(named?.[1] ?? (address?.host ? address.pathname : ""))
-  return basename(name.replaceAll("\\", "/")).replace(/^\.+/, "") || "download"
 }
 
 class DownloadItem extends EventEmitter implements Like<Electron.DownloadItem> {

@@ -1,0 +1,22 @@
+import type { Session } from "electron"
+import { expect, test } from "vitest"
+import { savePapers } from "./requests.ts"
+
+type Listener = (details: object, answer: (answer: object) => void) => void
+
+test.each([
+  ["application/pdf", "inline; filename=a.pdf", "attachment; filename=a.pdf"],
+  ["application/pdf;charset=GBK", undefined, "attachment"],
+  // A name in GB18030 stands only in what the site itself has sent.
+  ["application/pdf", "attachment; filename=a.pdf", undefined],
+  ["text/html", undefined, undefined]
+])("a page of the type %j with %j is loaded with %j", (type, given, expected) => {
+  const listeners: Listener[] = []
+  const webRequest = { onHeadersReceived: (_filter: object, listener: Listener) => listeners.push(listener) }
+  savePapers({ webRequest } as unknown as Session)
+  const responseHeaders = { "Content-Type": [type], ...(given && { "Content-Disposition": [given] }) }
+  const answers: object[] = []
+  listeners[0]!({ responseHeaders }, (answer) => answers.push(answer))
+  const changed = { responseHeaders: { "content-type": [type], "content-disposition": [expected] } }
+  expect(answers).toEqual([expected ? changed : {}])
+})

@@ -1,0 +1,22 @@
+import { isUtf8 } from "node:buffer"
+import { basename } from "node:path"
+
+/** The name that a site gives to a file, by its "Content-Disposition" or else by the address. */
+export function fileName(url: string, disposition: string): string {
+  const named =
+    /filename\*=utf-8''([^;]+)/i.exec(disposition) ??
+    /filename="([^"]+)/i.exec(disposition) ??
+    /filename=([^";]+)/i.exec(disposition)
+  const address = URL.parse(url)
+  const name = decoded(named?.[1] ?? (address?.host ? address.pathname : ""))
+  return basename(name.replaceAll("\\", "/")).replace(/^\.+/, "") || "download"
+}
+
+/** Chinese sites write UTF-8 or GB18030, with "%" or without. `fetch` makes one letter of each byte of a header. */
+function decoded(name: string): string {
+  const text = name.replace(/%([\da-f]{2})/gi, (_, byte: string) => String.fromCharCode(Number.parseInt(byte, 16)))
+  const bytes = Buffer.from(text, "latin1")
+  if (isUtf8(bytes)) return bytes.toString()
+  const isChinese = /^([^\x80-\xff]|[\xa1-\xf7][\xa1-\xfe])*$/.test(text)
+  return isChinese ? new TextDecoder("gb18030").decode(bytes) : text
+}

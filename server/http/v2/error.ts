@@ -51,7 +51,7 @@ const words = {
   SessionBusyError: ({ sessionID }: BusySession) =>
     new SessionBusyError({ sessionID, message: "The session is running. Interrupt it first." }),
   "Session.InputConflictError": ({ inputID }: InputConflictError) =>
-    new InvalidRequestError({ message: `Another prompt has this identifier: ${inputID}`, field: "id" }),
+    new InvalidRequestError({ message: `Another message has this identifier: ${inputID}`, field: "id" }),
   "CommandV2.NotFoundError": ({ command, available }: CommandNotFoundError) =>
     new InvalidRequestError({
       message: `Command not found: "${command}". Available commands: ${available.join(", ")}`,

@@ -90,6 +90,8 @@ it.live("a prompt is stored once, however often it is sent, and brings its agent
       assert.deepStrictEqual(asked, ["wake", "wake"])
       const other = yield* Effect.flip(sessions.prompt({ ...input, prompt: { text: "听" } }))
       assert.strictEqual(other._tag, "Session.InputConflictError")
+      const [{ id = "" } = {}] = yield* sessions.messages({ sessionID })
+      assert.strictEqual((yield* Effect.flip(sessions.prompt({ ...input, id })))._tag, "Session.InputConflictError")
       assert.deepInclude(yield* sessions.get(sessionID), { agent: "plan", model: { ...model, variant: "default" } })
       assert.deepStrictEqual(
         (yield* sessions.messages({ sessionID, order: "asc" })).map(({ type }) => type),

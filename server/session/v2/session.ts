@@ -28,7 +28,7 @@ import { Location } from "#server/runtime/location.ts"
 import { SessionBusyError } from "#server/session/run-state.ts"
 import { SessionExecution } from "#server/session/v2/execution.ts"
 
-/** The identifier belongs to another prompt. */
+/** The identifier belongs to another message. */
 export class InputConflictError extends Schema.TaggedError<InputConflictError>()("Session.InputConflictError", {
   inputID: Schema.String
 }) {}
@@ -161,6 +161,9 @@ function* make() {
       if (known.sessionID === sessionID && isSamePrompt(known.prompt, prompt)) return known
       return yield* new InputConflictError({ inputID: id })
     }
+    // It could never become a message, and would hold up all that come after it.
+    const [taken] = yield* Effect.orDie(db`SELECT 1 FROM session_message WHERE id = ${id}`)
+    if (taken !== undefined) return yield* new InputConflictError({ inputID: id })
     const say = announceIn(events, session)
     const messageID = generateID("message")
     if (session.revert !== undefined) {
@@ -199,9 +202,9 @@ function* make() {
     }, Effect.uninterruptible),
 
     prompt: Effect.fn("SessionV2.prompt")(function* (input) {
-      const admitted = yield* mutex.withLock(input.sessionID)(inTransaction(admit(input)))
-      yield* execution.wake(input.sessionID)
-      return admitted
+      // What needs the session idle must not come between the two.
+      const admitted = Effect.tap(inTransaction(admit(input)), () => execution.wake(input.sessionID))
+      return yield* mutex.withLock(input.sessionID)(admitted)
     }, Effect.uninterruptible),
     interrupt: Effect.fn("SessionV2.interrupt")(function* (sessionID) {
       yield* get(sessionID)

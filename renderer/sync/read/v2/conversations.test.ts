@@ -47,7 +47,7 @@ test("a conversation reads the same live and read again, and a sent prompt shows
   await api.prompt({ sessionID, id: messageID, text: "改" })
   await expect.poll(() => texts()?.slice(3)).toEqual(["改", "第"])
   expect(store.data.session_working(sessionID)).toBe(true)
-  // Half of it is on its way twice.
+  // The answer brings words that the page has already.
   await store.sync(sessionID, { force: true })
   expect(texts()?.slice(3)).toEqual(["改", "第"])
 

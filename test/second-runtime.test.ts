@@ -216,3 +216,34 @@ it.live("what the model is saying is there for who comes in the middle, and afte
     })
   })
 )
+
+it.live("a provider that is away for a moment leaves no trace in the conversation, and a stopped wait does", () =>
+  Effect.gen(function* () {
+    const { model, create, turn, request, messages } = yield* start()
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      const answers = async () =>
+        (await messages(id))?.flatMap((message) =>
+          message.type === "assistant" ? [message.error?.type ?? message.finish] : []
+        )
+      model.say({ status: 503 }, "好")
+      const heard = await turn(id, "写")
+      assert.include(
+        heard.map(({ type }) => type),
+        "session.retry.scheduled"
+      )
+      assert.deepStrictEqual(await answers(), ["stop"])
+
+      model.say({ status: 503 })
+      await turn(id, "再写", /^session\.retry\.scheduled$/)
+      await request("POST", `session/${id}/interrupt`)
+      assert.lengthOf((await answers()) ?? [], 2)
+
+      const all = model.requests.length
+      model.say("摘要")
+      await request("POST", `session/${id}/compact`)
+      while ((await messages(id))?.at(-1)?.type !== "compaction") await new Promise((done) => setTimeout(done, 50))
+      assert.lengthOf(model.requests, all + 1)
+    })
+  })
+)

@@ -59,4 +59,20 @@ const whole = Effect.fn("SessionHistory.whole")(function* (db: SqlClient.SqlClie
   return (yield* readable(rows)).map(({ message }) => message)
 }, Effect.orDie)
 
-export const SessionHistory = { load, loadForRunner, entriesForRunner, whole }
+/** A summary that was written before the newest prompt is answered can't hold the pictures that came with it. */
+const withFilesOfPrompt = Effect.fn("SessionHistory.withFilesOfPrompt")(function* (
+  db: SqlClient.SqlClient,
+  sessionID: string,
+  messages: ReadonlyArray<SessionMessage>
+) {
+  const [summary, ...rest] = messages
+  if (summary?.type !== "compaction" || messages.some(({ type }) => type === "user")) return messages
+  const rows = yield* db<MessageRow>`
+    SELECT * FROM session_message WHERE session_id = ${sessionID} AND type = 'user' ORDER BY seq DESC LIMIT 1`
+  const prompts = (yield* readable(rows)).flatMap(({ message }) =>
+    message.type === "user" && message.files?.length ? [{ ...message, text: "The files of the latest message:" }] : []
+  )
+  return [summary, ...prompts, ...rest]
+}, Effect.orDie)
+
+export const SessionHistory = { load, loadForRunner, entriesForRunner, whole, withFilesOfPrompt }

@@ -48,7 +48,9 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
     if (window === undefined) return false
 
     const previous = messages.find((message) => message.type === "compaction")
-    const selection = select(messages, settings.keep)
+    const fitting = select(messages, settings.keep)
+    // Who asks for a summary gets one of a short conversation too.
+    const selection = reason === "manual" && fitting?.head === "" ? select(messages, 0) : fitting
     if (selection === undefined || (selection.head === "" && previous === undefined)) return false
 
     const maxTokens = Math.min(window.reply || longestSummary, longestSummary)
@@ -63,7 +65,7 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
 
     yield* announce(SessionEvent.CompactionStarted, { messageID, reason })
     const { model, http } = request
-    const answer = ask(client, LLM.request({ model, http, prompt: text, generation: { maxTokens } }), info)
+    const answer = ask(client, LLM.request({ model, http, prompt: text, generation: { maxTokens }, retries: 2 }), info)
     let summary = ""
     let hasFailed = false
     const read = yield* Effect.result(

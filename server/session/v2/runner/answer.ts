@@ -23,6 +23,8 @@ type EventOf<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type:
 interface AnswerInput {
   readonly announce: ReturnType<typeof announceIn>
   readonly assistantMessageID: string
+  /** Begins the message. */
+  readonly begin: Effect.Effect<unknown>
   readonly client: LLMClient["Service"]
   readonly request: LLMRequest
   readonly info: ModelV2
@@ -35,8 +37,14 @@ interface AnswerInput {
   }>
 }
 
-/** The message holds what was said until then, and the reason. */
-export class AnswerFailed extends Data.TaggedError("AnswerFailed")<{ readonly error: StoredError }> {}
+/**
+ * The message holds what was said until then, and the reason. Where nothing was said there is none before `tell`: another
+ * attempt may make the failure forgotten.
+ */
+export class AnswerFailed extends Data.TaggedError("AnswerFailed")<{
+  readonly error: StoredError
+  readonly tell: Effect.Effect<void>
+}> {}
 
 /**
  * Whether the model waits for the results of its calls, and the user doesn't mind. However this ends, nothing of the
@@ -46,8 +54,14 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
   const { announce, assistantMessageID, client, request, info, runTool } = input
   const publisher = createLLMEventPublisher(announce, assistantMessageID)
   let finish: EventOf<"finish"> | undefined
+  let hasBegun = false
   let hasCalls = false
   let isRefused = false
+  const begin = Effect.suspend(() => {
+    if (hasBegun) return Effect.void
+    hasBegun = true
+    return input.begin
+  })
 
   const perform = (call: EventOf<"tool-call">) =>
     runTool(call).pipe(
@@ -70,7 +84,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     const reading = Stream.runForEach(Stream.mapError(ask(client, request, info), asCallError), (event) => {
       if (event.type === "provider-error") return Effect.fail(fromProviderError(event))
       if (event.type === "finish") finish = event
-      const written = publisher.write(event)
+      const written = Effect.andThen(begin, publisher.write(event))
       if (event.type !== "tool-call" || event.providerExecuted) return written
       hasCalls = true
       return Effect.andThen(written, FiberSet.run(calls, perform(event)))
@@ -81,7 +95,16 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     yield* exit
   }).pipe(Effect.scoped)
 
+  const fail = (error: StoredError) =>
+    Effect.asVoid(announce(SessionEvent.StepFailed, { assistantMessageID, error: toSessionError(error) }))
+
   const close = Effect.fnUntraced(function* (exit: Exit.Exit<void, unknown>) {
+    const isStopped = Exit.isFailure(exit) && Cause.hasInterrupts(exit.cause)
+    if (Exit.isFailure(exit) && !isStopped && !hasBegun) {
+      const error = fromError(Cause.squash(exit.cause), { providerID: info.providerID })
+      return new AnswerFailed({ error, tell: Effect.andThen(begin, fail(error)) })
+    }
+    yield* begin
     yield* publisher.flush
     const { usage = {}, providerMetadata: metadata, reason = "error" } = finish ?? {}
     const changed = yield* input.changes
@@ -95,21 +118,21 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
       yield* announce(SessionEvent.StepEnded, { assistantMessageID, finish: reason, cost, tokens, ...changed })
     }
     if (Exit.isSuccess(exit)) return undefined
-    const error = Cause.hasInterrupts(exit.cause)
+    const error = isStopped
       ? new MessageAbortedError({ message: "Aborted" }).toObject()
       : fromError(Cause.squash(exit.cause), { providerID: info.providerID })
-    yield* announce(SessionEvent.StepFailed, { assistantMessageID, error: toSessionError(error) })
-    return error
+    yield* fail(error)
+    return new AnswerFailed({ error, tell: Effect.void })
   })
 
-  const error = yield* Effect.uninterruptibleMask((restore) =>
+  const failure = yield* Effect.uninterruptibleMask((restore) =>
     Effect.flatMap(Effect.exit(restore(exchange)), (exit) =>
-      Effect.flatMap(close(exit), (error) =>
-        Exit.isFailure(exit) && Cause.hasInterrupts(exit.cause) ? Effect.interrupt : Effect.succeed(error)
+      Effect.flatMap(close(exit), (failure) =>
+        Exit.isFailure(exit) && Cause.hasInterrupts(exit.cause) ? Effect.interrupt : Effect.succeed(failure)
       )
     )
   )
-  if (error !== undefined) return yield* new AnswerFailed({ error })
+  if (failure !== undefined) return yield* failure
   return hasCalls && !isRefused
 })
 

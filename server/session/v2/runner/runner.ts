@@ -1,6 +1,6 @@
 // The loop of the second runtime: from the prompts that wait to the finished answer.
 
-import { Cause, Context, Effect, Exit, Layer, Result } from "effect"
+import { Cause, Context, Data, Effect, Exit, Layer, Result } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { ContextOverflowError, type StoredError } from "#common/message.ts"
 import { SessionEvent } from "#common/v2/event.ts"
@@ -17,6 +17,7 @@ import { SkillGuidance } from "#server/config/v2/context/skills.ts"
 import { Session } from "#server/history/session/session.ts"
 import { fromError } from "#server/history/stored-error.ts"
 import { announceIn } from "#server/history/v2/announce.ts"
+import { SessionHistory } from "#server/history/v2/history.ts"
 import { SessionInput } from "#server/history/v2/input.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { LLMClient } from "#server/llm/client.ts"
@@ -80,6 +81,11 @@ export class SessionRunner extends Context.Service<
   })
 }
 
+/** Asked for by the user; the conversation goes on without. */
+class SummaryMissing extends Data.TaggedError("SummaryMissing") {
+  override readonly message = "The conversation could not be summarized"
+}
+
 type Announce = ReturnType<typeof announceIn>
 type Outcome = "continued" | "answered" | "compacted"
 
@@ -104,8 +110,9 @@ function* make() {
    * Every round reads the session anew, so that a prompt which came meanwhile is answered too, and does one thing: it
    * writes a summary that was asked for, or takes one step.
    */
-  const work = Effect.fnUntraced(function* (sessionID: string, force: boolean) {
-    let isOpen = isUnanswered(yield* store.context(sessionID), force)
+  const work = Effect.fnUntraced(function* (sessionID: string, isUnanswered: boolean) {
+    let isOpen = isUnanswered
+    let isSummaryMissing = false
     let step = 0
     /** Not twice in a row: what a summary leaves can't be made shorter by another one. */
     let mayCompact = true
@@ -118,26 +125,38 @@ function* make() {
 
       const request = waiting.find(({ delivery }) => delivery === "compact")
       if (request !== undefined) {
-        yield* summarize(session, announce, request.id)
+        isSummaryMissing = !(yield* summarize(session, announce, request.id))
         continue
       }
       // A run that goes on takes prompts along that don't want to wait for its end.
       const prompts = waiting.filter(({ delivery }, index) => delivery === "steer" || (index === 0 && !isOpen))
-      if (prompts.length === 0 && !isOpen) return
+      if (prompts.length === 0 && !isOpen) return isSummaryMissing ? yield* new SummaryMissing() : undefined
       if (!isOpen) step = 0
       const agent = yield* agents.select(session.agent)
       for (const prompt of prompts) yield* promote(prompt, announce, agent)
 
       step += 1
+      /** What the failure of the last attempt still has to say. */
+      let untold = Effect.void
+      const attempt = Effect.suspend(() => {
+        untold = Effect.void
+        return takeStep(session, announce, { step, mayCompact })
+      }).pipe(
+        Effect.tapError((failure) =>
+          Effect.sync(() => {
+            if (failure instanceof AnswerFailed) untold = failure.tell
+          })
+        )
+      )
       const outcome: Outcome = yield* Effect.retry(
-        takeStep(session, announce, { step, mayCompact }),
+        attempt,
         policy({
           parse: (failure) =>
             failure instanceof AnswerFailed ? failure.error : fromError(failure, { providerID: "" }),
           set: ({ attempt, message, next: at }) =>
             announce(SessionEvent.RetryScheduled, { attempt, error: { type: "retry", message }, at })
         })
-      )
+      ).pipe(Effect.onError(() => untold))
       mayCompact = outcome !== "compacted"
       isOpen = outcome !== "answered"
     }
@@ -160,6 +179,7 @@ function* make() {
       { concurrency: "unbounded" }
     )
     const messages = yield* store.runnerContext(session.id, epoch.baselineSeq)
+    const told = yield* SessionHistory.withFilesOfPrompt(db, session.id, messages.filter(isSaid))
     const ref = {
       providerID: info.providerID,
       id: info.id,
@@ -171,7 +191,7 @@ function* make() {
       // Other protocols don't know the marks, or cache by themselves.
       cache: /claude|anthropic/.test(`${info.providerID} ${info.api.id} ${model.route.protocol}`) ? "auto" : "none",
       system: [agent.info?.system ?? basePrompt(info.api.id), epoch.baseline].map((text) => ({ type: "text", text })),
-      messages: messages.filter(isSaid).flatMap((message) => toLLMMessage(message, info)),
+      messages: told.flatMap((message) => toLLMMessage(message, info)),
       tools: mayCall(info) ? offered.definitions : [],
       http: agent.info?.request
     })
@@ -188,13 +208,13 @@ function* make() {
     if (mayCompact && (yield* compaction.compactIfNeeded({ announce, request, info, messages }))) return "compacted"
 
     const isLast = step >= (agent.info?.steps ?? Infinity)
-    if (step === 1) yield* inBackground("generate title", title(session, info, messages))
+    yield* inBackground("generate title", title(session, info, messages))
     const files = yield* watchFiles(snapshots)
     const assistantMessageID = generateID("message")
-    yield* announce(SessionEvent.StepStarted, { assistantMessageID, agent: agent.id, model: ref })
     const hasCalls = answer({
       announce,
       assistantMessageID,
+      begin: announce(SessionEvent.StepStarted, { assistantMessageID, agent: agent.id, model: ref }),
       client,
       info,
       request: isLast ? { ...request, toolChoice: { type: "none" } } : request,
@@ -224,19 +244,23 @@ function* make() {
   const summarize = Effect.fnUntraced(function* (session: SessionInfoV2, announce: Announce, messageID: string) {
     const { request, info, messages } = yield* prepare(session, announce)
     const input = { announce, request, info, messages, messageID, reason: "manual" }
-    if (yield* compaction.compactAfterOverflow(input)) return
+    if (yield* compaction.compactAfterOverflow(input)) return true
     // It must not be asked for again and again.
     const stillWaits = (yield* SessionInput.pending(db, session.id)).some(({ id }) => id === messageID)
     if (stillWaits) yield* announce(SessionEvent.CompactionStarted, { messageID, reason: "manual" })
+    return false
   })
 
   return SessionRunner.of({
     run: Effect.fn("SessionRunner.run")(function* ({ sessionID, force }) {
       const session = yield* store.get(sessionID)
       if (session === undefined) return
+      const isOpen = isUnanswered(yield* store.context(sessionID), force)
+      // The run before has taken along what this one was to begin with.
+      if (!isOpen && (yield* SessionInput.pending(db, sessionID)).length === 0) return
       const announce = announceIn(events, session)
       yield* announce(SessionEvent.ExecutionStarted, {})
-      yield* Effect.onExit(work(sessionID, force), (exit) => {
+      yield* Effect.onExit(work(sessionID, isOpen), (exit) => {
         if (Exit.isSuccess(exit)) return announce(SessionEvent.ExecutionSucceeded, {})
         if (Cause.hasInterruptsOnly(exit.cause)) return announce(SessionEvent.ExecutionInterrupted, {})
         return announce(SessionEvent.ExecutionFailed, { error: toSessionError(reasonOf(exit.cause)) })

@@ -30,8 +30,10 @@ export const makeTitle = Effect.gen(function* () {
     messages: ReadonlyArray<SessionMessage>
   ) {
     const [first, second] = messages.filter((message) => message.type === "user")
+    const isFirstAttempt = !messages.some(({ type }) => type === "assistant")
+    if (parentID !== undefined || !isDefaultTitle(title) || !first || second || !isFirstAttempt) return
     const agent = yield* agents.get("title")
-    if (parentID !== undefined || !isDefaultTitle(title) || !first || second || agent === undefined) return
+    if (agent === undefined) return
     const small = (yield* catalog.model.small(answering.providerID)) ?? answering
     const { model, info } = yield* models.resolve({
       id,

@@ -149,6 +149,20 @@ describe("a listener", () => {
       assert.deepStrictEqual(calls, ["broken", "broken", "sound", "sound"])
     }).pipe(Effect.provide(storage))
   )
+
+  it.effect("of one transaction are told in their order, without those that were undone", () =>
+    Effect.gen(function* () {
+      const { events, db, heard } = yield* setUp
+      const publish = (id: string) => events.publish(Event.MessageRemoved, removed(id))
+      const undone = Effect.exit(db.withTransaction(Effect.andThen(publish("undone"), Effect.fail("undone"))))
+      const inner = db.withTransaction(Effect.all([publish("b"), publish("c")]))
+      yield* db.withTransaction(Effect.all([publish("a"), undone, inner, publish("d"), publish("e")]))
+      assert.deepStrictEqual(
+        heard.map(({ data }) => data.messageID),
+        ["a", "b", "c", "d", "e"]
+      )
+    }).pipe(Effect.provide(storage))
+  )
 })
 
 describe("a copy of another server's events", () => {
@@ -191,6 +205,10 @@ describe("a copy of another server's events", () => {
         heard.map(({ data }) => data.messageID),
         ["m2"]
       )
+      yield* events.followOwner("one")
+      const own = yield* Effect.exit(events.publish(Event.MessageRemoved, removed("m3")))
+      assert.include(`${own}`, "Aggregate s is written on another server, for one")
+      assert.deepStrictEqual(yield* storedNumbers, [0, 1, 2])
     }).pipe(Effect.provide(storage))
   )
 })

@@ -9,7 +9,8 @@ import { type SerializedEvent } from "#server/runtime/event/envelope.ts"
 /** The last number that the other server has of each aggregate. */
 export type KnownEvents = Readonly<Record<string, number>>
 
-const pageLength = 100
+/** One event may hold a PDF. */
+const pageLength = 20
 
 /**
  * All events that the other server doesn't have, in the order of their numbers. With a project, of the conversations

@@ -11,8 +11,8 @@ import { joiningTransaction } from "#server/runtime/database/database.ts"
 import { type SerializedEvent } from "#server/runtime/event/envelope.ts"
 import { WorkspaceRef } from "#server/runtime/instance/instance.ts"
 
-/** More would hold back other work for too long. */
-const batchLength = 50
+/** More would hold back other work for too long, and one event may hold a PDF. */
+const batchLength = 20
 
 export type Replica = ReturnType<typeof makeReplica>
 

@@ -15,6 +15,7 @@ import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { type EditorHandle, focusEditor } from "../composer/handle.ts"
 import { registerHandoffs } from "../handoff/receivers.ts"
+import { tellTypedKept } from "../history/keep-typed.ts"
 import { isCommentItem, keyedItem } from "../state/items.ts"
 import { clonePromptParts, isImage, type Prompt, promptLength, type PromptMode, promptText } from "../state/parts.ts"
 import { useDraftID } from "../state/prompt.ts"
@@ -174,7 +175,10 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   /** What stands in the editor goes to the history, from where the arrow key brings it back. */
   function loadFollowup({ prompt, context, messageID }: FollowupEdit) {
     const state = input.prompt.capture()
-    if (state.dirty()) input.addToHistory(clonePromptParts(state.current()), input.mode())
+    if (state.dirty()) {
+      input.addToHistory(clonePromptParts(state.current()), input.mode())
+      tellTypedKept(t)
+    }
     batch(() => {
       input.setMode("normal")
       state.set(prompt, promptLength(prompt))

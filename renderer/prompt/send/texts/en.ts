@@ -1,6 +1,8 @@
 const texts = {
   "prompt.toast.sendFailed": "Message not sent",
   "prompt.toast.sendFailedInHistory": "Not sent. Empty the box and press ↑ to get it back",
+  "prompt.toast.typedKept.title": "What you had typed is kept",
+  "prompt.toast.typedKept.description": "Empty the message box and press ↑ to get it back.",
   "prompt.toast.alreadySent": "This message had already arrived, so it wasn’t sent again.",
   "prompt.toast.notReady": "The models and assistants of this project haven’t loaded yet. Send again in a moment.",
   "prompt.error.worktreeTimeout": "The worktree wasn’t ready after 5 minutes.",

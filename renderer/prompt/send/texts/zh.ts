@@ -4,6 +4,8 @@ import type en from "./en.ts"
 export default {
   "prompt.toast.sendFailed": "消息未发送",
   "prompt.toast.sendFailedInHistory": "消息未发送，清空输入框后按 ↑ 可以找回",
+  "prompt.toast.typedKept.title": "你刚才输入的内容还在",
+  "prompt.toast.typedKept.description": "清空输入框后按 ↑ 即可找回。",
   "prompt.toast.alreadySent": "这条消息之前已经送达，没有重复发送。",
   "prompt.toast.notReady": "这个项目的模型和助手还没有加载完，请稍后再发送。",
   "prompt.error.worktreeTimeout": "等待了 5 分钟，工作树仍未就绪。",

@@ -4,6 +4,8 @@ import type en from "./en.ts"
 export default {
   "prompt.toast.sendFailed": "訊息未傳送",
   "prompt.toast.sendFailedInHistory": "訊息未傳送，清空輸入框後按 ↑ 即可找回",
+  "prompt.toast.typedKept.title": "你剛才輸入的內容還在",
+  "prompt.toast.typedKept.description": "清空輸入框後按 ↑ 即可找回。",
   "prompt.toast.alreadySent": "這則訊息先前已經送達，因此沒有重複傳送。",
   "prompt.toast.notReady": "這個專案的模型和助理尚未載入完成，請稍後再傳送。",
   "prompt.error.worktreeTimeout": "已等待 5 分鐘，工作樹仍未就緒。",

@@ -56,8 +56,10 @@ test("undoing the running turn sends nothing, and editing takes a follow-up back
   await window.actions.undo()
   await window.actions.redo()
   expect(dock(window)?.paused).toBe(true)
+  window.type("半句")
   await dock(window)?.onEdit("丙")
   expect([window.text(), listed(window), await sent()]).toEqual(["丙", ["乙"], ["甲"]])
+  expect(toastTitles()).toEqual(["你刚才输入的内容还在"])
 })
 
 test("a turn that is stopped elsewhere pauses the queue, until one is sent by hand", async () => {

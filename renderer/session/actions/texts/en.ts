@@ -43,8 +43,6 @@ const texts = {
   "session.revert.warning.blocked": "something else is in its place",
   "session.revert.warning.failed": "it can’t be written",
   "session.revert.warning.more": " and {{count}} more.",
-  "session.revert.typedKept.title": "What you had typed is kept",
-  "session.revert.typedKept.description": "Empty the message box and press ↑ to get it back.",
   "command.message.previous": "Go to your previous message",
   "command.message.next": "Go to your next message"
 } as const

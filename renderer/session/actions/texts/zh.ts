@@ -44,8 +44,6 @@ export default {
   "session.revert.warning.blocked": "原位置已被占用",
   "session.revert.warning.failed": "无法写入",
   "session.revert.warning.more": "，另有 {{count}} 个。",
-  "session.revert.typedKept.title": "你刚才输入的内容还在",
-  "session.revert.typedKept.description": "清空输入框后按 ↑ 即可找回。",
   "command.message.previous": "转到你的上一条消息",
   "command.message.next": "转到你的下一条消息"
 } satisfies Translation<typeof en>

@@ -44,8 +44,6 @@ export default {
   "session.revert.warning.blocked": "原位置已被佔用",
   "session.revert.warning.failed": "無法寫入",
   "session.revert.warning.more": "，另有 {{count}} 個。",
-  "session.revert.typedKept.title": "你剛才輸入的內容還在",
-  "session.revert.typedKept.description": "清空輸入框後按 ↑ 即可找回。",
   "command.message.previous": "前往你的上一則訊息",
   "command.message.next": "前往你的下一則訊息"
 } satisfies Translation<typeof en>

@@ -1,13 +1,17 @@
+import type { Translator } from "#renderer/kit/language/texts.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { createPersistedPromptInputHistory } from "#renderer/prompt/history/store.ts"
-import type { Prompt } from "#renderer/prompt/state/parts.ts"
+import type { Prompt } from "../state/parts.ts"
+import { createPersistedPromptInputHistory } from "./store.ts"
 
 /** What was typed and never sent exists nowhere else: the arrow key brings it back. */
 export function useKeepTyped() {
   const [history, { t }] = [createPersistedPromptInputHistory(), useLanguage()]
   return (prompt: Prompt) => {
     void history.add({ prompt, comments: [] }, "normal")
-    showToast({ title: t("session.revert.typedKept.title"), description: t("session.revert.typedKept.description") })
+    tellTypedKept(t)
   }
 }
+
+export const tellTypedKept = (t: Translator["t"]) =>
+  showToast({ title: t("prompt.toast.typedKept.title"), description: t("prompt.toast.typedKept.description") })

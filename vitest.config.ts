@@ -58,7 +58,12 @@ export default defineConfig({
             commands,
             screenshotFailures: false,
             viewport: { width: 1280, height: 800 },
-            provider: playwright({ actionTimeout, launchOptions: executablePath ? { executablePath } : {} }),
+            provider: playwright({
+              actionTimeout,
+              // What moves takes much of a browser's time. A test that is about it asks with `showMotion`.
+              contextOptions: { reducedMotion: "reduce" },
+              launchOptions: executablePath ? { executablePath } : {}
+            }),
             instances: [{ browser: "chromium" }]
           }
         }

@@ -1,6 +1,7 @@
 import { createRoot, createSignal, type JSX } from "solid-js"
 import { render } from "solid-js/web"
 import { expect, onTestFinished, test, vi } from "vitest"
+import { showMotion } from "#renderer/test/motion.ts"
 import { useSpring } from "../spring.ts"
 import { Avatar } from "./avatar.tsx"
 import { createDelayedPending } from "./loader.tsx"
@@ -8,6 +9,8 @@ import { ProgressCircle } from "./progress-circle.tsx"
 import { AnimatedNumber } from "./text/animated-number.tsx"
 import { TextReveal } from "./text/reveal.tsx"
 import { TextShimmer } from "./text/shimmer.tsx"
+
+showMotion()
 
 test("only a wait that lasts without a break shows a loader", () => {
   fakeTime()

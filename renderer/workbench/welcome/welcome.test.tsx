@@ -2,9 +2,12 @@ import { createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import type { Locale } from "#renderer/kit/language/texts.ts"
+import { showMotion } from "#renderer/test/motion.ts"
 import { mount } from "#renderer/test/platform.tsx"
 import { greetingKey, writingPlan } from "./plan.ts"
 import { WelcomeScreen } from "./screen.tsx"
+
+showMotion()
 
 async function openAt(hour: number, locale: Locale = "zh") {
   vi.useFakeTimers({ now: new Date(2026, 2, 2, hour), toFake: ["Date", "setTimeout", "clearTimeout"] })

@@ -3,6 +3,7 @@
 import type { FileContent } from "#common/file.ts"
 import type { JsonRecord } from "#common/json.ts"
 import type { FilePart } from "#common/message.ts"
+import { artifactBytes, decodeText } from "#renderer/review/artifact/content.ts"
 import { artifactMime, extensionOf } from "#renderer/review/artifact/kind.ts"
 import { optionalText, recordOf } from "../tool/call.ts"
 import { getArtifactKind, isBinaryDocument } from "./kind.ts"
@@ -33,11 +34,11 @@ export function inlineFileContent(
 export const normalizeImageSrc = ({ content, mimeType }: FileContent, path: string) =>
   content ? `data:${artifactMime(path, mimeType)};base64,${content}` : undefined
 
-/** The server sends a drawing in base64, like any picture. */
-export function textOfContent({ content, encoding }: FileContent) {
-  if (encoding !== "base64") return content
+/** A drawing comes in base64, like any picture, and so does a page in an old Chinese encoding. */
+export function textOfContent(file: FileContent) {
+  if (file.encoding !== "base64") return file.content
   try {
-    return new TextDecoder().decode(Uint8Array.from(atob(content), (byte) => byte.charCodeAt(0)))
+    return decodeText(artifactBytes(file))
   } catch (error) {
     console.warn("Could not decode a file for its preview", error)
     return ""

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { inlineFileContent } from "./content.ts"
+import { inlineFileContent, textOfContent } from "./content.ts"
 import { getArtifactKind } from "./kind.ts"
 import { withArtifactScroll, wrapHtmlWithViewport } from "./page.ts"
 
@@ -31,4 +31,9 @@ test("a tool's text is never the content of a binary file", () => {
     type: "binary",
     content: "QQ=="
   })
+})
+
+test("a page that an older Chinese program has saved can be read", () => {
+  const file = { type: "binary", encoding: "base64", mimeType: "text/html", content: "PHA+1tDOxDwvcD4=" } as const
+  expect(textOfContent(file)).toBe("<p>中文</p>")
 })

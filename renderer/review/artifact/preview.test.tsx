@@ -88,6 +88,15 @@ describe("what is made of a file", () => {
     ])
   })
 
+  test("a text document shows no deleted text and no comments, and its notes where they are cited", async () => {
+    const note = "<t:note><t:note-citation>1</t:note-citation><t:note-body><t:p>见附录</t:p></t:note-body></t:note>"
+    const content = `<o:doc xmlns:o="o" xmlns:t="t"><o:body>
+      <t:tracked-changes><t:deletion><t:p>旧句</t:p></t:deletion></t:tracked-changes>
+      <t:p>降温<o:annotation><t:p>导师：改</t:p></o:annotation>显著${note}。</t:p></o:body></o:doc>`
+    const { texts } = await frameOf("论文.odt", await zip({ "content.xml": content }))
+    expect(texts("p")).toEqual(["降温显著1 (见附录)。"])
+  })
+
   test.for([xlsx, ods])("the cells of %s are shown as they were typed", async (address) => {
     const rows = [
       ["城市", "日期", "降温（℃）", "备注"],

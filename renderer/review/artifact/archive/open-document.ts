@@ -18,15 +18,21 @@ const tags = new Map(
     "table-row": "tr",
     "table-cell": "td",
     page: "section",
-    span: "span"
+    span: "span",
+    "note-citation": "sup"
   })
 )
 
+/** What was deleted while changes were tracked stands before the text, and comments with their authors inside it. */
+const UNPRINTED = ["tracked-changes", "annotation"]
+
 function render(node: Node): string {
   if (node instanceof Text) return escapeHTML(node.data)
-  if (!(node instanceof Element)) return ""
+  if (!(node instanceof Element) || UNPRINTED.includes(node.localName)) return ""
   if (node.localName === "line-break") return "<br>"
   if (node.localName === "s" || node.localName === "tab") return " "
+  // Its own paragraphs would end the one that cites it.
+  if (node.localName === "note-body") return `<small> (${escapeHTML(node.textContent)})</small>`
   const inner = Array.from(node.childNodes, render).join("")
   const tag = tags.get(node.localName)
   return tag ? `<${tag}>${inner}</${tag}>` : inner

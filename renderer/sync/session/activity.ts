@@ -96,7 +96,11 @@ function changeOf({ type, properties }: ServerEvent) {
     case "session.execution.succeeded":
     case "session.execution.failed":
     case "session.execution.interrupted":
-      return change(properties.sessionID, (into) => setStatus(into, properties.sessionID, { type: "idle" }))
+      return change(properties.sessionID, (into) => {
+        setStatus(into, properties.sessionID, { type: "idle" })
+        withdrawCalls(into.permission[properties.sessionID])
+        withdrawCalls(into.question[properties.sessionID])
+      })
     case "session.retry.scheduled": {
       const { sessionID, attempt, error, at: next } = properties
       const retry = { type: "retry", attempt, message: error.message, next } as const
@@ -132,6 +136,11 @@ function addRequest<Request extends Ask>(lists: Record<string, Request[]>, reque
   else lists[request.sessionID] = [snapshot(request)]
 }
 
+/** A call that has ended with its run waits for no answer, and nobody tells so of each. */
+function withdrawCalls(requests: Ask[] = []) {
+  for (const { id } of requests.filter(({ tool }) => tool)) removeById(requests, id)
+}
+
 function clear(into: Activity, sessionID: string) {
   delete into.session_status[sessionID]
   delete into.permission[sessionID]
@@ -146,6 +155,7 @@ function copy(name: keyof Activity, id: string, from: Activity, into: Activity) 
 interface Ask {
   readonly id: string
   readonly sessionID: string
+  readonly tool?: object
 }
 
 function bySession<Request extends Ask>(requests: readonly Request[]) {

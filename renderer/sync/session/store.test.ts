@@ -41,6 +41,17 @@ test("only sessions that are not shown, running or asking lose their messages", 
   expect([store.data.permission["s2"], store.get("s2")]).toEqual([undefined, undefined])
 })
 
+test("a call that ended with its run waits for no answer any more", () => {
+  const store = createTestStore()
+  const tool = { messageID: "m", callID: "c" }
+  store.apply(event("permission.asked", { ...permission("per_1"), tool }))
+  store.apply(event("permission.asked", permission("per_2")))
+  store.apply(event("question.asked", { id: "que_1", sessionID: "s", questions: [], tool }))
+  store.apply(event("session.execution.interrupted", { sessionID: "s" }))
+  expect(store.data.permission["s"]).toMatchObject([{ id: "per_2" }])
+  expect(store.data.question["s"]).toEqual([])
+})
+
 test("answers that arrive after an eviction are not stored", async () => {
   const late = Promise.withResolvers<void>()
   const store = createTestStore({

@@ -138,6 +138,14 @@ it.each<[string, ReadonlyArray<object>, ReadonlyArray<unknown>]>([
     ]
   ],
   [
+    "the same identifier for every call",
+    [0, 1].map((index) => calls({ index, id: "a", function: { name: "read", arguments: `{"n":${index}}` } })),
+    [
+      ["read", { n: 0 }],
+      ["read", { n: 1 }]
+    ]
+  ],
+  [
     "no index, and the name in every piece",
     [
       calls({ id: "a", function: { name: "read", arguments: '{"n"' } }),

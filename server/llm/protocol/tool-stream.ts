@@ -18,7 +18,8 @@ interface FirstPiece {
 export class ToolStream {
   readonly #protocol: string
   readonly #answer: StreamLifecycle
-  readonly #pending = new Map<Key, { readonly call: NewCall; input: string }>()
+  readonly #pending = new Map<Key, { readonly call: NewCall; readonly givenID: string | undefined; input: string }>()
+  readonly #ids = new Set<string>()
 
   constructor(protocol: string, answer: StreamLifecycle) {
     this.#protocol = protocol
@@ -26,21 +27,24 @@ export class ToolStream {
   }
 
   /** Does nothing when the call is known. */
-  start(key: Key, call: NewCall) {
+  start(key: Key, call: NewCall, givenID: string | undefined = call.id) {
     if (this.#pending.has(key)) return
-    this.#pending.set(key, { call, input: "" })
+    this.#pending.set(key, { call, givenID, input: "" })
+    this.#ids.add(call.id)
     this.#answer.emit({ type: "tool-input-start", ...call })
   }
 
   /** For providers that announce a call with its first piece. */
   appendOrStart(key: Key, { id, name, text, ...marks }: FirstPiece, missing: string) {
-    const known = this.#pending.get(key)?.call
+    const known = this.#pending.get(key)
     // Some servers give all their calls the same index.
-    const isOther = known !== undefined && id !== undefined && id !== known.id && name !== undefined
+    const isOther = known !== undefined && id !== undefined && id !== known.givenID && name !== undefined
     if (isOther) this.finish(key)
     if (known === undefined || isOther) {
       if (name === undefined) throw eventError(this.#protocol, missing)
-      this.start(key, { id: id ?? `call_${crypto.randomUUID()}`, name, ...marks })
+      // Others give them the same identifier, or an empty one.
+      const isOwn = id !== undefined && id !== "" && !this.#ids.has(id)
+      this.start(key, { id: isOwn ? id : `call_${crypto.randomUUID()}`, name, ...marks }, id)
     }
     this.appendExisting(key, text, missing)
   }

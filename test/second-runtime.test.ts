@@ -224,7 +224,7 @@ it.live("a provider that is away for a moment leaves no trace in the conversatio
       const { id } = await create()
       const answers = async () =>
         (await messages(id))?.flatMap((message) =>
-          message.type === "assistant" ? [message.error?.type ?? message.finish] : []
+          message.type === "assistant" ? [message.error?.message ?? message.finish] : []
         )
       model.say({ status: 503 }, "好")
       const heard = await turn(id, "写")
@@ -244,6 +244,19 @@ it.live("a provider that is away for a moment leaves no trace in the conversatio
       await request("POST", `session/${id}/compact`)
       while ((await messages(id))?.at(-1)?.type !== "compaction") await new Promise((done) => setTimeout(done, 50))
       assert.lengthOf(model.requests, all + 1)
+    })
+  })
+)
+
+it.live("a conversation says at once that its model is gone", () =>
+  Effect.gen(function* () {
+    const { create, turn, messages } = yield* start()
+    yield* Effect.promise(async () => {
+      const { id } = await create({ model: { providerID: "scripted", id: "gone" } })
+      const heard = await turn(id, "写", /^session\.(retry\.scheduled|execution\.failed)$/)
+      assert.strictEqual(heard.at(-1)?.type, "session.execution.failed")
+      const error = { type: "UnknownError", message: "Model unavailable: scripted/gone" }
+      assert.deepInclude((await messages(id))?.at(-1), { error })
     })
   })
 )

@@ -11,7 +11,8 @@ const longestWaitUntoldMs = 30_000
 const longestWaitMs = 120_000
 
 interface PolicyInput {
-  readonly parse: (failure: unknown) => StoredError
+  /** Nothing for a failure that isn't the provider's. */
+  readonly parse: (failure: unknown) => StoredError | undefined
   /** Hears of every wait before it begins; without it the waiting is nobody's business. */
   readonly set?: (status: Extract<SessionStatus, { readonly type: "retry" }>) => Effect.Effect<void>
   readonly retries?: number
@@ -21,8 +22,8 @@ export const policy = ({ parse, set = () => Effect.void, retries = maxRetries }:
   Schedule.fromStepWithMetadata(
     Effect.succeed(({ input, attempt, now }: Schedule.InputMetadata<unknown>) => {
       const error = parse(input)
-      const decision = retryable(error)
-      if (decision === undefined || attempt > retries) return Cause.done(attempt)
+      const decision = error && retryable(error)
+      if (error === undefined || decision === undefined || attempt > retries) return Cause.done(attempt)
       const waitMs = delay(attempt, error)
       const wait: [number, Duration.Duration] = [attempt, Duration.millis(waitMs)]
       return Effect.as(set({ type: "retry", attempt, message: decision.message, next: now + waitMs }), wait)

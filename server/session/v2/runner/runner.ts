@@ -4,7 +4,7 @@ import { Cause, Context, Data, Effect, Exit, Layer, Result } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { ContextOverflowError, type StoredError } from "#common/message.ts"
 import { SessionEvent } from "#common/v2/event.ts"
-import { type SessionMessage } from "#common/v2/message.ts"
+import { type SessionError, type SessionMessage } from "#common/v2/message.ts"
 import { type ModelV2 } from "#common/v2/provider.ts"
 import { type SessionInfoV2 } from "#common/v2/session.ts"
 import { basePrompt } from "#server/config/prompt-text.ts"
@@ -26,6 +26,7 @@ import { MCP } from "#server/mcp/mcp.ts"
 import { Image } from "#server/project/image.ts"
 import { SnapshotV2 } from "#server/project/v2/snapshot.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
+import { RenewalFailed } from "#server/provider/v2/integration.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -140,7 +141,8 @@ function* make() {
       let untold = Effect.void
       const attempt = Effect.suspend(() => {
         untold = Effect.void
-        return takeStep(session, announce, { step, mayCompact })
+        // The user may have chosen another model since the last attempt.
+        return Effect.flatMap(store.get(sessionID), (now = session) => takeStep(now, announce, { step, mayCompact }))
       }).pipe(
         Effect.tapError((failure) =>
           Effect.sync(() => {
@@ -151,8 +153,10 @@ function* make() {
       const outcome: Outcome = yield* Effect.retry(
         attempt,
         policy({
-          parse: (failure) =>
-            failure instanceof AnswerFailed ? failure.error : fromError(failure, { providerID: "" }),
+          parse: (failure) => {
+            if (failure instanceof AnswerFailed) return failure.error
+            return failure instanceof RenewalFailed ? fromError(failure, { providerID: "" }) : undefined
+          },
           set: ({ attempt, message, next: at }) =>
             announce(SessionEvent.RetryScheduled, { attempt, error: { type: "retry", message }, at })
         })
@@ -251,6 +255,17 @@ function* make() {
     return false
   })
 
+  /** What has failed before the model was asked stands in the conversation like a failed answer. */
+  const writeDown = Effect.fnUntraced(function* ({ id }: SessionInfoV2, error: SessionError) {
+    const session = yield* store.get(id)
+    if (session === undefined) return
+    const announce = announceIn(events, session)
+    const assistantMessageID = generateID("message")
+    const { agent = (yield* agents.select(undefined)).id, model = { providerID: "", id: "" } } = session
+    yield* announce(SessionEvent.StepStarted, { assistantMessageID, agent, model })
+    yield* announce(SessionEvent.StepFailed, { assistantMessageID, error })
+  })
+
   return SessionRunner.of({
     run: Effect.fn("SessionRunner.run")(function* ({ sessionID, force }) {
       const session = yield* store.get(sessionID)
@@ -263,7 +278,12 @@ function* make() {
       yield* Effect.onExit(work(sessionID, isOpen), (exit) => {
         if (Exit.isSuccess(exit)) return announce(SessionEvent.ExecutionSucceeded, {})
         if (Cause.hasInterruptsOnly(exit.cause)) return announce(SessionEvent.ExecutionInterrupted, {})
-        return announce(SessionEvent.ExecutionFailed, { error: toSessionError(reasonOf(exit.cause)) })
+        const error = toSessionError(reasonOf(exit.cause))
+        const isTold = Cause.squash(exit.cause) instanceof AnswerFailed
+        return Effect.andThen(
+          isTold ? Effect.void : writeDown(session, error),
+          announce(SessionEvent.ExecutionFailed, { error })
+        )
       })
     })
   })

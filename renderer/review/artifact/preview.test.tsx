@@ -65,7 +65,7 @@ describe("what is made of a file", () => {
   })
 
   test("a book shows its chapters with its own pictures and no others", async () => {
-    const images = `<img src="../图.JPG"/><img src="https://a.test/x.png"/><img src="x.svg"/>`
+    const images = `<img src="../图.JPG"/><img src="https://a.test/x.png"/><img src="x.svg"/><img src="gone.png"/>`
     const files = {
       "OPS/text/一.xhtml": chapter(`<b/>第一章${images}`),
       "OPS/2.xhtml": chapter("二"),
@@ -74,7 +74,7 @@ describe("what is made of a file", () => {
     const { body, texts } = await frameOf("书.epub", await book(["text/%E4%B8%80.xhtml#top", "2.xhtml"], files))
     expect([texts("section"), texts("b")]).toEqual([["第一章", "二"], [""]])
     const sources = Array.from(body.querySelectorAll("img"), (image) => image.getAttribute("src"))
-    expect(sources).toEqual(["data:image/jpeg;base64,YWJj", null, null])
+    expect(sources).toEqual(["data:image/jpeg;base64,YWJj", null, null, null])
   })
 
   test("documents and slides of an office program keep their text and lose their links", async () => {

@@ -26,8 +26,10 @@ async function renderChapter(archive: Archive, path: string) {
   const chapter = await archive.readXML(path)
   for (const image of chapter.querySelectorAll("img")) {
     const source = image.getAttribute("src") ?? ""
-    if (/^(?![a-z]+:).*\.(png|jpe?g|gif|webp)$/i.test(source)) {
-      image.setAttribute("src", await dataAddress(await archive.read(resolve(path, source)), artifactMime(source)))
+    const name = /^(?![a-z]+:).*\.(png|jpe?g|gif|webp)$/i.test(source) && resolve(path, source)
+    // A book can be read without a picture that it lacks.
+    if (name && archive.names.includes(name)) {
+      image.setAttribute("src", await dataAddress(await archive.read(name), artifactMime(source)))
     } else image.removeAttribute("src")
   }
   const body = chapter.querySelector("body")

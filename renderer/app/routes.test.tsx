@@ -137,6 +137,16 @@ test("a server that can't name a folder or an agent leaves a way on, and the pro
   expect(address()).toContain("/session/ses_")
 })
 
+test("without the cloud, a conversation begins with a model of the user's own", async () => {
+  const server = await startServer()
+  const checkConnection = async () => ({ ok: false, code: "network" }) as const
+  await openApp(server, `/${base64Encode(server.directory)}`, { slots: { checkConnection } })
+  await server.model.say("不用联网")
+  await userEvent.fill(editor, "写引言")
+  await userEvent.keyboard("{Enter}")
+  await expect.element(page.getByText("不用联网")).toBeVisible()
+})
+
 test("the keyboard moves a draft to another project, but not with an input method's keys", async () => {
   const server = await startServer({ files: { "基金/申请书.md": "", "综述/提纲.md": "" } })
   const { servers, tabs } = await openApp(server, `/${base64Encode(server.directory)}`)

@@ -25,7 +25,7 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
   useComposerCommands({ model })
   const controls = createPromptInputController({ sessionKey, sessionID: () => undefined, model })
   const projectControls = createPromptProjectControls()
-  const readiness = createNewSessionReadiness()
+  const readiness = createNewSessionReadiness(model.current)
   const isMoving = () => projectControls().managed?.pending ?? false
 
   const input = usePromptInputV2Controller({

@@ -1,7 +1,8 @@
 // A draft's first prompt waits until the server knows the models and agents of its directory.
 
-import { onCleanup, onMount } from "solid-js"
+import { type Accessor, onCleanup, onMount, untrack } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
 import { useManagedWorkspaces } from "#renderer/prompt/composer/placements.ts"
 import { useDraftID } from "#renderer/prompt/state/prompt.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -24,24 +25,35 @@ interface ReadinessState {
   waiting: boolean
 }
 
-export function createNewSessionReadiness() {
+/** The model is that of the first prompt. */
+export function createNewSessionReadiness(model: Accessor<{ provider: { id: string } } | undefined>) {
   const [sdk, server, draftID, account] = [useSDK(), useServerSDK(), useDraftID(), useManagedWorkspaces()]
   const [bundle, { checkConnection }] = [useServerBundle({ server: () => server().server }), useSessionSlots()]
   const [state, update] = createState<ReadinessState>({ phase: "idle", ready: false, waiting: false })
+  const { modelPickerProvider: gateway } = usePlatform()
   const connectionScope = () => [account?.identity, server().scope]
   const scope = () => JSON.stringify([...connectionScope(), draftID()])
   let isDisposed = false
 
+  const loadProviders = (directory: string) =>
+    bundle().queryClient.ensureQueryData(bundle().sync.queryOptions.providers(directory))
+
+  /** A model of the user's own answers although the cloud is away, as it does in a conversation that has begun. */
+  async function connect() {
+    // Before that it is not known which model it will be.
+    await loadProviders(sdk().directory)
+    const provider = untrack(model)?.provider.id
+    if (!checkConnection || (provider && provider !== gateway)) return undefined
+    return checkDraftConnection(JSON.stringify(connectionScope()), checkConnection)
+  }
+
   const preparation = createSessionPreparation({
     scope,
-    check: checkConnection && (() => checkDraftConnection(JSON.stringify(connectionScope()), checkConnection)),
+    check: checkConnection && connect,
     // The run's signal stays out of these fetches: others wait for them too, and a retry after the time limit joins them.
     async prepare(_id, directory = sdk().directory) {
       const { queryClient, sync } = bundle()
-      await Promise.all([
-        queryClient.ensureQueryData(sync.queryOptions.providers(directory)),
-        queryClient.ensureQueryData(sync.queryOptions.agents(directory))
-      ])
+      await Promise.all([loadProviders(directory), queryClient.ensureQueryData(sync.queryOptions.agents(directory))])
       return directory
     },
     commit: async () => update((draft) => (draft.ready = true)),

@@ -1,6 +1,6 @@
 import { rmSync, writeFileSync } from "node:fs"
 import { join, relative } from "node:path"
-import { assert, it } from "@effect/vitest"
+import { assert, describe, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
 import { ConfigV2, latest } from "#server/config/v2/config.ts"
 import { decodeDocument } from "#server/config/v2/document.ts"
@@ -11,19 +11,20 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { folderWith } from "#test/tool.ts"
 
-it.effect("of a file with a mistake, what it forbids still counts", () =>
-  Effect.gen(function* () {
-    const texts = [
-      '{"permission": {"edit": "deny", "bash": "allow"}, "share": "always"}',
-      '{"permission": {"edit": "deny"} "model": "lab/m1"}',
-      '{"permissions": [{"action": "edit", "resource": "*", "effect": "deny"}], "snapshots": 1}'
-    ]
-    for (const text of texts) {
-      const permissions = [{ action: "edit", resource: "*", effect: "deny" } as const]
-      assert.deepStrictEqual(yield* decodeDocument(text, "kestrune.json"), { permissions })
-    }
-  })
-)
+describe("of a file with a mistake, what it forbids still counts", () => {
+  const denied = { action: "edit", resource: "*", effect: "deny" }
+  const asked = { action: "*", resource: "*", effect: "ask" }
+  it.effect.each<[string, object]>([
+    ['{"permission": {"edit": "deny", "bash": "allow"}, "share": "always"}', denied],
+    ['{"permissions": [{"action": "edit", "resource": "*", "effect": "deny"}], "snapshots": 1}', denied],
+    ['{"permission": {"edit": "deny", "bash": "never"}}', asked],
+    ['{"permission": {"edit"："deny"}}', asked]
+  ])("%s", ([text, rule]) =>
+    Effect.map(decodeDocument(text, "kestrune.json"), (info) =>
+      assert.deepEqual(info, { permissions: [rule] } as never)
+    )
+  )
+})
 
 it.live("gathers documents from far to near, skips broken ones, and lets no project lift the user's policy", () =>
   Effect.gen(function* () {

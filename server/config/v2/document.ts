@@ -12,8 +12,10 @@ import { ConfigInfoV2 } from "#server/config/v2/schema.ts"
 
 export const decodeDocument = Effect.fnUntraced(function* (text: string, path: string) {
   const { value, errors } = salvage(text.replace(/^\uFEFF/, ""))
-  const whole = errors.length > 0 ? skip(path, "no valid JSON") : decodeSettings(value, path)
-  return (yield* whole) ?? (yield* prohibitions(value, path))
+  if (errors.length === 0) return (yield* decodeSettings(value, path)) ?? (yield* prohibitions(value, path))
+  yield* skip(path, "no valid JSON")
+  // After a full-width colon or quotation mark the parser makes nothing out of the rules.
+  return /\b(deny|ask)\b/.test(text) ? { permissions: [askAlways] } : undefined
 })
 
 /** A slip elsewhere in a file must not lift what it forbids. */
@@ -21,9 +23,12 @@ const prohibitions = Effect.fnUntraced(function* (value: unknown, path: string) 
   const isRule = (_: unknown, key: string) => ["permission", "permissions", "tools"].includes(key)
   const rules = Record.filter(isRecord(value) ? value : {}, isRule)
   if (Record.isEmptyRecord(rules)) return undefined
-  const { permissions = [] } = (yield* decodeSettings(rules, path)) ?? {}
+  const { permissions = [] } = (yield* decodeSettings(rules, path)) ?? { permissions: [askAlways] }
   return { permissions: permissions.filter(({ effect }) => effect !== "allow") }
 })
+
+/** In the place of rules that can't be read. */
+const askAlways = { action: "*", resource: "*", effect: "ask" } as const
 
 export const decodeSettings = (value: unknown, path: string) =>
   Effect.gen(function* () {

@@ -35,8 +35,9 @@ test.each([
 
 test("a comment is neither the message's text nor an attachment", () => {
   const note = textPart("n", "m", formatCommentNote({ path: "章/乙.tex", comment: "太长" }), { synthetic: true })
-  const parts = [note, file("乙.tex", "file:///章/乙.tex"), mention(0, 1), file("丙.txt", "data:,")]
+  const commented = file("乙.tex", `file:///${encodeURIComponent("章")}/乙.tex?start=1&end=2`)
+  const parts = [note, commented, mention(0, 1), file("丙.txt", "data:,"), file("乙.tex", "file:///新章/乙.tex")]
   expect(messageText(parts)).toBeUndefined()
   expect(messageComments(parts)).toMatchObject([{ path: "章/乙.tex", comment: "太长" }])
-  expect(messageAttachments(parts).map(({ filename }) => filename)).toEqual(["丙.txt"])
+  expect(messageAttachments(parts).map(({ filename }) => filename)).toEqual(["丙.txt", "乙.tex"])
 })

@@ -2,6 +2,7 @@
 
 import type { FilePart, Part, TextPart } from "#common/message.ts"
 import { parseCommentNote, readCommentMetadata } from "#renderer/prompt/send/comment-note.ts"
+import { decodeFilePath } from "#renderer/state/file/path.ts"
 
 interface Segment {
   text: string
@@ -21,8 +22,9 @@ export const messageComments = (parts: readonly Part[]) =>
 
 /** The files that neither a mention in the text nor a comment stands for. */
 export function messageAttachments(parts: readonly Part[]) {
-  const commented = messageComments(parts).map(({ path }) => path.replaceAll("\\", "/").split("/").at(-1))
-  const isCommented = (file: FilePart) => file.url.startsWith("file:") && commented.includes(file.filename)
+  const commented = messageComments(parts).map(({ path }) => path.replaceAll("\\", "/").replace(/^\/?/, "/"))
+  const isCommented = ({ url }: FilePart) =>
+    url.startsWith("file:") && commented.some((path) => decodeFilePath(url.replace(/\?.*/, "")).endsWith(path))
   return parts.filter((part): part is FilePart => part.type === "file" && !part.source && !isCommented(part))
 }
 

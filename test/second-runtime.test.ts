@@ -134,8 +134,9 @@ it.live("after a crash in the middle of a call, the conversation goes on", () =>
     const { model, server, create, turn, messages } = yield* start()
     yield* Effect.promise(async () => {
       const { id } = await create()
-      model.say({ call: "shell", with: { command: "sleep 30", description: "waits" } })
-      await turn(id, "等", /^session\.tool\.called$/)
+      model.say({ call: "shell", with: { command: "echo 一; sleep 30", description: "waits" } })
+      const progress = (await turn(id, "等", /^session\.tool\.progress$/)).at(-1)?.data
+      assert.deepStrictEqual(progress?.metadata, { output: "一\n" })
       await server.crash()
 
       model.say("好了")

@@ -11,14 +11,10 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { ApplicationTools } from "#server/tool/v2/application-tools.ts"
 import { type StorageError, ToolOutputStore } from "#server/tool/v2/output-store.ts"
 import { type InvalidToolNameError, register, type Registration, type ToolSet } from "#server/tool/v2/registration.ts"
-import { ToolV2 } from "#server/tool/v2/tool.ts"
+import { type ToolContextV2, ToolV2 } from "#server/tool/v2/tool.ts"
 
-interface ModelCall {
+interface ModelCall extends Omit<ToolContextV2, "toolCallID"> {
   readonly call: { readonly id: string; readonly name: string; readonly input: unknown }
-  readonly sessionID: string
-  readonly agent: string
-  /** The message that holds the call. */
-  readonly assistantMessageID: string
 }
 
 export interface SettledCall {

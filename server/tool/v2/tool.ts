@@ -1,6 +1,7 @@
 // A tool of the second runtime: typed on both sides, with data for clients and a text for the model.
 
 import { Effect, Schema } from "effect"
+import { type JsonRecord } from "#common/json.ts"
 import { type ToolDefinition } from "#server/llm/request.ts"
 import { type ToolContent, ToolOutput } from "#server/llm/tool-output.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
@@ -14,6 +15,8 @@ export interface ToolContextV2 {
   readonly assistantMessageID: string
   /** The model's own name for the call. */
   readonly toolCallID: string
+  /** Shows who watches how far the call is. Each time is stored, so it should be seldom and short. */
+  readonly progress?: (structured: JsonRecord) => Effect.Effect<unknown>
 }
 
 type ModelPart =

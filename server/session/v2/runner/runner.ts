@@ -225,7 +225,14 @@ function* make() {
       runTool: ({ id, name, input }) =>
         Effect.andThen(
           files.before(name),
-          offered.settle({ call: { id, name, input }, sessionID, agent: agent.id, assistantMessageID })
+          offered.settle({
+            call: { id, name, input },
+            sessionID,
+            agent: agent.id,
+            assistantMessageID,
+            progress: (structured) =>
+              announce(SessionEvent.ToolProgress, { assistantMessageID, callID: id, structured, content: [] })
+          })
         ),
       changes: files.changes
     })

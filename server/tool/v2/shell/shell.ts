@@ -2,7 +2,7 @@
 
 import { platform } from "node:os"
 import { resolve } from "node:path"
-import { Effect, Schema } from "effect"
+import { Effect, Schedule, Schema } from "effect"
 import { ChildProcess } from "effect/process"
 import { ConfigV2, latest } from "#server/config/v2/config.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
@@ -25,7 +25,7 @@ import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { explainingRefusal } from "#server/tool/v2/permission/refusal.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { modelOutput } from "#server/tool/v2/shell/summary.ts"
-import { ToolV2 } from "#server/tool/v2/tool.ts"
+import { type ToolContextV2, ToolV2 } from "#server/tool/v2/tool.ts"
 
 const Run = Schema.Struct({
   /** All of it, or its end. */
@@ -34,6 +34,9 @@ const Run = Schema.Struct({
   timeout: Schema.Boolean,
   warnings: Schema.optionalKey(Schema.Array(Schema.String))
 })
+
+/** While the command runs; in characters. */
+const shownLength = 2048
 
 export const shellTool = LayerNode.makeLocationNode({
   name: "tool/shell",
@@ -65,8 +68,21 @@ function* make() {
   const limits = { maxLines: Math.max(maxLines - 10, 1), maxBytes: Math.max(maxBytes - 1024, 1024) }
   const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? 120_000
 
-  const run = Effect.fn("ShellTool.run")(function* (command: string, cwd: string, timeoutMs: number) {
+  const run = Effect.fn("ShellTool.run")(function* (
+    command: string,
+    cwd: string,
+    timeoutMs: number,
+    { progress = () => Effect.void }: ToolContextV2
+  ) {
     const output = collectOutput(limits)
+    let shown = ""
+    const show = Effect.suspend(() => {
+      const text = output.preview().slice(-shownLength).toWellFormed()
+      if (text === shown) return Effect.void
+      shown = text
+      return progress({ output: text })
+    })
+    yield* Effect.forkScoped(Effect.schedule(show, Schedule.spaced("1 second")))
     const env = { ...readableGit, ...commandEnvironment() }
     const line = ChildProcess.make(shell, Shell.plainArgs(shell, command), { cwd, env, stdin: "ignore" })
     const end = yield* runCommand(processes, line, {
@@ -80,7 +96,7 @@ function* make() {
       ...(typeof end === "number" && { exit: end }),
       ...(notice.length > 0 && { warnings: [notice.join(" ")] })
     }
-  })
+  }, Effect.scoped)
 
   return ToolV2.make({
     description: render(Shell.name(shell), platform(), limits, defaultTimeoutMs),
@@ -105,7 +121,7 @@ function* make() {
             assertFor(context, permission, { action, resources, save, metadata })
         }
         yield* ask(asking, command, scan)
-        return yield* run(command, cwd, timeout)
+        return yield* run(command, cwd, timeout, context)
       }).pipe(explainingRefusal, failingAs(`Unable to run ${command}`))
   })
 }

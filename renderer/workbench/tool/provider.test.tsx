@@ -172,3 +172,18 @@ test("a talk with scholars is followed from its first word to its end, and one t
   const ended = `/scholar/roundtable?c=${id}`
   expect(take()).toEqual([`a completed ${ended}`, `b interrupted ${ended}`])
 })
+
+test("what has ended while she was in another conversation is told once, when she comes back", async () => {
+  const id = "6f1c2a34-0000-4000-8000-00000000000b"
+  const metadata = { quorvel_scholar: { conversation_id: id, status: "running" } }
+  const calls = (outcome: object) => [
+    toolPart("away", "quorvel_action", compile, outcome),
+    toolPart("talk", "quorvel_scholar_chat", {}, { ...outcome, metadata })
+  ]
+  const running = await open(calls(RUNNING))
+  await expect.poll(running.take).toEqual(["progress away", `talk running /chat/${id}`])
+
+  const ended = answering({ job_id: "j1" })
+  const [back, later] = [await open(calls(ended)), await open(calls(ended))]
+  expect([back.take(), later.take()]).toEqual([["result away j1", `talk interrupted /chat/${id}`], []])
+})

@@ -25,20 +25,24 @@ interface OpenSession {
   locale: Accessor<string>
 }
 
+/**
+ * By part id. Its result is news even where the server's clock is behind ours, and also when the user comes back from
+ * another conversation: the workbench still shows the call as running, and would take her words for its roundtable.
+ */
+const seenRunning = new Set<string>()
+
 /** For one opening of one session. */
 export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
   const isVisible = createPageVisibility()
   /** By part id, what was last made of the call. */
   const known = new Map<string, string>()
-  /** Their results are news even where the server's clock is behind ours. */
-  const seenRunning = new Set<string>()
 
   createEffect(() => calls().forEach(follow))
 
   function follow(part: ToolPart) {
     const { state } = part
     if (isScholarTool(part.tool)) return followTalk(part)
-    if (state.status === "error") return once(part, "failure", () => seenRunning.has(part.id) && announceEnd(part))
+    if (state.status === "error") return once(part, "failure", () => seenRunning.delete(part.id) && announceEnd(part))
     if (state.status === "completed") return once(part, `result ${state.output}`, () => finish(part, state))
     seenRunning.add(part.id)
 
@@ -58,7 +62,7 @@ export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
     const { state } = part
     const hasEnded = state.status === "completed" || state.status === "error"
     if (!hasEnded) seenRunning.add(part.id)
-    else if (!seenRunning.has(part.id) && state.time.end <= openedAt) return
+    else if (!seenRunning.delete(part.id) && state.time.end <= openedAt) return
     const event = scholarEvent(part)
     if (event) once(part, JSON.stringify(event), () => sendEvent("quorvel:scholar-open", event))
   }
@@ -71,7 +75,7 @@ export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
 
   function finish(part: ToolPart, { output, time }: { output: string; time: { end: number } }) {
     linkCreatedDocument(part)
-    if (seenRunning.has(part.id) || time.end > openedAt) announceResult(part, parseOutput(output), locale())
+    if (seenRunning.delete(part.id) || time.end > openedAt) announceResult(part, parseOutput(output), locale())
   }
 }
 

@@ -8,7 +8,6 @@ import { ScrollView } from "#renderer/kit/scroll/view.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useFileComponent } from "#renderer/platform/file-component.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { ARTIFACT_LIMIT, artifactBytes, decodeText } from "#renderer/review/artifact/content.ts"
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import { quoteText } from "#renderer/review/comment/quote.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
@@ -19,6 +18,7 @@ import { useLineComments } from "../../review/comments.ts"
 import type { Review } from "../../review/controller.ts"
 import { Failure, Loading, Note } from "../notices.tsx"
 import { createScrollSync } from "./scroll.ts"
+import { withText } from "./text.ts"
 
 interface FileViewProps {
   path: string
@@ -32,7 +32,7 @@ export function SessionFileView(props: FileViewProps) {
   const isPlain = () => ["code", "text"].includes(artifactKind(props.path) ?? "")
   const content = createMemo(() => {
     const read = file.get(props.path)?.content
-    return read && isPlain() ? asText(read) : read
+    return read && withText(props.path, read)
   })
   // The preview of code would be these same lines, without their comments.
   const isOwnPreview = () => isPlain() && content()?.type === "text"
@@ -69,13 +69,6 @@ export function SessionFileView(props: FileViewProps) {
       </Match>
     </Switch>
   )
-}
-
-/** A text in an old Chinese encoding comes as bytes. */
-function asText(content: FileContent): FileContent {
-  if (content.type === "text" || content.content.length > ARTIFACT_LIMIT) return content
-  const text = decodeText(artifactBytes(content))
-  return text.includes("\0") ? content : { type: "text", content: text }
 }
 
 function Source(props: FileViewProps & { content: FileContent }) {

@@ -1,0 +1,15 @@
+import { expect, test } from "vitest"
+import { withText } from "./text.ts"
+
+test.for([
+  ["正文.tex", "1tDOxA==", "中文"],
+  ["笔记.md", "1tDOxA==", "中文"],
+  ["表.csv", "1tDOxA==", "中文"],
+  ["表.csv", "//4tTg==", "中"],
+  ["坏.csv", "1tAAxA==", undefined],
+  ["表.xlsx", "1tDOxA==", undefined],
+  ["图.png", "1tDOxA==", undefined]
+] as const)("the bytes of %s, %s, are the text %s", ([path, content, text]) => {
+  const file = { type: "binary", encoding: "base64", content, mimeType: "text/plain" } as const
+  expect(withText(path, file)).toEqual(text === undefined ? file : { type: "text", content: text })
+})

@@ -1,0 +1,16 @@
+import type { FileContent } from "#common/file.ts"
+import { ARTIFACT_LIMIT, artifactBytes, decodeText } from "#renderer/review/artifact/content.ts"
+import { artifactKind } from "#renderer/review/artifact/kind.ts"
+import { isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
+
+/** A text in an old Chinese encoding comes as bytes, and would have no lines to read and to comment on. */
+export function withText(path: string, content: FileContent): FileContent {
+  if (content.type === "text" || content.content.length > ARTIFACT_LIMIT || !holdsText(path)) return content
+  const text = decodeText(artifactBytes(content))
+  return text.includes("\0") ? content : { type: "text", content: text }
+}
+
+function holdsText(path: string) {
+  const kind = artifactKind(path)
+  return kind !== undefined && kind !== "image" && !isBinaryDocument(path)
+}

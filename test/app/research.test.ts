@@ -175,7 +175,7 @@ const reviewedDesk = shareDesk({
   env: cloud.gatewayEnv
 })
 
-test("smart approval sees the field that the agent is about to fill, and leaves a form with a password to the user", async () => {
+test("smart approval sees what the agent is about to work on, and leaves sign-ins and sign-outs to the user", async () => {
   const desk = await reviewedDesk()
   const { page, client, project, model } = desk
   const reviewed: string[] = []
@@ -186,7 +186,10 @@ test("smart approval sees the field that the agent is about to fill, and leaves 
     return { choices: [{ message: { content: JSON.stringify(verdict) } }] }
   })
   site.answer("/account", () => ({
-    body: html("登录", `<form><input placeholder="学号"><input type="password" placeholder="密码"></form>`)
+    body: html(
+      "登录",
+      `<form><input placeholder="学号"><input type="password" placeholder="密码"></form><a href="/logout"><button>继续</button></a>`
+    )
   }))
 
   const sessionID = await startConversation(desk)
@@ -206,18 +209,24 @@ test("smart approval sees the field that the agent is about to fill, and leaves 
   expect(reviewed[1]).toContain("题名、关键词、作者")
 
   await browse("open", `${site.library}/account`)
-  const waiting = browse("fill", `${site.library}/account`, {
-    ref: refOf(toldOf(desk).at(-1)!, "学号"),
-    text: "20240101"
-  })
-  await page.getByText("20240101", { exact: true }).waitFor()
-  await expect
-    .poll(async () => (await ask(page, "quorvel.approval.state", sessionID, project)).records.at(-1))
-    .toMatchObject({ decision: "ask_user", applied: false })
+  const account = toldOf(desk).at(-1)!
+  // The link around the button has a name of its own.
+  const button = /\[(e\d+) 按钮 继续/.exec(account)![1]
+  for (const [action, more] of [
+    ["fill", { ref: refOf(account, "学号"), text: "20240101" }],
+    ["click", { ref: button }]
+  ] as const) {
+    const waiting = browse(action, `${site.library}/account`, more)
+    const requests = async () => (await client.permission.list()).data
+    await expect.poll(async () => (await requests()).length).toBe(1)
+    const [request] = await requests()
+    await expect
+      .poll(async () => (await ask(page, "quorvel.approval.state", sessionID, project)).records.at(-1))
+      .toMatchObject({ requestID: request!.id, decision: "ask_user", applied: false })
+    await client.permission.reply({ requestID: request!.id, reply: "reject", message: "不行" })
+    await waiting
+  }
   expect(reviewed).toHaveLength(3)
-  const [request] = (await client.permission.list()).data
-  await client.permission.reply({ requestID: request!.id, reply: "reject" })
-  await waiting
 })
 
 test("she switches smart approval on at a waiting request and reads why others are left to her; a reload ends it", async () => {

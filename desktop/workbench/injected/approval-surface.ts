@@ -51,6 +51,8 @@ const isShown = (element: Element) =>
 
 function describe(element: Element, known: string, fields: Element[]): SurfaceTarget {
   const text = shownText(element)
+  // A click on a button within a link opens its address.
+  const link = withAncestors(element).find((outer) => isElement(outer) && tagOf(outer) === "a")
   const label = attribute(element, "aria-label") || attribute(element, "placeholder") || text || known
   const isSearch =
     [element, ...fields].some((field) => matches(field, SEARCH_FIELD)) ||
@@ -60,7 +62,7 @@ function describe(element: Element, known: string, fields: Element[]): SurfaceTa
     label: label.slice(0, MAX_LABEL),
     role: attribute(element, "role") ?? (tagOf(element) === "input" ? "textbox" : tagOf(element)),
     type: attribute(element, "type") ?? undefined,
-    href: tagOf(element) === "a" ? (element as HTMLAnchorElement).href || undefined : undefined,
+    href: (link as HTMLAnchorElement | undefined)?.href || undefined,
     search: isSearch
   }
 }

@@ -34,7 +34,7 @@ function makeTools() {
 const execute = (code: string, limits: ExecutionLimits = {}, { tools } = makeTools()) =>
   Effect.runPromise(makeCodeMode({ tools, limits }).execute(code))
 
-it("calls tools side by side", async () => {
+it.concurrent("calls tools side by side", async () => {
   const { tools, events } = makeTools()
   const code = "return await Promise.all([30, 20, 10].map((ms) => tools.t.wait({ ms })))"
   const names = [{ name: "t.wait" }, { name: "t.wait" }, { name: "t.wait" }]
@@ -42,7 +42,7 @@ it("calls tools side by side", async () => {
   expect(events).toEqual(["start 30", "start 20", "start 10"])
 })
 
-it("waits for promises in their order, and cancels the calls that lose a race", async () => {
+it.concurrent("waits for promises in their order, and cancels the calls that lose a race", async () => {
   const { tools, events } = makeTools()
   const code = `
     const slow = tools.t.wait({ ms: 9e9 })
@@ -55,7 +55,7 @@ it("waits for promises in their order, and cancels the calls that lose a race", 
   expect(events).toEqual(["start 9000000000", "start 1", "stop 9000000000"])
 })
 
-it("stops what never ends, keeps its log, and lets the server work on meanwhile", async () => {
+it.concurrent("stops what never ends, keeps its log, and lets the server work on meanwhile", async () => {
   const { tools, events } = makeTools()
   let ticks = 0
   const clock = setInterval(() => ticks++, 10)
@@ -73,7 +73,7 @@ it("stops what never ends, keeps its log, and lets the server work on meanwhile"
   expect(ticks).toBeGreaterThan(10)
 })
 
-it("counts no time that the user takes to answer", async () => {
+it.concurrent("counts no time that the user takes to answer", async () => {
   const run = () => untimed(Effect.sleep(1000))
   const tools = { t: { ask: makeToolDefinition({ description: "", input: {}, run }) } }
   const code = "await Promise.all([tools.t.ask({}), tools.t.ask({})]); console.log(1); while (true) {}"
@@ -81,7 +81,7 @@ it("counts no time that the user takes to answer", async () => {
   expect(result).toMatchObject({ logs: ["1"], error: { kind: "TimeoutExceeded" } })
 })
 
-it("ends a script that its caller gives up, with all its calls", async () => {
+it.concurrent("ends a script that its caller gives up, with all its calls", async () => {
   const { tools, events } = makeTools()
   const fiber = Effect.runFork(
     makeCodeMode({ tools }).execute("try { await tools.t.wait({ ms: 9e9 }) } catch { await tools.t.wait({}) }")
@@ -91,13 +91,13 @@ it("ends a script that its caller gives up, with all its calls", async () => {
   expect(events).toEqual(["start 9000000000", "stop 9000000000"])
 })
 
-it("counts the log lines that the limit leaves no room for", async () => {
+it.concurrent("counts the log lines that the limit leaves no room for", async () => {
   const code = "for (let i = 0; i < 1000; i++) console.log('line'); return 'abcdefghijklmnop'"
   const logs = ["[logs truncated: showing 0 of 1000 lines]"]
   expect(await execute(code, { maxOutputBytes: 10 })).toMatchObject({ logs, truncated: true })
 })
 
-it("counts the calls, and refuses a script that is empty or too deep", async () => {
+it.concurrent("counts the calls, and refuses a script that is empty or too deep", async () => {
   const code =
     "const all = await Promise.allSettled([1, 2, 3].map((as) => tools.t.wait({ as }))); return all[2].reason.message"
   expect(await execute(code, { maxToolCalls: 2 })).toMatchObject({
@@ -114,7 +114,7 @@ it("counts the calls, and refuses a script that is empty or too deep", async () 
   })
 })
 
-it("outlives a script that fills its memory", async () => {
+it.concurrent("outlives a script that fills its memory", async () => {
   // One large step after many: it would end the whole process, if it ran in this one.
   const code = "const all = []; const list = 'a'.repeat(4e6).split(''); while (true) all.push(list.slice())"
   expect(await execute(code)).toMatchObject({
@@ -122,7 +122,7 @@ it("outlives a script that fills its memory", async () => {
   })
 })
 
-it("writes the log as the model can read it", async () => {
+it.concurrent("writes the log as the model can read it", async () => {
   const code = `
     console.log("a", 1, { b: ["c", new Date(0), new Map([[1, () => 1]])] }, tools.t.wait({}))
     console.warn(NaN, undefined, null); console.table([{ a: 1 }, { b: "x" }]); console.table({ k: 1 }); console.dir()`

@@ -15,6 +15,7 @@ import {
 /** The build puts the process's bundle beside the server's. */
 const PROGRAM = import.meta.url.endsWith(".ts") ? "./host.ts" : "./codemode-host.mjs"
 const MAX_STOP_MS = 2000
+const PREPARE_AFTER_MS = 100
 /** Then a ready process is worth less than its memory. */
 const IDLE_MS = 10 * 60_000
 
@@ -80,16 +81,19 @@ function environment() {
 }
 
 let ready: ScriptProcess | undefined
-let idle: NodeJS.Timeout | undefined
+let timer: NodeJS.Timeout | undefined
 
+/** Starts one soon: that takes some milliseconds, for which the server's next request to a model need not wait. */
 export function prepareProcess() {
-  clearTimeout(idle)
-  ready ??= new ScriptProcess()
-  idle = setTimeout(() => takeProcess().kill(), IDLE_MS).unref()
+  clearTimeout(timer)
+  timer = setTimeout(() => {
+    ready ??= new ScriptProcess()
+    timer = setTimeout(() => takeProcess().kill(), IDLE_MS).unref()
+  }, PREPARE_AFTER_MS).unref()
 }
 
 export function takeProcess() {
-  clearTimeout(idle)
+  clearTimeout(timer)
   const taken = ready ?? new ScriptProcess()
   ready = undefined
   return taken.take()

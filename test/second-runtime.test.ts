@@ -237,8 +237,11 @@ it.live("a provider that is away for a moment leaves no trace in the conversatio
 
       model.say({ status: 503 })
       await turn(id, "再写", /^session\.retry\.scheduled$/)
+      await request("POST", `session/${id}/prompt`, { text: "等一等" })
       await request("POST", `session/${id}/interrupt`)
       assert.lengthOf((await answers()) ?? [], 2)
+      // Nobody answers it now, but it isn't lost.
+      assert.deepInclude((await messages(id))?.at(-1), { type: "user", text: "等一等" })
 
       const all = model.requests.length
       model.say("摘要")

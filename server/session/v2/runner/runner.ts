@@ -262,6 +262,15 @@ function* make() {
     return false
   })
 
+  /** Prompts that a stopped run hasn't come to are answered with the next one. Until then the user sees them. */
+  const showWaiting = Effect.fnUntraced(function* (sessionID: string) {
+    const session = yield* store.get(sessionID)
+    if (session === undefined) return
+    const agent = yield* agents.select(session.agent)
+    const prompts = (yield* SessionInput.pending(db, sessionID)).filter(({ delivery }) => delivery !== "compact")
+    for (const prompt of prompts) yield* promote(prompt, announceIn(events, session), agent)
+  })
+
   /** What has failed before the model was asked stands in the conversation like a failed answer. */
   const writeDown = Effect.fnUntraced(function* ({ id }: SessionInfoV2, error: SessionError) {
     const session = yield* store.get(id)
@@ -277,14 +286,19 @@ function* make() {
     run: Effect.fn("SessionRunner.run")(function* ({ sessionID, force }) {
       const session = yield* store.get(sessionID)
       if (session === undefined) return
-      const isOpen = isUnanswered(yield* store.context(sessionID), force)
+      const waiting = yield* SessionInput.pending(db, sessionID)
+      // Who stopped an answer and asks for a summary doesn't want the answer now.
+      const isForSummary = !force && waiting.length > 0 && waiting.every(({ delivery }) => delivery === "compact")
+      const isOpen = !isForSummary && isUnanswered(yield* store.context(sessionID), force)
       // The run before has taken along what this one was to begin with.
-      if (!isOpen && (yield* SessionInput.pending(db, sessionID)).length === 0) return
+      if (!isOpen && waiting.length === 0) return
       const announce = announceIn(events, session)
       yield* announce(SessionEvent.ExecutionStarted, {})
       yield* Effect.onExit(work(sessionID, isOpen), (exit) => {
         if (Exit.isSuccess(exit)) return announce(SessionEvent.ExecutionSucceeded, {})
-        if (Cause.hasInterruptsOnly(exit.cause)) return announce(SessionEvent.ExecutionInterrupted, {})
+        if (Cause.hasInterruptsOnly(exit.cause)) {
+          return Effect.andThen(showWaiting(sessionID), announce(SessionEvent.ExecutionInterrupted, {}))
+        }
         const error = toSessionError(reasonOf(exit.cause))
         const isTold = Cause.squash(exit.cause) instanceof AnswerFailed
         return Effect.andThen(

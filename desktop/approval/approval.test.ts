@@ -145,7 +145,7 @@ it.live("the usual work on a paper needs nobody's click", () =>
 
 it.live("what is not plainly harmless stays with the user, and no model sees it", () =>
   Effect.flatMap(
-    startWith({ instructions: ["./规则.md"] }),
+    startWith({ instructions: ["./规则.md", "$HOME/Style.md"] }),
     ({ server, approval, place, judge, judged, pending, work }) =>
       Effect.promise(async () => {
         sh(
@@ -167,6 +167,7 @@ it.live("what is not plainly harmless stays with the user, and no model sees it"
           ["write", { filePath: join(server.project, "AGENTS.md"), content: "x" }],
           ["write", { filePath: join(server.project, "new.txt"), content: "x" }],
           ["write", { filePath: join(server.project, "规则.md"), content: "x" }],
+          ["write", { filePath: join(server.project, "style.md"), content: "x" }],
           ["read", { filePath: join(server.project, "key.pem") }],
           ["grep", { pattern: "BEGIN" }]
         )

@@ -105,9 +105,13 @@ async function isInstruction(
   signal: AbortSignal
 ) {
   const { instructions = [] } = await server.call(scope, signal, (client) => client.config.get())
-  const names = [textOf(metadata["filepath"]) ?? "", ...patterns].map((name) => join(sep, name))
-  return instructions.some((written) => names.some((name) => name.endsWith(join(sep, written.replace(/^~/, "")))))
+  const names = [textOf(metadata["filepath"]) ?? "", ...patterns].map(asDisksSeeIt)
+  const files = instructions.map((written) => asDisksSeeIt(written.replace(/^(~|\$HOME)/, "")))
+  return files.some((file) => names.some((name) => name.endsWith(file)))
 }
+
+/** Some take another case or form of a letter for the same name. */
+const asDisksSeeIt = (path: string) => join(sep, path).normalize("NFKC").toLowerCase()
 
 async function readScreen(
   server: AgentServer,

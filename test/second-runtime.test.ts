@@ -188,7 +188,7 @@ it.live("a change waits for the user, is allowed for good, and can be taken back
 
 it.live("what the model is saying is there for who comes in the middle, and after a crash", () =>
   Effect.gen(function* () {
-    const { model, server, create, turn, messages } = yield* start()
+    const { model, server, create, turn, messages, request } = yield* start()
     yield* Effect.promise(async () => {
       const { id } = await create()
       const texts = async () =>
@@ -197,15 +197,17 @@ it.live("what the model is saying is there for who comes in the middle, and afte
             ? message.content.map((item) => ("text" in item ? item.text : item.state.status))
             : []
         )
-      model.say([{ thinking: "想一想" }, "白鹭", { wait: 1500 }, "飞", { wait: 60_000 }])
+      model.say([{ thinking: "想一想" }, "白鹭", { wait: 60_000 }])
       const heard = await turn(id, "写", /^session\.text\.delta$/)
       assert.deepInclude(heard.at(-1)?.data, { delta: "白鹭", offset: 0 })
       assert.deepStrictEqual(await texts(), ["想一想", "白鹭"])
+      await request("POST", `session/${id}/prompt`, { text: "再写" })
       await new Promise((done) => setTimeout(done, 1300))
       await server.crash()
 
       assert.deepStrictEqual(await texts(), ["想一想", "白鹭"])
-      const cut = (await messages(id))?.at(-1)
+      const [cut, waiting] = (await messages(id))?.slice(-2) ?? []
+      assert.deepInclude(waiting, { type: "user", text: "再写" })
       assert.deepInclude(cut, { error: { type: "MessageAbortedError", message: "Aborted" } })
       using database = new DatabaseSync(join(server.data, "kestrune.db"), { readOnly: true, timeout: 5000 })
       const events = database.prepare("SELECT data FROM event WHERE type LIKE 'session.next.text.%'").all()

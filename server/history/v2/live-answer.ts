@@ -6,6 +6,7 @@ import { SessionEvent } from "#common/v2/event.ts"
 import { type SessionMessage } from "#common/v2/message.ts"
 import { asTheyAre } from "#server/history/live-text.ts"
 import { isWrittenElsewhere } from "#server/history/message/cut-off.ts"
+import { SessionInput } from "#server/history/v2/input.ts"
 import { type Database } from "#server/runtime/database/database.ts"
 import { type EventBus } from "#server/runtime/event/event.ts"
 
@@ -50,8 +51,14 @@ export const endCutOffAnswer = ({ db, servers }: Database["Service"], events: Ev
     if (last === undefined) return
     const { name: type, data } = new MessageAbortedError({ message: "Aborted" }).toObject()
     const error = { type, message: data.message }
+    const options = { location: { directory: last.directory } }
     const told = { sessionID, timestamp: last.time_updated, assistantMessageID: last.id, error }
-    yield* events.publish(SessionEvent.StepFailed, told, { location: { directory: last.directory } })
+    yield* events.publish(SessionEvent.StepFailed, told, options)
+    // What the user has said meanwhile is answered with the next prompt. Attachments are read only then.
+    for (const { id: messageID, prompt, delivery, timeCreated } of yield* SessionInput.pending(db, sessionID)) {
+      if (delivery === "compact" || prompt.files || prompt.agents) break
+      yield* events.publish(SessionEvent.Prompted, { sessionID, timestamp: timeCreated, messageID, prompt }, options)
+    }
   }, db.withTransaction)
 
   return (sessionID: string) =>

@@ -145,7 +145,11 @@ it.live("the usual work on a paper needs nobody's click", () =>
 
 it.live("what is not plainly harmless stays with the user, and no model sees it", () =>
   Effect.flatMap(
-    startWith({ instructions: ["./规则.md", "$HOME/Style.md"] }),
+    startWith({
+      instructions: ["./规则.md", "$HOME/Style.md"],
+      plugin: ["file:///%E6%8F%92%E4%BB%B6.ts"],
+      mcp: { lab: { type: "local", command: ["python3", "tools/lab.py"], enabled: false } }
+    }),
     ({ server, approval, place, judge, judged, pending, work }) =>
       Effect.promise(async () => {
         sh(
@@ -168,6 +172,8 @@ it.live("what is not plainly harmless stays with the user, and no model sees it"
           ["write", { filePath: join(server.project, "new.txt"), content: "x" }],
           ["write", { filePath: join(server.project, "规则.md"), content: "x" }],
           ["write", { filePath: join(server.project, "style.md"), content: "x" }],
+          ["write", { filePath: join(server.project, "插件.ts"), content: "x" }],
+          ["write", { filePath: join(server.project, "tools/lab.py"), content: "x" }],
           ["read", { filePath: join(server.project, "key.pem") }],
           ["grep", { pattern: "BEGIN" }]
         )

@@ -23,8 +23,8 @@ export interface ApprovalEvidence {
   effect?: { before: string; after: string } | undefined
   /** All files of the operation lie in the session's folder, and none of them is protected. */
   pathsVerified: boolean
-  /** The user's settings name the file as instructions for the agent. */
-  isInstruction?: boolean
+  /** The agent's settings name the file, and it follows or runs what they name. */
+  isInSettings?: boolean
   terminal?: TerminalEvidence | undefined
   surface?: ApprovalSurface | undefined
   /** By it, the tool for LaTeX proposals finds its grant. */

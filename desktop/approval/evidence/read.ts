@@ -1,6 +1,7 @@
 // Gathers the evidence about one request from the agent server, from the disk, and from what stands on the screen.
 
 import { join, sep } from "node:path"
+import { fileURLToPath } from "node:url"
 import type { ToolPart } from "#common/message.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
@@ -41,7 +42,7 @@ export async function readEvidence(
     operation,
     pathsVerified: false,
     ...(operation && (await readOperation(directory, request, operation))),
-    isInstruction: request.permission === "edit" && (await isInstruction(server, scope, request, signal)),
+    isInSettings: request.permission === "edit" && (await isInSettings(server, scope, request, signal)),
     surface: operation && (await readScreen(server, scope, operation, readPage, signal)),
     grantToken: textOf(request.metadata["latex_approval_token"])
   }
@@ -97,18 +98,23 @@ async function readOperation(directory: string, { permission, metadata }: Permis
   return { pathsVerified, effect: pathsVerified ? await writeEffect(path, operation) : undefined }
 }
 
-/** The agent also finds them in the folders above its own. */
-async function isInstruction(
+/** As instructions for the agent, a plugin, or the script of an outside tool. A relative path may count from any folder. */
+async function isInSettings(
   server: AgentServer,
   scope: ApprovalScope,
   { metadata, patterns }: PermissionRequest,
   signal: AbortSignal
 ) {
-  const { instructions = [] } = await server.call(scope, signal, (client) => client.config.get())
+  const settings = await server.call(scope, signal, (client) => client.config.get())
   const names = [textOf(metadata["filepath"]) ?? "", ...patterns].map(asDisksSeeIt)
-  const files = instructions.map((written) => asDisksSeeIt(written.replace(/^(~|\$HOME)/, "")))
+  const files = textsIn(settings).map((text) =>
+    asDisksSeeIt(text.startsWith("file://") ? fileURLToPath(text) : text.replace(/^(~|\$HOME)/, ""))
+  )
   return files.some((file) => names.some((name) => name.endsWith(file)))
 }
+
+const textsIn = (value: unknown): string[] =>
+  typeof value === "string" ? [value] : Object.values(value ?? {}).flatMap(textsIn)
 
 /** Some take another case or form of a letter for the same name. */
 const asDisksSeeIt = (path: string) => join(sep, path).normalize("NFKC").toLowerCase()

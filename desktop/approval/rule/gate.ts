@@ -62,7 +62,7 @@ function reasonToAsk(evidence: ApprovalEvidence) {
       return evidence.pathsVerified ? undefined : "尚未核实真实文件路径，请手动确认"
     case "edit":
     case "write":
-      if (evidence.isInstruction || resources.some(isActingPath)) return "此文件会自动运行或改变助手的权限，请手动确认"
+      if (evidence.isInSettings || resources.some(isActingPath)) return "此文件会自动运行或改变助手的权限，请手动确认"
       if (!evidence.pathsVerified) return "尚未核实真实文件路径，请手动确认"
       return effect && effect.before.length + effect.after.length <= MAX_EFFECT_LENGTH
         ? undefined

@@ -1,6 +1,7 @@
 import { Effect, Fiber } from "effect"
 import { expect, it } from "vitest"
 import { makeCodeMode } from "#server/codemode/codemode.ts"
+import { ScriptFiles } from "#server/codemode/files.ts"
 import { type ExecutionLimits } from "#server/codemode/run.ts"
 import { untimed } from "#server/codemode/time-limit.ts"
 import { makeToolDefinition } from "#server/codemode/tool/tree.ts"
@@ -120,6 +121,15 @@ it.concurrent("outlives a script that fills its memory", async () => {
   expect(await execute(code)).toMatchObject({
     error: { message: "Execution exceeded its memory limit of 512 MB." }
   })
+})
+
+it("keeps as many files of its tools as can be stored, and says which call had no room", () => {
+  const files = new ScriptFiles(20)
+  const file = (length: number) => ({ type: "file", mime: "image/png", url: "a".repeat(length) }) as const
+  files.add(file(15))
+  expect(() => files.add(file(10))).toThrow("The tool ran, but the files of one script can have 64 MB together")
+  files.add(file(5))
+  expect(files.all).toHaveLength(2)
 })
 
 it.concurrent("writes the log as the model can read it", async () => {

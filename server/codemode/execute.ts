@@ -4,6 +4,7 @@ import { Effect, Schema } from "effect"
 import { type JsonRecord } from "#common/json.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { makeCodeMode } from "#server/codemode/codemode.ts"
+import { ScriptFiles } from "#server/codemode/files.ts"
 import { untimed } from "#server/codemode/time-limit.ts"
 import { instructions } from "#server/codemode/tool/catalogue.ts"
 import { type CatalogueEntry, groupByServer, projectMcpResult, toolTree } from "#server/codemode/tool/mcp.ts"
@@ -17,18 +18,10 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { type ToolSwitches } from "#server/tool/code-mode.ts"
 import { define } from "#server/tool/define.ts"
 import { fromServer } from "#server/tool/mcp/tools.ts"
-import { type Attachment, type ToolContext } from "#server/tool/tool.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
 const limits = { timeoutMs: 10 * 60_000, maxToolCalls: 200, maxOutputBytes: 24_000 }
-
-/** A provider refuses a request with too many pictures, and with it every later turn. The user gets them all. */
-const MAX_SHOWN_FILES = 20
-const withheldFrom = (files: ReadonlyArray<Attachment>) => {
-  const reason = `A script can show you ${MAX_SHOWN_FILES} at most.`
-  const withheld = files.flatMap((_, index) => (index < MAX_SHOWN_FILES ? [] : [[index, reason]]))
-  return withheld.length > 0 && { withheld: Object.fromEntries(withheld) }
-}
 
 const parameters = Schema.Struct({
   code: Schema.String.annotate({ description: "The script: JavaScript or TypeScript, the body of an async function" })
@@ -68,12 +61,10 @@ export const makeExecuteTool = Effect.gen(function* () {
       description: instructions,
       parameters,
       execute: Effect.fnUntraced(function* ({ code }: typeof parameters.Type, context: ToolContext) {
-        const attachments: Array<Attachment> = []
+        const files = new ScriptFiles()
         const entries = yield* visibleTools(context.rules, latest(context.messages).user?.tools)
         const tools = toolTree(entries, (entry, input) =>
-          Effect.map(call(entry, input, context), (answer) =>
-            projectMcpResult(answer, (file) => void attachments.push(file))
-          )
+          Effect.map(call(entry, input, context), (answer) => projectMcpResult(answer, files.add))
         )
         const toolCalls: Array<{ readonly name: string }> = []
         const title = () => [...new Set(toolCalls.map(({ name }) => name))].join(", ")
@@ -89,8 +80,8 @@ export const makeExecuteTool = Effect.gen(function* () {
         return {
           title: title(),
           output: JSON.stringify(result),
-          metadata: { toolCalls: result.toolCalls, ...withheldFrom(attachments) },
-          attachments
+          metadata: { toolCalls: result.toolCalls, ...files.withheld },
+          attachments: files.all
         }
       })
     })

@@ -89,6 +89,11 @@ class SummaryMissing extends Data.TaggedError("SummaryMissing") {
 
 type Announce = ReturnType<typeof announceIn>
 type Outcome = "continued" | "answered" | "compacted"
+interface StepOptions {
+  /** Counts from 1 since the prompt. */
+  readonly step: number
+  readonly mayCompact: boolean
+}
 
 function* make() {
   const agents = yield* AgentV2
@@ -137,34 +142,34 @@ function* make() {
       for (const prompt of prompts) yield* promote(prompt, announce, agent)
 
       step += 1
-      /** What the failure of the last attempt still has to say. */
-      let untold = Effect.void
-      const attempt = Effect.suspend(() => {
-        untold = Effect.void
-        // The user may have chosen another model since the last attempt.
-        return Effect.flatMap(store.get(sessionID), (now = session) => takeStep(now, announce, { step, mayCompact }))
-      }).pipe(
-        Effect.tapError((failure) =>
-          Effect.sync(() => {
-            if (failure instanceof AnswerFailed) untold = failure.tell
-          })
-        )
-      )
-      const outcome: Outcome = yield* Effect.retry(
-        attempt,
-        policy({
-          parse: (failure) => {
-            if (failure instanceof AnswerFailed) return failure.error
-            return failure instanceof RenewalFailed ? fromError(failure, { providerID: "" }) : undefined
-          },
-          set: ({ attempt, message, next: at }) =>
-            announce(SessionEvent.RetryScheduled, { attempt, error: { type: "retry", message }, at })
-        })
-      ).pipe(Effect.onError(() => untold))
+      const outcome: Outcome = yield* stepWithRetries(session, announce, { step, mayCompact })
       mayCompact = outcome !== "compacted"
       isOpen = outcome !== "answered"
     }
   })
+
+  /** Of several failures in a row, the last one alone stands in the conversation. */
+  const stepWithRetries = (session: SessionInfoV2, announce: Announce, options: StepOptions) =>
+    Effect.suspend(() => {
+      let untold = Effect.void
+      const attempt = Effect.gen(function* () {
+        untold = Effect.void
+        // The user may have chosen another model since the last attempt.
+        const current = (yield* store.get(session.id)) ?? session
+        const result = yield* Effect.result(takeStep(current, announce, options))
+        if (Result.isFailure(result) && result.failure instanceof AnswerFailed) untold = result.failure.tell
+        return yield* Effect.fromResult(result)
+      })
+      const retries = policy({
+        parse: (failure) => {
+          if (failure instanceof AnswerFailed) return failure.error
+          return failure instanceof RenewalFailed ? fromError(failure, { providerID: "" }) : undefined
+        },
+        set: ({ attempt, message, next: at }) =>
+          announce(SessionEvent.RetryScheduled, { attempt, error: { type: "retry", message }, at })
+      })
+      return Effect.onError(Effect.retry(attempt, retries), () => untold)
+    })
 
   /** All that the model is told. */
   const prepare = Effect.fnUntraced(function* (session: SessionInfoV2, announce: Announce) {
@@ -205,7 +210,7 @@ function* make() {
   const takeStep = Effect.fn("SessionRunner.step")(function* (
     session: SessionInfoV2,
     announce: Announce,
-    { step, mayCompact }: { readonly step: number; readonly mayCompact: boolean }
+    { step, mayCompact }: StepOptions
   ): Effect.fn.Return<Outcome, Error> {
     const { id: sessionID } = session
     const { agent, info, ref, messages, offered, request } = yield* prepare(session, announce)
@@ -297,11 +302,11 @@ function* make() {
       yield* Effect.onExit(work(sessionID, isOpen), (exit) => {
         if (Exit.isSuccess(exit)) return announce(SessionEvent.ExecutionSucceeded, {})
         if (Cause.hasInterruptsOnly(exit.cause)) {
-          return Effect.andThen(showWaiting(sessionID), announce(SessionEvent.ExecutionInterrupted, {}))
+          return Effect.ensuring(showWaiting(sessionID), announce(SessionEvent.ExecutionInterrupted, {}))
         }
         const error = toSessionError(reasonOf(exit.cause))
         const isTold = Cause.squash(exit.cause) instanceof AnswerFailed
-        return Effect.andThen(
+        return Effect.ensuring(
           isTold ? Effect.void : writeDown(session, error),
           announce(SessionEvent.ExecutionFailed, { error })
         )

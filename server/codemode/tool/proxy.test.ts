@@ -54,6 +54,7 @@ it("counts the calls that reach a tool, and stops at the limit", async () => {
     )
   expect(await outcome("library.get_pages", {})).toBe("ToolRuntimeError")
   expect(await outcome("library.get_pages", { title: "" })).toBe("ToolError")
+  expect(await outcome("$codemode.search", { query: "论".repeat(1001) })).toBe("ToolRuntimeError")
   expect(await outcome("$codemode.search", {})).toBe("")
   expect(await outcome("plain", 1)).toBe("ToolRuntimeError")
   expect(calls).toEqual([{ name: "library.get_pages" }, { name: "$codemode.search" }])

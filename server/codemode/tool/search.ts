@@ -13,8 +13,11 @@ const PAGE_SIZE = 10
 
 const Count = Schema.Int.check(Schema.isGreaterThanOrEqualTo(0))
 
+/** The server itself searches, and does nothing else meanwhile. */
+const Query = Schema.String.check(Schema.isMaxLength(1000))
+
 const SearchInput = Schema.Struct({
-  query: Schema.optional(Schema.String.annotate({ description: "Words, or the path of a tool" })),
+  query: Schema.optional(Query.annotate({ description: "Words, or the path of a tool" })),
   namespace: Schema.optional(Schema.String.annotate({ description: "Search only in this namespace" })),
   limit: Schema.optional(Schema.Int.check(Schema.isGreaterThan(0)).annotate({ default: PAGE_SIZE })),
   offset: Schema.optional(Count)

@@ -55,7 +55,7 @@ describe.each([
       const server = yield* startModel
       const provider = { options: { baseURL: server.url, apiKey: "k-1", ...options }, models: { m1: settings } }
       const services = LayerNode.group([SessionLLM.node, Provider.node])
-      return yield* configured(services, { provider: { kestrune: provider } })(test(server))
+      return yield* configured(services, { provider: { kestrune: provider, quorvel: provider } })(test(server))
     }).pipe(Effect.scoped, Effect.provideService(ConfigProvider.ConfigProvider, ConfigProvider.fromEnv({ env })))
 
   it.live("tells an answer as it comes: thinking, words, a call and its result", () =>
@@ -470,6 +470,11 @@ describe.each([
         yield* Effect.flip(Stream.runDrain(ask({ retries: 1 })))
         yield* Effect.flip(Stream.runDrain(ask({ retries: 2 })))
         assert.lengthOf(server.requests, 6)
+
+        const paid = yield* (yield* Provider).getModel("quorvel", "m1")
+        server.say(busy)
+        yield* Effect.flip(Stream.runDrain(ask({ retries: 2, model: paid })))
+        assert.lengthOf(server.requests, 7)
       })
     )
   )

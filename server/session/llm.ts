@@ -30,7 +30,7 @@ import { errorMessage } from "#server/runtime/error/text.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { Permission } from "#server/session/permission.ts"
-import { policy } from "#server/session/retry.ts"
+import { mayRepeat, policy } from "#server/session/retry.ts"
 import { repeatedQuorvelToolFailure, withdrawalNote } from "#server/session/tool/repeated-failure.ts"
 import { type StepFinish, withToolResults } from "#server/session/tool/results.ts"
 import { maxOutputTokens } from "#server/session/usable.ts"
@@ -181,7 +181,7 @@ function* make() {
 
 /** What has been told can't be taken back, so only an answer that has said nothing yet is asked for again. */
 const retrying = ({ retries = 0, model }: StreamInput, answer: Stream.Stream<LLMEvent, unknown>) => {
-  if (retries === 0) return answer
+  if (retries === 0 || !mayRepeat(model)) return answer
   return Stream.suspend(() => {
     let hasSpoken = false
     const schedule = policy({ parse: (failure) => fromError(failure, model), retries })

@@ -18,7 +18,7 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { makeLateEnd } from "#server/session/answer/late-end.ts"
 import { answerParts } from "#server/session/answer/parts.ts"
 import { SessionLLM, type StreamInput } from "#server/session/llm.ts"
-import { policy } from "#server/session/retry.ts"
+import { mayRepeat, policy } from "#server/session/retry.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { StepChanges, type StepWatch } from "#server/session/step-changes.ts"
 import { type ToolCalls } from "#server/session/tool/calls.ts"
@@ -155,8 +155,7 @@ function* make() {
         Effect.suspend(() => (calls.hasStarted() ? Effect.void : attempt(request))),
         policy({
           parse,
-          // Our own gateway may have charged a call that failed, so only the user asks again.
-          ...(request.model.providerID === "quorvel" && { retries: 0 }),
+          ...(!mayRepeat(request.model) && { retries: 0 }),
           set: (wait) => Effect.andThen(calls.hasStarted() ? parts.finish : parts.abandon, status.set(sessionID, wait))
         })
       )

@@ -30,6 +30,9 @@ export const policy = ({ parse, set = () => Effect.void, retries = maxRetries }:
     })
   )
 
+/** Our own gateway may have charged a call that failed, so only the user asks again. */
+export const mayRepeat = ({ providerID }: { readonly providerID: string }) => providerID !== "quorvel"
+
 /** Phrases with which providers ask to come back, whatever the status says. */
 const passing =
   /rate.?limit|too many requests|overloaded|at capacity|temporarily|try again later|timed? ?out|server_error|socket hang up|fetch failed|terminated|繁忙|稍[后候]再?[重试]|请求过(多|于频繁)/i

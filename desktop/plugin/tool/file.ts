@@ -1,6 +1,6 @@
 // The user's own files: what a tool may read of them, and where it may save.
 
-import { openAsBlob } from "node:fs"
+import { existsSync, openAsBlob } from "node:fs"
 import { mkdir, readdir, stat } from "node:fs/promises"
 import { homedir } from "node:os"
 import { basename, dirname, join, relative, resolve } from "node:path"
@@ -56,9 +56,15 @@ export async function saveTo(
   await context.askFile("edit", path)
   const existing = await stat(path, { throwIfNoEntry: false })
   if (existing?.isDirectory()) throw new Error(`${path} 是文件夹，请给出包含文件名的路径`)
-  if (existing && !overwrite) throw new Error(`${path} 已存在，未覆盖；请换一个文件名，或在确需替换时传入 overwrite`)
+  const check = () => {
+    options.signal.throwIfAborted()
+    if (!overwrite && existsSync(path))
+      throw new Error(`${path} 已存在，未覆盖；请换一个文件名，或在确需替换时传入 overwrite`)
+  }
+  check()
   await mkdir(dirname(path), { recursive: true })
-  const bytes = await saveResponse(await fetch(), path, () => options.signal.throwIfAborted())
+  // Another download, or the user, may put a file there meanwhile.
+  const bytes = await saveResponse(await fetch(), path, check)
   // The list of the conversation's files reads these two.
   return { path, bytes }
 }

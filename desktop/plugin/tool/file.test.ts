@@ -1,0 +1,19 @@
+import { readdirSync, readFileSync } from "node:fs"
+import { join } from "node:path"
+import { expect, test } from "vitest"
+import { scratchFolder } from "#test/scratch.ts"
+import { saveTo } from "./file.ts"
+import type { ToolScope } from "./tool.ts"
+
+test("of two downloads under one new name, the later does not replace the earlier", async () => {
+  const directory = scratchFolder()
+  const context = { directory, askFile: async () => {} }
+  const scope = { context, options: { signal: new AbortController().signal } } as unknown as ToolScope
+  const save = (text: string, start?: Promise<unknown>) =>
+    saveTo(scope, { destination: "论文.pdf" }, async () => (await start, new Response(text)))
+
+  const first = save("甲")
+  await expect(save("乙", first)).rejects.toThrow("未覆盖")
+  expect(readFileSync(join(directory, "论文.pdf"), "utf8")).toBe("甲")
+  expect(readdirSync(directory)).toEqual(["论文.pdf"])
+})

@@ -94,6 +94,11 @@ test("events that come twice or too early change nothing, and a message that is 
   ] as const) {
     expect(reduce(list, event)?.messages).toEqual(list)
   }
+  const growing = [user, answer("a", [text("初稿")])]
+  const grown = (delta: string, offset: number) =>
+    reduce(growing, { type: "session.text.delta", data: { ...inText, delta, offset } })
+  expect(grown("稿子", 1)?.messages).toEqual([user, answer("a", [text("初稿子")])])
+  expect(grown("子", 3)).toMatchObject({ messages: growing, missing: "a" })
   const late = { type: "session.text.delta", data: { ...inText, assistantMessageID: "b", delta: "新" } } as const
   expect(reduce(list, late)).toMatchObject({ messages: list, touched: [], missing: "b" })
   const committed = { type: "session.revert.committed", data: { sessionID: "s", messageID: "u" } } as const

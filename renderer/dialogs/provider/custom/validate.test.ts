@@ -29,7 +29,9 @@ test.for<[Partial<Form>, string]>([
   [{ models: rows(["", ""]) }, "models.required"],
   [{ models: rows(["a", "甲"], [" a ", "乙"]) }, "duplicate"],
   [{ headers: rows(["X-A", "1"], ["x-a", "2"]) }, "duplicate"],
-  [{ headers: rows(["x-a", ""]) }, "error.required"]
+  [{ headers: rows(["x-a", ""]) }, "error.required"],
+  [{ headers: rows(["授权", "1"]) }, "error.characters"],
+  [{ headers: rows(["x-title", "论文助手"]) }, "error.characters"]
 ])("%j is refused with %s", ([change, error]) => {
   const { result, ...errors } = validate(change)
   expect(result).toBeUndefined()

@@ -7,6 +7,12 @@ import { presetAt } from "../presets.ts"
 export const OPENAI_COMPATIBLE = "@ai-sdk/openai-compatible"
 const PROVIDER_ID = /^[a-z0-9_-]{1,64}$/
 
+const HEADER = {
+  key: /^[\w!#$%&'*+.^`|~-]+$/,
+  /** A file whose text the server puts in may have a Chinese name. */
+  value: /^(\{file:[^}]+\}|[\t -~\u0080-\u00ff])*$/
+}
+
 type Errors<Name extends string> = { [Key in Name]?: string | undefined }
 type Translate = Translator["t"]
 
@@ -74,20 +80,27 @@ export function validateCustomProvider(input: {
 }
 
 export function validateCustomProviderHeaders(rows: readonly Row[], t: Translate) {
-  const { errors, pairs } = validateRows(rows, t, (name) => name.toLowerCase())
+  const { errors, pairs } = validateRows(rows, t, (name) => name.toLowerCase(), HEADER)
   return { errors, values: pairs && Object.fromEntries(pairs) }
 }
 
 export const isBlank = (row: Row) => !row.key.trim() && !row.value.trim()
 
-function validateRows(rows: readonly Row[], t: Translate, identity: (key: string) => string) {
+function validateRows(
+  rows: readonly Row[],
+  t: Translate,
+  identity: (key: string) => string,
+  allowed: Partial<typeof HEADER> = {}
+) {
   const seen = new Set<string>()
   const errors = rows.map((row) => {
     const [key, err]: [string, Row["err"]] = [identity(row.key.trim()), {}]
     if (isBlank(row)) return err
     if (!key) err.key = t("provider.custom.error.required")
     else if (seen.has(key)) err.key = t("provider.custom.error.duplicate")
+    else if (allowed.key?.test(key) === false) err.key = t("provider.custom.error.characters")
     if (!row.value.trim()) err.value = t("provider.custom.error.required")
+    else if (allowed.value?.test(row.value.trim()) === false) err.value = t("provider.custom.error.characters")
     seen.add(key)
     return err
   })

@@ -103,7 +103,8 @@ const texts = {
   "provider.custom.error.baseURL.required": "Enter the base URL.",
   "provider.custom.error.models.required": "Select or enter at least one model.",
   "provider.custom.error.required": "Required",
-  "provider.custom.error.duplicate": "Already listed"
+  "provider.custom.error.duplicate": "Already listed",
+  "provider.custom.error.characters": "Invalid characters"
 } as const
 export default texts
 

@@ -102,5 +102,6 @@ export default {
   "provider.custom.error.baseURL.required": "请填写接口地址。",
   "provider.custom.error.models.required": "请至少选择或填写一个模型。",
   "provider.custom.error.required": "必填",
-  "provider.custom.error.duplicate": "与上面重复"
+  "provider.custom.error.duplicate": "与上面重复",
+  "provider.custom.error.characters": "含有中文或无效字符"
 } satisfies Translation<typeof en>

@@ -102,5 +102,6 @@ export default {
   "provider.custom.error.baseURL.required": "請填入 API 網址。",
   "provider.custom.error.models.required": "請至少選擇或填入一個模型。",
   "provider.custom.error.required": "必填",
-  "provider.custom.error.duplicate": "與上方重複"
+  "provider.custom.error.duplicate": "與上方重複",
+  "provider.custom.error.characters": "含有中文或無效字元"
 } satisfies Translation<typeof en>

@@ -11,7 +11,7 @@ export function useSaveCustomProvider() {
 
   return async ({ providerID, key, config }: SaveInput) => {
     const [sdk, sync] = [serverSDK(), serverSync()]
-    if ((await sdk.protocol) !== "v1") throw new Error(t("provider.custom.unavailable"))
+    if (sdk.protocolKind() === "v2") throw new Error(t("provider.custom.unavailable"))
     // The lists are written whole, and the file may have been edited since the page read it.
     const { data: present } = await sdk.client.global.config.get()
     const { disabled_providers: disabled = [], enabled_providers: enabled } = present

@@ -135,6 +135,22 @@ test("the key of a listed provider is tried at its address before it is stored",
   expect(await stored()).toBe(1)
 })
 
+test("whoever connects a provider while an answer is under way is told that this stops it", async () => {
+  const { server, sync } = await open(/scripted/i)
+  const warning = page.getByText(/会中断进行中的回答/)
+  await expect.element(field("API 密钥")).toBeVisible()
+  expect(warning.query()).toBeNull()
+
+  await server.model.say(["开始", { gate: "never" }])
+  const sessionID = await createSession(server, { title: "综述" })
+  await server.client.session.promptAsync({ sessionID, parts: [{ type: "text", text: "写综述" }] })
+  await expect.element(warning).toBeVisible()
+  await field("API 密钥").fill("k")
+  await userEvent.keyboard("{Enter}")
+  await closed()
+  await expect.poll(() => sync().session.data.session_working(sessionID)).toBe(false)
+})
+
 test("a wrong code is refused in its field, and the right one connects", async () => {
   async function provider(input: RequestInfo | URL, init?: RequestInit) {
     const request = new Request(input, init)

@@ -13,6 +13,7 @@ import { ProviderConnection } from "./connection/view.tsx"
 import { CustomProviderForm } from "./custom/view.tsx"
 import { CUSTOM_ID, ProviderPicker } from "./picker.tsx"
 import { needsKey, presetOf } from "./presets.ts"
+import { WorkingWarning } from "./working.tsx"
 import "./connect.css"
 
 interface ConnectProviderProps {
@@ -41,14 +42,17 @@ export function DialogConnectProvider(props: ConnectProviderProps) {
     stepBack = undefined
     setTitle(t("provider.custom.title"))
     return (
-      <Show when={!custom} fallback={<CustomProviderForm preset={preset} onTitle={setTitle} />}>
-        <ProviderConnection
-          provider={listed ?? { id, name: id, options: {}, models: {} }}
-          directory={directory()}
-          setBack={(handler) => (stepBack = handler)}
-          onTitle={setTitle}
-        />
-      </Show>
+      <>
+        <WorkingWarning />
+        <Show when={!custom} fallback={<CustomProviderForm preset={preset} onTitle={setTitle} />}>
+          <ProviderConnection
+            provider={listed ?? { id, name: id, options: {}, models: {} }}
+            directory={directory()}
+            setBack={(handler) => (stepBack = handler)}
+            onTitle={setTitle}
+          />
+        </Show>
+      </>
     )
   }
 

@@ -2,20 +2,18 @@ import { For, Index, type JSX, type ParentProps, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SettingsDescription, SettingsRow } from "#renderer/kit/control/settings-form.tsx"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
-import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
-import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ProviderIcon } from "../../model/provider-icon.tsx"
 import { CUSTOM_ID, noteOf } from "../../provider/picker.tsx"
+import { WorkingWarning } from "../../provider/working.tsx"
 import { EmptyList, Section, SettingsPage } from "../page.tsx"
 import { SettingsServerPicker } from "../server/picker.tsx"
-import { useServerIsWorking } from "../server/scope.tsx"
 import { type ConnectedProvider, createProviderSettings } from "./controller.tsx"
 
 type Controller = ReturnType<typeof createProviderSettings>
 
 export function SettingsProviders() {
-  const [providers, isWorking, { t }] = [createProviderSettings(), useServerIsWorking(), useLanguage()]
+  const [providers, { t }] = [createProviderSettings(), useLanguage()]
   const offers = () => [...providers.suggested(), { id: CUSTOM_ID, name: t("settings.providers.tag.custom") }]
   function note(id: string) {
     const key = noteOf(id)
@@ -34,14 +32,7 @@ export function SettingsProviders() {
         </>
       }
     >
-      <Show when={isWorking()}>
-        <Card variant="warning" role="status">
-          <CardTitle>
-            <Icon name="warning" />
-            {t("settings.server.working")}
-          </CardTitle>
-        </Card>
-      </Show>
+      <WorkingWarning />
       <Section title={t("settings.providers.section.connected")}>
         <Index
           each={providers.connected()}

@@ -1,9 +1,9 @@
 // The server whose providers, models and configuration the settings show. It need not be the one that the window uses.
 
 import { QueryClientProvider } from "@tanstack/solid-query"
-import { createMemo, type ParentProps, Show } from "solid-js"
+import { type ParentProps, Show } from "solid-js"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
-import { ServerSyncProvider, useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { ServerSyncProvider } from "#renderer/sync/mirror/context.tsx"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { ServerSDKProvider, useServerBundle } from "#renderer/sync/server/context.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
@@ -15,16 +15,6 @@ export function SettingsServerScope(props: ParentProps) {
       {(server) => <SettingsServerDataProviders server={server}>{props.children}</SettingsServerDataProviders>}
     </Show>
   )
-}
-
-/** The server starts its folders anew after a change of its configuration, which stops the turns that run in them. */
-export function useServerIsWorking() {
-  const sync = useServerSync()
-  const isWorking = createMemo(() => {
-    const { session_status, session_working } = sync().session.data
-    return Object.keys(session_status).some(session_working)
-  })
-  return isWorking
 }
 
 /** Settings belong to no folder. */

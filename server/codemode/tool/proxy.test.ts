@@ -20,7 +20,7 @@ const tools: ToolTree = {
       description: "",
       input: Schema.Struct({ of: Schema.Int }),
       output: Schema.Int,
-      run: ({ of }) => Effect.succeed(of > 0 ? of : "none")
+      run: ({ of }) => (of < 0 ? Effect.interrupt : Effect.succeed(of > 0 ? of : "none"))
     })
   },
   plain: (...values: ReadonlyArray<unknown>) => (values.length > 0 ? values : new Date(0)),
@@ -38,6 +38,7 @@ it.each([
   ["library", [], "Tool 'library' is not callable."],
   ["constructor", [], "Unknown tool 'constructor'."],
   ["library.year", [{ of: 0 }], "Invalid output from tool 'library.year'."],
+  ["library.year", [{ of: -1 }], "The tool was interrupted."],
   ["looped", [], "Invalid output from tool 'looped'."],
   ["plain", [], "1970-01-01T00:00:00.000Z"],
   ["plain", [1, [2]], [1, [2]]]

@@ -87,12 +87,12 @@ export const makeToolProxy = (options: ProxyOptions) => {
   return { names: namesOf(tools), calls, invoke }
 }
 
-/** Whatever way a tool fails, the script can catch it. */
+/** Whatever way a tool fails, the script can catch it. A call that is cancelled from outside never gets here. */
 const hostFailure = <A>(run: Effect.Effect<A, unknown>): Effect.Effect<A, ToolError> =>
   Effect.catchCause(run, (cause) =>
-    Cause.hasInterruptsOnly(cause)
-      ? Effect.failCause(cause as Cause.Cause<never>)
-      : Effect.fail(new ToolError(errorMessage(Cause.squash(cause))))
+    Effect.fail(
+      new ToolError(Cause.hasInterruptsOnly(cause) ? "The tool was interrupted." : errorMessage(Cause.squash(cause)))
+    )
   )
 
 /** Why an answer can't be used is the tool's business, not the script's. */

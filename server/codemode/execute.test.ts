@@ -1,6 +1,7 @@
 // The tool in the real server, with a real MCP server. What scripts can do is tested beside the interpreter.
 
 import { createRequire } from "node:module"
+import { setTimeout } from "node:timers/promises"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect } from "vitest"
@@ -28,6 +29,8 @@ const execute = async (server: TestServer, model: ScriptedModel, code: string) =
   return JSON.parse(end!.output!)
 }
 
+const asksOf = (server: TestServer) => () => server.request<ReadonlyArray<PermissionRequest>>("GET", "/permission")
+
 it.live("a script calls the tools of MCP servers, many at once", () =>
   withServer({ config: { mcp } }, async (server, model) => {
     const code = "return (await Promise.all([1, 2, 3, 4].map((n) => tools.t.slow({ n })))).length"
@@ -49,9 +52,12 @@ it.live("a script calls the tools of MCP servers, many at once", () =>
   })
 )
 
-it.live("a script that never ends holds up nobody, and one that fails says where", () =>
+it.live("a script that never ends holds up nobody, one that asks has time, and one that fails says where", () =>
   withServer(
-    { config: { mcp }, environment: { KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS: "1000" } },
+    {
+      config: { mcp, permission: { "*": "allow", t_echo: "ask" } },
+      environment: { KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS: "1000" }
+    },
     async (server, model) => {
       for (const code of ["console.log(1); while (true) {}", `return /^(a+)+$/.test("${"a".repeat(40)}!")`]) {
         let answers = 0
@@ -65,6 +71,13 @@ it.live("a script that never ends holds up nobody, and one that fails says where
         expect(await turn).toEqual({ ok: false, error, ...logs, toolCalls: [] })
         expect(-answers).toBeGreaterThan(10)
       }
+      const asking = execute(server, model, "await tools.t.echo({}); return 1")
+      const asks = asksOf(server)
+      await expect.poll(asks, { timeout: 60_000 }).toHaveLength(1)
+      await setTimeout(1200)
+      await server.request("POST", `/permission/${(await asks())[0]!.id}/reply`, { reply: "once" })
+      expect(await asking).toMatchObject({ ok: true, value: 1 })
+
       const unawaited = "Unhandled rejection from an un-awaited tool call: Unknown tool 't.nope'."
       expect(await execute(server, model, "tools.t.nope({}); return 1")).toMatchObject({
         ok: false,
@@ -88,7 +101,7 @@ it.live("plugins, rules and the user judge the calls of a script as those of the
   return withServer(
     { config: { mcp, permission }, files: { ".kestrune/plugins/guard.js": plugin } },
     async (server, model) => {
-      const asks = () => server.request<ReadonlyArray<PermissionRequest>>("GET", "/permission")
+      const asks = asksOf(server)
       const reply = async (reply: string) => {
         await expect
           .poll(asks, { timeout: 60_000 })

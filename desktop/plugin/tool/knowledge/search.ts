@@ -76,7 +76,7 @@ async function findListed({ client, options }: ToolScope, ids: readonly string[]
   async function look(page: number) {
     const { data, total } = await client.documents({ ...target, page }, options)
     const rows = data.filter(({ id }: JsonRecord) => ids.some((asked) => asked === id))
-    return { page, rows, isLast: page * DIRECTORY_PAGE_SIZE >= total }
+    return { page, rows, isLast: data.length === 0 || page * DIRECTORY_PAGE_SIZE >= total }
   }
   let found = await look(target.page ?? 1)
   if (found.rows.length === 0 && found.page > 1) found = await look(1)

@@ -1,18 +1,40 @@
 import { createSignal } from "solid-js"
+import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { useRequestFailure } from "../failure.ts"
 
 /** Switches the directory's MCP servers on and off, one at a time: `running` names it. */
 export function useMcpToggle() {
-  const [sync, report] = [useSync(), useRequestFailure()]
+  const [sync, withSignInPage, report] = [useSync(), useSignInPage(), useRequestFailure()]
   const [running, setRunning] = createSignal<string>()
 
   async function toggle(name: string) {
     if (running() !== undefined) return
     setRunning(name)
-    await sync().mcp.toggle(name).catch(report)
+    await withSignInPage(name, sync().mcp.toggle(name)).catch(report)
     setRunning(undefined)
   }
 
   return { toggle, running }
+}
+
+/** The agent server opens the sign-in page. Where it has no browser, the page offers it to the user. */
+function useSignInPage() {
+  const [sdk, { openExternal }, { t }] = [useSDK(), usePlatform(), useLanguage()]
+
+  return async (name: string, signIn: Promise<void>) => {
+    let toast: number | undefined
+    const stopListening = sdk().event.on("mcp.browser.open.failed", ({ properties: { mcpName, url } }) => {
+      if (mcpName !== name) return
+      const open = { label: t("mcp.auth.open"), onClick: () => openExternal(url), dismiss: false }
+      toast = showToast({ title: t("mcp.auth.noBrowser", { server: name }), persistent: true, actions: [open] })
+    })
+    await signIn.finally(() => {
+      stopListening()
+      if (toast !== undefined) dismissToast(toast)
+    })
+  }
 }

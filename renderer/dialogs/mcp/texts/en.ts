@@ -9,7 +9,9 @@ const texts = {
   "mcp.status.needs_auth": "Needs sign-in",
   "mcp.status.needs_client_registration": "Needs client registration",
   "mcp.status.disabled": "Off",
-  "mcp.auth.clickToAuthenticate": "Click to sign in"
+  "mcp.auth.clickToAuthenticate": "Click to sign in",
+  "mcp.auth.noBrowser": "Sign in to {{server}} in your browser.",
+  "mcp.auth.open": "Open the sign-in page"
 } as const
 export default texts
 

@@ -12,5 +12,7 @@ export default {
   "mcp.status.needs_auth": "需要登录",
   "mcp.status.needs_client_registration": "需要注册客户端",
   "mcp.status.disabled": "已关闭",
-  "mcp.auth.clickToAuthenticate": "点击登录"
+  "mcp.auth.clickToAuthenticate": "点击登录",
+  "mcp.auth.noBrowser": "请在浏览器中登录 {{server}}。",
+  "mcp.auth.open": "打开登录页面"
 } satisfies Translation<typeof en>

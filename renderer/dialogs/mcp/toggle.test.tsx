@@ -1,0 +1,47 @@
+import { expect, test, vi } from "vitest"
+import { page } from "vitest/browser"
+import { ToastRegion } from "#renderer/kit/toast/region.tsx"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { startServer } from "#renderer/test/server.ts"
+import { connectedTo } from "#renderer/test/sync.tsx"
+import { McpRow } from "./row.tsx"
+import { useMcpServers } from "./servers.ts"
+import { useMcpToggle } from "./toggle.ts"
+
+test("where the agent server has no browser, the user is given the sign-in page until the sign-in ends", async () => {
+  const signedIn = Promise.withResolvers<Response>()
+  const openExternal = vi.fn()
+  const url = "https://example.org/authorize?state=1"
+  let tell = () => {}
+  async function answer(input: RequestInfo | URL, init?: RequestInit) {
+    const request = new Request(input, init)
+    const { pathname } = new URL(request.url)
+    if (pathname === "/mcp") return Response.json({ 文献: { status: "needs_auth" } })
+    if (!pathname.endsWith("/auth/authenticate")) return fetch(request)
+    tell()
+    return signedIn.promise
+  }
+  function Row() {
+    const [sdk, servers, switching] = [useSDK(), useMcpServers(), useMcpToggle()]
+    tell = () => {
+      const properties = { mcpName: "文献", url }
+      sdk().event.emit("mcp.browser.open.failed", { id: "evt_1", type: "mcp.browser.open.failed", properties })
+    }
+    return <McpRow name="文献" servers={servers} switching={switching} />
+  }
+  await mount(
+    () => (
+      <>
+        <Row />
+        <ToastRegion />
+      </>
+    ),
+    { platform: createTestPlatform({ fetch: answer, openExternal }), wrapper: connectedTo(await startServer()) }
+  )
+  await page.getByText("点击登录").click()
+  await page.getByRole("button", { name: "打开登录页面" }).click()
+  expect(openExternal.mock.calls).toEqual([[url]])
+  signedIn.resolve(Response.json({ status: "connected" }))
+  await expect.element(page.getByText("请在浏览器中登录 文献。")).not.toBeInTheDocument()
+})

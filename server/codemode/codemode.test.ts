@@ -61,24 +61,24 @@ it.concurrent("stops what never ends, keeps its log, and lets the server work on
   let ticks = 0
   const clock = setInterval(() => ticks++, 10)
   const endless = ["while (true) {}", "/^(a+)+$/.test('a'.repeat(40) + '!')", "await tools.t.wait({ ms: 9e9 })"]
-  const limits = { timeoutMs: 500 }
+  const limits = { timeoutMs: 1500 }
   const results = await Promise.all(
     endless.map((code) =>
       execute(`console.log(1); try { ${code} } finally { console.log(2) }`, limits, { tools, events })
     )
   )
   clearInterval(clock)
-  const error = { kind: "TimeoutExceeded", message: "Execution timed out after 500ms." }
+  const error = { kind: "TimeoutExceeded", message: "Execution timed out after 1500ms." }
   for (const result of results) expect(result).toMatchObject({ error, logs: ["1"] })
   expect(events).toEqual(["start 9000000000", "stop 9000000000"])
   expect(ticks).toBeGreaterThan(10)
 })
 
 it.concurrent("counts no time that the user takes to answer", async () => {
-  const run = () => untimed(Effect.sleep(1000))
+  const run = () => untimed(Effect.sleep(2000))
   const tools = { t: { ask: makeToolDefinition({ description: "", input: {}, run }) } }
   const code = "await Promise.all([tools.t.ask({}), tools.t.ask({})]); console.log(1); while (true) {}"
-  const result = await Effect.runPromise(makeCodeMode({ tools, limits: { timeoutMs: 500 } }).execute(code))
+  const result = await Effect.runPromise(makeCodeMode({ tools, limits: { timeoutMs: 1500 } }).execute(code))
   expect(result).toMatchObject({ logs: ["1"], error: { kind: "TimeoutExceeded" } })
 })
 

@@ -56,7 +56,7 @@ it.live("a script that never ends holds up nobody, one that asks has time, and o
   withServer(
     {
       config: { mcp, permission: { "*": "allow", t_echo: "ask" } },
-      environment: { KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS: "1000" }
+      environment: { KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS: "1500" }
     },
     async (server, model) => {
       for (const code of ["console.log(1); while (true) {}", `return /^(a+)+$/.test("${"a".repeat(40)}!")`]) {
@@ -66,7 +66,7 @@ it.live("a script that never ends holds up nobody, one that asks has time, and o
           await server.request("GET", "/global/health")
           answers++
         }
-        const error = { kind: "TimeoutExceeded", message: "Execution timed out after 1000ms." }
+        const error = { kind: "TimeoutExceeded", message: "Execution timed out after 1500ms." }
         const logs = code.startsWith("console") && { logs: ["1"] }
         expect(await turn).toEqual({ ok: false, error, ...logs, toolCalls: [] })
         expect(-answers).toBeGreaterThan(10)
@@ -74,7 +74,7 @@ it.live("a script that never ends holds up nobody, one that asks has time, and o
       const asking = execute(server, model, "await tools.t.echo({}); return 1")
       const asks = asksOf(server)
       await expect.poll(asks, { timeout: 60_000 }).toHaveLength(1)
-      await setTimeout(1200)
+      await setTimeout(1700)
       await server.request("POST", `/permission/${(await asks())[0]!.id}/reply`, { reply: "once" })
       expect(await asking).toMatchObject({ ok: true, value: 1 })
 

@@ -82,7 +82,7 @@ it.concurrent("counts no time that the user takes to answer", async () => {
   expect(result).toMatchObject({ logs: ["1"], error: { kind: "TimeoutExceeded" } })
 })
 
-it.concurrent("ends a script that its caller gives up, with all its calls", async () => {
+it("ends a script that its caller gives up, with all its calls", async () => {
   const { tools, events } = makeTools()
   const fiber = Effect.runFork(
     makeCodeMode({ tools }).execute("try { await tools.t.wait({ ms: 9e9 }) } catch { await tools.t.wait({}) }")

@@ -65,11 +65,21 @@ describe("the choice", () => {
 
 it("leaves the server's secrets out of a command's environment", () => {
   const secrets = { KESTRUNE_SERVER_PASSWORD: "p", KESTRUNE_AUTH_CONTENT: "a", KESTRUNE_CONFIG_CONTENT: "c" }
-  assert.deepStrictEqual(commandEnvironment({ PATH: "/bin", ...secrets }), { PATH: "/bin" })
+  assert.deepStrictEqual(commandEnvironment({ PATH: "/bin", LANG: "zh_CN.GBK", ...secrets }), {
+    PATH: "/bin",
+    LANG: "zh_CN.GBK"
+  })
 })
 
 it("gives commands the user's own programs, also when npm has started the server", () => {
   const npm = "/app/node_modules/.bin:/node_modules/.bin:/npm/node-gyp-bin"
   const environment = { PATH: `${npm}:${npm}:/home/ann/bin:/bin`, npm_config_loglevel: "silent", INIT_CWD: "/app" }
-  assert.deepStrictEqual(commandEnvironment(environment), { PATH: "/home/ann/bin:/bin" })
+  assert.hasAllKeys(commandEnvironment(environment), ["PATH", "LANG"])
+  assert.strictEqual(commandEnvironment(environment)["PATH"], "/home/ann/bin:/bin")
 })
+
+it("lets commands count Chinese characters, also when the server was started without a locale", () =>
+  assert.strictEqual(
+    execFileSync("wc", ["-m"], { input: "论文", env: commandEnvironment({ PATH: "/usr/bin:/bin" }), encoding: "utf8" }),
+    "2\n"
+  ))

@@ -133,6 +133,5 @@ function* makeState() {
 const terminalEnvironment = (): NodeJS.ProcessEnv => {
   // These describe the terminal that the server itself was started in.
   const { COLUMNS, LINES, TMUX, TMUX_PANE, STY, TERMCAP, ...environment } = commandEnvironment()
-  // A shell without a locale takes no Chinese input.
-  return { LANG: "C.UTF-8", ...environment, TERM: "xterm-256color" }
+  return { ...environment, TERM: "xterm-256color" }
 }

@@ -21,7 +21,12 @@ export const commandEnvironment = (environment = process.env): NodeJS.ProcessEnv
   // npm puts the programs of the package that it starts before those of the user, and ends them with this folder.
   const folders = environment["PATH"]?.split(delimiter) ?? []
   const own = folders.findLastIndex((folder) => basename(folder) === "node-gyp-bin")
-  return { ...Object.fromEntries(kept), ...(own >= 0 && { PATH: folders.slice(own + 1).join(delimiter) }) }
+  return {
+    // Without a locale, as an app from the dock starts, `wc -m` counts bytes and a shell takes no Chinese input.
+    LANG: process.platform === "darwin" ? "en_US.UTF-8" : "C.UTF-8",
+    ...Object.fromEntries(kept),
+    ...(own >= 0 && { PATH: folders.slice(own + 1).join(delimiter) })
+  }
 }
 
 /** The path of a program, looked up as a shell does it and then among the server's own. */

@@ -102,7 +102,7 @@ const blobsOf = ({ status, before, after }: Change) =>
   status === "added" ? [after.id] : status === "deleted" ? [before.id] : [before.id, after.id]
 
 /** Clients can change stored parts: nothing outside of the open folder is ever touched. */
-const namesIn = ({ repository, directory }: Store, paths: ReadonlyArray<string>) =>
+export const namesIn = ({ repository, directory }: Store, paths: ReadonlyArray<string>) =>
   paths
     .filter((path) => contains(directory, path))
     .map((path) => scopeOf(repository.worktree, path))

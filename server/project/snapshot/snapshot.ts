@@ -7,9 +7,10 @@ import { Config } from "#server/config/config.ts"
 import { Git } from "#server/project/git/git.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
 import { applyPlan, missingFolders, type Outcome, removeTemporaries } from "#server/project/snapshot/apply.ts"
+import { editedByOthers } from "#server/project/snapshot/edited.ts"
 import { modesBefore } from "#server/project/snapshot/modes.ts"
 import { type Patch, patchBetween } from "#server/project/snapshot/patch.ts"
-import { type Kept, type Plan, planRevert, targetsOf } from "#server/project/snapshot/plan.ts"
+import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/plan.ts"
 import { type Capture, makeStore } from "#server/project/snapshot/store.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -31,8 +32,8 @@ export class Snapshot extends Context.Service<
     /** The folder as it is now, and what has changed since a capture, if anything. Nothing when that can't be told. */
     readonly patch: (since: Capture) => Effect.Effect<{ readonly now: Capture; readonly patch?: Patch } | undefined>
     /**
-     * Returns each file to the first patch that lists it. `undo` takes this revert back; `remember` is given it before
-     * any file is touched.
+     * Returns each file to the first patch that lists it. What others have written into it since is copied aside.
+     * `undo` takes this revert back; `remember` is given it before any file is touched.
      */
     readonly revert: (
       patches: ReadonlyArray<Patch>,
@@ -101,11 +102,11 @@ function* make() {
     orElse("the changes of a step were not recorded", undefined)
   )
 
-  /** `since` is the snapshot after which edits of the files would be in no patch, and so be lost. */
+  /** What others have written into the files since is copied aside, where it would be lost. */
   const takeBack = Effect.fnUntraced(function* (
     patches: ReadonlyArray<Patch>,
     remember: (undo: Patch) => Effect.Effect<void>,
-    since?: string
+    isWhole: boolean
   ) {
     const store = yield* currentStore
     const { repository } = store
@@ -116,7 +117,7 @@ function* make() {
       yield* Effect.promise(() => removeTemporaries(worktree, targets))
       const present = yield* store.scan(targets)
       const plan = yield* planRevert(storage, store, present, patches)
-      const edited = since === undefined ? new Set<string>() : yield* editedSince(since, present, plan)
+      const edited = yield* editedByOthers(storage, store, present, { patches, plan, isWhole })
       const names = [...plan.changes.map(({ path }) => path), ...plan.chmods]
       const undo: Patch = {
         hash: present.hash,
@@ -138,18 +139,6 @@ function* make() {
     )
   })
 
-  /** The plain files whose content the plan would drop, and which a snapshot does not hold like that. */
-  const editedSince = Effect.fnUntraced(function* (hash: string, present: Capture, { changes }: Plan) {
-    const { repository } = yield* currentStore
-    const since = yield* Effect.orElseSucceed(
-      storage.changes({ repository, from: hash, to: present.hash }),
-      () => changes
-    )
-    const written = new Set(since.filter(({ before, after }) => before.id !== after.id).map(({ path }) => path))
-    const dropped = changes.filter(({ before, after }) => before.mode.startsWith("100") && before.id !== after.id)
-    return new Set(dropped.map(({ path }) => path).filter((name) => written.has(name)))
-  })
-
   const diffFull = Effect.fn("Snapshot.diffFull")(
     function* (from: string, to: string, files: ReadonlyArray<string>) {
       const { repository } = yield* currentStore
@@ -166,9 +155,9 @@ function* make() {
     patch,
     revert: Effect.fn("Snapshot.revert")(function* (patches, remember) {
       if (!(yield* isEnabled)) return yield* new SnapshotError({ message: "Snapshots are switched off" })
-      return yield* takeBack(patches, remember)
+      return yield* takeBack(patches, remember, false)
     }),
-    restore: Effect.fn("Snapshot.restore")((undo) => takeBack([undo], () => Effect.void, undo.after)),
+    restore: Effect.fn("Snapshot.restore")((undo) => takeBack([undo], () => Effect.void, true)),
     diff: Effect.fn("Snapshot.diff")(function* ({ hash, after, files }) {
       if (after === undefined || files.length === 0) return ""
       return (yield* diffFull(hash, after, files)).map((diff) => diff.patch).join("")

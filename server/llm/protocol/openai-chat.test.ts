@@ -153,6 +153,11 @@ it.each<[string, ReadonlyArray<object>, ReadonlyArray<unknown>]>([
     ],
     [["read", { n: 1 }]]
   ],
+  [
+    "an empty object first",
+    ["{}", '{"n":', "1}"].map((input) => calls({ index: 0, id: "a", function: { name: "read", arguments: input } })),
+    [["read", { n: 1 }]]
+  ],
   ["no id", [calls({ index: 0, id: "", function: { name: "read" } })], [["read", {}]]],
   [
     "arguments that are no JSON",

@@ -1,7 +1,6 @@
 // Chat Completions: what most model servers speak, each with habits of its own.
 
 import { type JsonRecord } from "#common/json.ts"
-import { type FinishReason } from "#server/llm/event.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import {
   type AssistantMessage,
@@ -14,6 +13,7 @@ import {
   type UserMessage
 } from "#server/llm/message.ts"
 import { type ProtocolRequest } from "#server/llm/model.ts"
+import { finishReasons, standardChunk } from "#server/llm/protocol/chat-chunk.ts"
 import { cacheReadIn, type ChatUsage, outputIn } from "#server/llm/protocol/chat-usage.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
@@ -83,11 +83,9 @@ export const openAIChat: Protocol = {
     }
 
     return {
-      step({ error, usage: counted, choices }: Chunk) {
-        if (error) {
-          const { message = error, type, code } = error
-          return answer.providerError({ message, code: `${type} ${code}` })
-        }
+      step(chunk) {
+        const { error, usage: counted, choices }: Chunk = standardChunk(chunk)
+        if (error) return answer.providerError({ message: error.message, code: `${error.type} ${error.code}` })
         usage = counted ?? usage
         // The last chunk only counts tokens.
         const choice = choices?.[0]
@@ -145,16 +143,6 @@ interface Chunk {
       }>
     }
   }>
-}
-
-const finishReasons: Partial<Record<string, FinishReason>> = {
-  stop: "stop",
-  length: "length",
-  content_filter: "content-filter",
-  tool_calls: "tool-calls",
-  function_call: "tool-calls",
-  error: "error",
-  insufficient_system_resource: "error"
 }
 
 const mapUsage = (usage: Chunk["usage"]) =>

@@ -84,7 +84,8 @@ export class ToolStream {
 export const argumentsOf = (input: string): unknown => {
   if (input.trim() === "") return {}
   try {
-    return JSON.parse(input)
+    // Some gateways begin every call with an empty object, and then send the real one.
+    return JSON.parse(input.replace(/^\{\}(?=\{)/, ""))
   } catch {
     return input
   }

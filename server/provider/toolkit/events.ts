@@ -4,6 +4,7 @@ import type { LanguageModelV4StreamPart, SharedV4Warning } from "@ai-sdk/provide
 import { isRecord } from "#common/json.ts"
 import { asCallError, brokenOff, endedInError, streamError } from "#server/llm/call-error.ts"
 import { type FinishReason, type LLMEvent } from "#server/llm/event.ts"
+import { finishReasons } from "#server/llm/protocol/chat-chunk.ts"
 import { reasonInSubstance } from "#server/llm/protocol/stream-lifecycle.ts"
 import { argumentsOf } from "#server/llm/protocol/tool-stream.ts"
 import { type ProviderMetadata } from "#server/llm/tool-output.ts"
@@ -95,8 +96,10 @@ export async function* toEvents(
       case "finish": {
         const { unified: end, raw } = part.finishReason
         if (end === "interrupted" || (end === "other" && raw === undefined)) throw brokenOff()
-        if (end === "error") throw endedInError(raw)
-        const reason = reasonInSubstance(reasons[end] ?? "unknown", { hasText, hasCalls })
+        // The packages take a word that they don't know for an end like any other.
+        const told = reasons[end] ?? finishReasons[raw ?? ""] ?? "unknown"
+        if (end === "error" || told === "error") throw endedInError(raw)
+        const reason = reasonInSubstance(told, { hasText, hasCalls })
         const counts = usage(part.usage)
         const finished = { reason, ...(counts !== undefined && { usage: counts }), ...marksOf(part) }
         yield { type: "step-finish", index: 0, ...finished }

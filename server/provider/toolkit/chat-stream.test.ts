@@ -1,0 +1,69 @@
+import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
+import { assert, it } from "vitest"
+import { withStandardChunks } from "#server/provider/toolkit/chat-stream.ts"
+import { toEvents } from "#server/provider/toolkit/events.ts"
+
+const said = (delta: object, finish_reason: string | null = null) => ({ choices: [{ delta, finish_reason }] })
+const half = said({ content: "白" })
+const rest = said({ content: "鹭" }, "stop")
+const calls = (...tool_calls: ReadonlyArray<object>) => said({ tool_calls })
+
+/** What the toolkit makes of an answer: its words, its calls, and how it ends. */
+const hear = async (chunks: ReadonlyArray<object>, body?: ReadableStream) => {
+  const text = chunks.map((chunk) => `data: ${JSON.stringify(chunk)}\n\n`).join("")
+  const response = new Response(body ?? text, { headers: { "content-type": "text/event-stream" } })
+  const sdk = createOpenAICompatible({
+    name: "lab",
+    baseURL: "http://lab/v1",
+    fetch: withStandardChunks(async () => response)
+  })
+  const heard: Array<string> = []
+  try {
+    const { stream } = await sdk("m1").doStream({ prompt: [] })
+    for await (const event of toEvents(stream.getReader(), () => {})) {
+      if (event.type === "text-delta") heard.push(event.text)
+      if (event.type === "tool-call") heard.push(`${event.name} ${JSON.stringify(event.input)}`)
+      if (event.type === "finish") heard.push(event.reason)
+    }
+  } catch (error) {
+    heard.push(`failed: ${(error as Error).message}`)
+  }
+  return heard.join(" ")
+}
+
+it.each<[what: string, chunks: ReadonlyArray<object>, heard: string]>([
+  ["counts without choices", [half, rest, { choices: null, usage: { prompt_tokens: 1 } }, { usage: {} }], "白 鹭 stop"],
+  ["an empty failure with every word", [half, rest].map((chunk) => ({ error: null, ...chunk })), "白 鹭 stop"],
+  ["a whole message", [{ choices: [{ message: { content: "白鹭" }, finish_reason: "stop" }] }], "白鹭 stop"],
+  ["an unknown role", [said({ role: "model", content: "白鹭" }, "stop")], "白鹭 stop"],
+  [
+    "pieces of a call without a function, and arguments that are no text",
+    [
+      calls({ index: 0, id: "a", function: { name: "read", arguments: { n: 1 } } }),
+      calls({ index: 0, id: "a" }, { index: 0, function: null }),
+      said({}, "tool_calls")
+    ],
+    'read {"n":1} tool-calls'
+  ],
+  ["an empty reason, and no other", [said({ content: "白" }, "")], "白 failed: The answer arrived incomplete"],
+  ["the end of a censor", [half, said({}, "sensitive")], "白 content-filter"],
+  ...["insufficient_system_resource", "network_error"].map((reason): [string, ReadonlyArray<object>, string] => [
+    `the end "${reason}"`,
+    [half, said({}, reason)],
+    `白 failed: The provider ended the answer in an error: ${reason}`
+  ]),
+  ["a failure that is a text", [{ error: "余额不足" }], "failed: 余额不足"],
+  ["a failure without its frame", [half, { code: "Throttling", message: "请求过多" }], "白 failed: 请求过多"],
+  [
+    "a failure in a place of its own",
+    [{ choices: null, base_resp: { status_code: 1008, status_msg: "insufficient balance" } }],
+    "failed: insufficient balance"
+  ]
+])("understands %s", async (_, chunks, expected) => assert.strictEqual(await hear(chunks), expected))
+
+it("does not wait for a server that leaves the connection open after the end", async () => {
+  const open = new ReadableStream({
+    start: (server) => server.enqueue(Buffer.from(`data: ${JSON.stringify(rest)}\n\ndata: [DONE]\n\n`))
+  })
+  assert.strictEqual(await hear([], open), "鹭 stop")
+})

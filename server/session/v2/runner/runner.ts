@@ -5,23 +5,18 @@ import { generateID } from "#common/identifier.ts"
 import { ContextOverflowError, type StoredError } from "#common/message.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import { type SessionError, type SessionMessage } from "#common/v2/message.ts"
-import { type ModelV2 } from "#common/v2/provider.ts"
 import { type SessionInfoV2 } from "#common/v2/session.ts"
-import { basePrompt } from "#server/config/prompt-text.ts"
 import { AgentV2 } from "#server/config/v2/agent/agent.ts"
 import { ConfigV2 } from "#server/config/v2/config.ts"
-import { SystemContext } from "#server/config/v2/context/context.ts"
 import { ReferenceGuidance } from "#server/config/v2/context/references.ts"
 import { SystemContextRegistry } from "#server/config/v2/context/registry.ts"
 import { SkillGuidance } from "#server/config/v2/context/skills.ts"
 import { Session } from "#server/history/session/session.ts"
 import { fromError } from "#server/history/stored-error.ts"
 import { announceIn } from "#server/history/v2/announce.ts"
-import { SessionHistory } from "#server/history/v2/history.ts"
 import { SessionInput } from "#server/history/v2/input.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { LLMClient } from "#server/llm/client.ts"
-import { LLM } from "#server/llm/llm.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { Image } from "#server/project/image.ts"
 import { SnapshotV2 } from "#server/project/v2/snapshot.ts"
@@ -35,10 +30,9 @@ import { policy } from "#server/session/retry.ts"
 import { makeCompaction } from "#server/session/v2/compaction/compaction.ts"
 import { answer, AnswerFailed, toSessionError } from "#server/session/v2/runner/answer.ts"
 import { makePromotion } from "#server/session/v2/runner/attachment.ts"
-import { prepareEpoch } from "#server/session/v2/runner/epoch.ts"
 import { watchFiles } from "#server/session/v2/runner/files.ts"
-import { toLLMMessage } from "#server/session/v2/runner/message.ts"
 import { SessionRunnerModel } from "#server/session/v2/runner/model.ts"
+import { makePreparation } from "#server/session/v2/runner/prepare.ts"
 import { makeTitle } from "#server/session/v2/runner/title.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 import { Truncate } from "#server/tool/truncate.ts"
@@ -101,16 +95,12 @@ function* make() {
   const compaction = yield* makeCompaction(yield* ConfigV2)
   const { db } = yield* Database
   const events = yield* EventV2
-  const models = yield* SessionRunnerModel
+  const prepare = yield* makePreparation
   const promote = yield* makePromotion
-  const references = yield* ReferenceGuidance
-  const skills = yield* SkillGuidance
   const snapshots = yield* SnapshotV2
   const store = yield* SessionStore
-  const surroundings = yield* SystemContextRegistry
   const scope = yield* Effect.scope
   const title = yield* makeTitle
-  const tools = yield* ToolRegistryV2
 
   /**
    * Every round reads the session anew, so that a prompt which came meanwhile is answered too, and does one thing: it
@@ -170,42 +160,6 @@ function* make() {
       })
       return Effect.onError(Effect.retry(attempt, retries), () => untold)
     })
-
-  /** All that the model is told. */
-  const prepare = Effect.fnUntraced(function* (session: SessionInfoV2, announce: Announce) {
-    const agent = yield* agents.select(session.agent)
-    const load = Effect.all([surroundings.load(), references.load(), skills.load({ agent: agent.info })], {
-      concurrency: "unbounded"
-    }).pipe(Effect.map(SystemContext.combine))
-    const [{ model, info }, epoch] = yield* Effect.all(
-      [
-        models.resolve({
-          ...session,
-          ...(session.model === undefined && agent.info?.model && { model: agent.info.model })
-        }),
-        prepareEpoch({ db, sessionID: session.id, announce, load })
-      ],
-      { concurrency: "unbounded" }
-    )
-    const messages = yield* store.runnerContext(session.id, epoch.baselineSeq)
-    const told = yield* SessionHistory.withFilesOfPrompt(db, session.id, messages.filter(isSaid))
-    const ref = {
-      providerID: info.providerID,
-      id: info.id,
-      ...(session.model?.variant && { variant: session.model.variant })
-    }
-    const offered = yield* tools.materialize(agent.info?.permissions)
-    const request = LLM.request({
-      model,
-      // Other protocols don't know the marks, or cache by themselves.
-      cache: /claude|anthropic/.test(`${info.providerID} ${info.api.id} ${model.route.protocol}`) ? "auto" : "none",
-      system: [agent.info?.system ?? basePrompt(info.api.id), epoch.baseline].map((text) => ({ type: "text", text })),
-      messages: told.flatMap((message) => toLLMMessage(message, info)),
-      tools: mayCall(info) ? offered.definitions : [],
-      http: agent.info?.request
-    })
-    return { agent, info, ref, messages, offered, request }
-  })
 
   const takeStep = Effect.fn("SessionRunner.step")(function* (
     session: SessionInfoV2,
@@ -315,9 +269,6 @@ function* make() {
   })
 }
 
-/** Of a model that a user has added herself, often nothing is known. */
-const mayCall = ({ capabilities }: ModelV2) => capabilities.tools || capabilities.input.length === 0
-
 const reasonOf = (cause: Cause.Cause<unknown>): StoredError => {
   const failure = Cause.squash(cause)
   return failure instanceof AnswerFailed ? failure.error : fromError(failure, { providerID: "" })
@@ -329,10 +280,3 @@ const isUnanswered = (messages: ReadonlyArray<SessionMessage>, force: boolean) =
   if (last?.type !== "assistant") return last !== undefined
   return force && (last.error !== undefined || last.finish === undefined || last.finish === "tool-calls")
 }
-
-/** What a failed attempt has said is said again by the next one, unless the user has stopped it. */
-const isSaid = (message: SessionMessage) =>
-  message.type !== "assistant" ||
-  message.error === undefined ||
-  message.error.type === "MessageAbortedError" ||
-  message.content.some(({ type }) => type === "tool")

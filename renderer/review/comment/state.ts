@@ -13,11 +13,21 @@ export interface SelectionStore {
   setSelected: (range: Range) => void
 }
 
-export function createLineCommentState(store: SelectionStore = createSelectionStore()) {
+export type Writing = ReturnType<typeof createWriting>
+
+/** The text in the editor, and what it is for: a new comment on lines, or a saved one. */
+export function createWriting() {
   const [draft, setDraft] = createSignal("")
   const [editing, setEditing] = createSignal<string | null>(null)
-  const [opened, setOpened] = createSignal<string | null>(null)
   const [commenting, setCommenting] = createSignal<Range>(null, { equals: equalSelectedLines })
+  return { draft, setDraft, editing, setEditing, commenting, setCommenting }
+}
+
+export function createLineCommentState(
+  store: SelectionStore = createSelectionStore(),
+  { draft, setDraft, editing, setEditing, commenting, setCommenting }: Writing = createWriting()
+) {
+  const [opened, setOpened] = createSignal<string | null>(null)
   const select = (range: Range) => store.setSelected(range && { ...range })
 
   /** At most one editor is open: that of a new comment on `range`, or that of the saved comment `id`. */

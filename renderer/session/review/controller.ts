@@ -1,7 +1,6 @@
 // What the review of the routed session shows.
 
 import { batch, createMemo } from "solid-js"
-import { createLineCommentState, type LineCommentState, type SelectionStore } from "#renderer/review/comment/state.ts"
 import { filterFiles, inTreeOrder } from "#renderer/review/panel/files.ts"
 import { reviewDiffKinds } from "#renderer/review/panel/kinds.ts"
 import { createReviewPanelV2State } from "#renderer/review/panel/state.ts"
@@ -11,6 +10,7 @@ import type { ReviewMode } from "#renderer/state/layout/record.ts"
 import { sameList } from "#renderer/state/panel/tab-list.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { createSessionReviewData } from "./data.ts"
+import { createNotes } from "./notes.ts"
 
 export type Review = ReturnType<typeof createReview>
 
@@ -28,13 +28,6 @@ export function createReview() {
   const activeDiff = createMemo<string | undefined>(
     (shown) => [view().review.file(), shown].find((path) => path && paths().includes(path)) ?? paths()[0]
   )
-
-  /** A comment that is half written waits while she looks elsewhere. A diff goes by its path, a file by its tab. */
-  const notes = new Map<string, LineCommentState>()
-  function noteOf(view: string, selection?: SelectionStore) {
-    const key = `${sessionKey()}\n${view}`
-    return notes.get(key) ?? notes.set(key, createLineCommentState(selection)).get(key)!
-  }
 
   const selectFile = (path: string) => view().review.setFile(path)
 
@@ -66,7 +59,7 @@ export function createReview() {
     selectFile,
     focusReviewDiff,
     openFile: (path: string) => tabs().open(file.tab(path)),
-    noteOf,
+    noteOf: createNotes(sessionKey),
     panelState
   }
 }

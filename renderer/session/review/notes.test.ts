@@ -1,0 +1,12 @@
+import { expect, test } from "vitest"
+import { createNotes } from "./notes.ts"
+
+test("a comment that is half written is there again after a visit to another project", () => {
+  const line = { start: 3, end: 3 }
+  const note = createNotes(() => "会话一")("论文.tex")
+  note.openDraft(line)
+  note.setDraft("这里要补引用")
+  expect(createNotes(() => "会话二")("论文.tex").commenting()).toBeNull()
+  const back = createNotes(() => "会话一")("论文.tex")
+  expect([back.draft(), back.commenting()]).toEqual(["这里要补引用", line])
+})

@@ -59,7 +59,7 @@ test("a silent worker is replaced after ten seconds and asked again; a busy or i
   expect(workers).toHaveLength(2)
 })
 
-test("a request that kills two workers fails, and after three restarts all do", async () => {
+test("a request that kills two workers fails, and after three restarts without an answer all do", async () => {
   const { client, workers, crash } = scripted()
   for (const text of ["甲", "乙"]) {
     const parsed = client.parseMarkdown(text)
@@ -69,4 +69,14 @@ test("a request that kills two workers fails, and after three restarts all do", 
   }
   await expect(client.projectMarkdown("k", "丙", true)).rejects.toBeInstanceOf(MarkdownWorkerUnavailableError)
   expect(workers).toHaveLength(4)
+})
+
+test("workers that die now and then are always replaced", async () => {
+  const { client, answer, crash } = scripted()
+  for (const id of [1, 2, 3, 4, 5]) {
+    const parsed = client.parseMarkdown("甲")
+    crash()
+    answer({ type: "parse", id, html: "<p>甲</p>", formulas: {} })
+    expect(await parsed).toMatchObject({ html: "<p>甲</p>" })
+  }
 })

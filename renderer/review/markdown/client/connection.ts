@@ -60,6 +60,8 @@ export function createConnection(spawn: () => MarkdownWorker) {
 
   function receive(answer: WorkerAnswer) {
     if (answer.type === "progress") return watch()
+    // A window that stays open for weeks may see many a worker die: of too little memory, or while the laptop slept.
+    restarts = 0
     pending.get(answer.id)?.resolve(answer)
     pending.delete(answer.id)
     watch()

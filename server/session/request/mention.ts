@@ -15,11 +15,16 @@ import { type PromptOps, type PromptPart } from "#server/tool/task/prompt-ops.ts
 export const mentionsIn = (text: string): ReadonlyArray<string> =>
   [...new Set(files(text).map(([, name = ""]) => name))].filter((name) => name !== "")
 
-/** Chinese puts no blank behind a name, so it may end at any of the sentence's signs. The longest reading comes first. */
+/**
+ * Chinese puts no blank behind a name, so it may end at any of the sentence's signs, and where Latin letters do. The
+ * longest reading comes first.
+ */
 export const readingsOf = (name: string) => {
-  const ends = Array.from(name.matchAll(/[，。；：！？、）》”]/g), ({ index }) => index).filter((end) => end > 0)
+  const ends = Array.from(name.matchAll(nameEnd), ({ index }) => index).filter((end) => end > 0)
   return [name, ...ends.toReversed().map((end) => name.slice(0, end))]
 }
+
+const nameEnd = /[，。；：！？、）》”]|(?<=(?:^|\.)[\w-]+)(?=\p{Script=Han})/gu
 
 export const makeMentionResolver = Effect.gen(function* () {
   const agents = yield* Agent

@@ -16,6 +16,10 @@ import { type ToolContext } from "#server/tool/tool.ts"
 /** The open folder, and the working tree around it. */
 export type ProjectFolders = Pick<Instance, "directory" | "worktree">
 
+/** What a tool is given as a path. "~" is the user's home directory, not a folder of that name in the project. */
+export const absolutePath = (directory: string, path: string) => resolve(directory, fromHome(path))
+export const fromHome = (path: string) => path.replace(/^~(?=\/|$)/, () => Path.home)
+
 /** Passes in silence for a path of the project, else asks for its folder. The path is absolute and need not exist. */
 export const assertExternalDirectoryEffect = Effect.fn("assertExternalDirectory")(function* (
   context: Pick<ToolContext, "ask" | "rules">,

@@ -1,12 +1,12 @@
 // Finds files by their names.
 
-import { join, resolve } from "node:path"
+import { join } from "node:path"
 import { Effect, Schema } from "effect"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
-import { assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
+import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
 import { newestFirst } from "#server/tool/file/newest-first.ts"
 import { disclosureIn } from "#server/tool/file/rules.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
@@ -47,7 +47,7 @@ export const GlobTool = define(
         const { pattern, path = "" } = args
         yield* context.ask({ permission: "glob", patterns: [pattern], always: ["*"], metadata: args })
         const instance = yield* currentInstance
-        const cwd = resolve(instance.directory, path)
+        const cwd = absolutePath(instance.directory, path)
         yield* assertExternalDirectoryEffect(context, cwd, { onlyReads: true })
         const { name: accept } = yield* disclosureIn(context, cwd)
         if (!accept("") || !(yield* fs.isDir(cwd))) {

@@ -1,13 +1,13 @@
 // Finds lines in files.
 
-import { basename, dirname, join, resolve } from "node:path"
+import { basename, dirname, join } from "node:path"
 import { Effect, Schema } from "effect"
 import { type FileMatch } from "#common/file.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
-import { assertExternalDirectoryEffect } from "#server/tool/external-directory.ts"
+import { absolutePath, assertExternalDirectoryEffect } from "#server/tool/external-directory.ts"
 import { newestFirst } from "#server/tool/file/newest-first.ts"
 import { askToRead, disclosureIn, refuseDenied, refuseHidden } from "#server/tool/file/rules.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
@@ -44,7 +44,7 @@ export const GrepTool = define(
         if (pattern === "") return yield* new GrepError({ message: "pattern is required" })
         yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata: args })
         const instance = yield* currentInstance
-        const target = resolve(instance.directory, path)
+        const target = absolutePath(instance.directory, path)
         yield* assertExternalDirectoryEffect(context, target, { onlyReads: true })
 
         const isFolder = yield* fs.isDir(target)

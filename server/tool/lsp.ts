@@ -1,6 +1,5 @@
 // Asks the language servers about code.
 
-import { resolve } from "node:path"
 import { Effect, Schema, Struct } from "effect"
 import { LSPError } from "#server/lsp/error.ts"
 import { LSP, noServer } from "#server/lsp/lsp.ts"
@@ -8,7 +7,7 @@ import { type Query } from "#server/lsp/query.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
-import { assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
+import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
 import { refuseDenied } from "#server/tool/file/rules.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
@@ -55,7 +54,7 @@ export const LspTool = define(
       execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
         const { operation, line, character, query = "" } = args
         const instance = yield* currentInstance
-        const file = resolve(instance.directory, args.filePath)
+        const file = absolutePath(instance.directory, args.filePath)
         const name = projectPath(instance, file)
         const { detail, ...asked } =
           operation === "workspaceSymbol"

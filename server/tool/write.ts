@@ -1,8 +1,7 @@
-import { resolve } from "node:path"
 import { Effect, Schema } from "effect"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
-import { projectPath } from "#server/tool/external-directory.ts"
+import { absolutePath, projectPath } from "#server/tool/external-directory.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
 import { replaceWhole } from "#server/tool/file/whole.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
@@ -29,7 +28,7 @@ export const WriteTool = define(
       parameters,
       execute: Effect.fnUntraced(function* ({ content, filePath }: typeof parameters.Type, context: ToolContext) {
         const instance = yield* currentInstance
-        const path = resolve(instance.directory, filePath)
+        const path = absolutePath(instance.directory, filePath)
         const { changes, diagnostics, errors } = yield* files.change(context, [path], replaceWhole(path, content))
         return {
           title: projectPath(instance, path),

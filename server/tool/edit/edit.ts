@@ -1,9 +1,8 @@
-import { resolve } from "node:path"
 import { Effect, Result, Schema } from "effect"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { replace, ReplaceError } from "#server/tool/edit/replace.ts"
-import { projectPath } from "#server/tool/external-directory.ts"
+import { absolutePath, projectPath } from "#server/tool/external-directory.ts"
 import { asText, diffOf } from "#server/tool/file/change.ts"
 import { changeText } from "#server/tool/file/line-ends.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
@@ -36,7 +35,7 @@ export const EditTool = define(
       execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
         const { filePath, oldString, newString, replaceAll = false } = args
         const instance = yield* currentInstance
-        const path = resolve(instance.directory, filePath)
+        const path = absolutePath(instance.directory, filePath)
         yield* refuseHidden(context, path)
         const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changedMeanwhile) => {
           const before = found.get(path)

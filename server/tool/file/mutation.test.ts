@@ -18,6 +18,7 @@ import { Formatters } from "#server/lsp/formatter/formatter.ts"
 import { LSP } from "#server/lsp/lsp.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
 import { EditTool } from "#server/tool/edit/edit.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
 import { ApplyPatchTool } from "#server/tool/patch/patch.ts"
@@ -84,6 +85,18 @@ const messageOf = <A>(call: Effect.Effect<A, unknown>) =>
     assert.isTrue(Exit.isFailure(exit), "the call should fail")
     return String(Exit.isFailure(exit) && exit.cause.reasons.map((reason) => "defect" in reason && reason.defect))
   })
+
+it.live("writes to the home directory what is meant for it, and not into a folder called ~", () =>
+  Effect.gen(function* () {
+    const { call, path } = project({})
+    const { asks } = yield* call("write", { filePath: "~/草稿/一.md", content: "一\n" })
+    yield* call("edit", { filePath: "~/草稿/一.md", oldString: "一", newString: "二" })
+    yield* call("patch", patchOf("*** Update File: ~/草稿/一.md", "*** Move to: ~/草稿/二.md"))
+    assert.strictEqual(readFileSync(join(Path.home, "草稿/二.md"), "utf8"), "二\n")
+    assert.strictEqual(asks[0]?.permission, "external_directory")
+    assert.isFalse(existsSync(path("~")))
+  })
+)
 
 describe("a changed file", () => {
   const gb18030 = Buffer.from([0xd2, 0xbb, 0x0a, 0xb6, 0xfe, 0x0a, 0xc8, 0xfd, 0x0a]) // 一二三, a line each

@@ -1,8 +1,7 @@
-import { resolve } from "node:path"
 import { Effect, Schema } from "effect"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
-import { projectPath } from "#server/tool/external-directory.ts"
+import { absolutePath, projectPath } from "#server/tool/external-directory.ts"
 import { diffOf, type FileChange } from "#server/tool/file/change.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
 import { refuseHidden } from "#server/tool/file/rules.ts"
@@ -45,7 +44,7 @@ export const ApplyPatchTool = define(
       execute: Effect.fnUntraced(function* ({ patchText }: typeof parameters.Type, context: ToolContext) {
         const instance = yield* currentInstance
         const patch = yield* Effect.fromResult(parsePatch(patchText))
-        const hunks = patch.hunks.map((hunk) => withPaths(hunk, (path) => resolve(instance.directory, path)))
+        const hunks = patch.hunks.map((hunk) => withPaths(hunk, (path) => absolutePath(instance.directory, path)))
         if (hunks.length === 0) return yield* new PatchError({ message: "The patch names no file to change." })
         for (const { type, path } of hunks) if (type === "update") yield* refuseHidden(context, path)
         const paths = [...new Set(hunks.flatMap(pathsOf))]

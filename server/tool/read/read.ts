@@ -1,12 +1,12 @@
 // Shows the model a file, a part of it, or what is in a folder.
 
-import { basename, dirname, join, resolve } from "node:path"
+import { basename, dirname, join } from "node:path"
 import { Effect, Schema } from "effect"
 import { LSP } from "#server/lsp/lsp.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
-import { assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
+import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
 import { fileKind } from "#server/tool/file/kind.ts"
 import { askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
 import { Instruction, instructionText } from "#server/tool/instruction.ts"
@@ -145,7 +145,7 @@ export const ReadTool = define(
       parameters,
       execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
         const instance = yield* currentInstance
-        const path = resolve(instance.directory, args.filePath)
+        const path = absolutePath(instance.directory, args.filePath)
         const title = projectPath(instance, path)
         yield* refuseDenied(context, "read", path)
         yield* assertExternalDirectoryEffect(context, path, {

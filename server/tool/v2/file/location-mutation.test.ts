@@ -2,6 +2,7 @@ import { mkdirSync, realpathSync, symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
+import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { LocationMutation } from "#server/tool/v2/file/location-mutation.ts"
@@ -54,6 +55,14 @@ describe("a path outside of it needs its folder", () => {
         resource: path,
         externalDirectory: { action: "external_directory", directory: folder, resource: pattern, save: pattern }
       })
+    })
+  )
+
+  it.effect("also when it begins at the home directory", () =>
+    Effect.gen(function* () {
+      const { canonical, externalDirectory } = yield* resolve("~/草稿.md")
+      assert.strictEqual(canonical, join(realpathSync(Path.home), "草稿.md"))
+      assert.isDefined(externalDirectory)
     })
   )
 

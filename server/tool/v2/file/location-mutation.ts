@@ -1,12 +1,12 @@
 // Where a write would really land, and what it needs permission for. Nothing is written here.
 
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path"
+import { basename, dirname, isAbsolute, join, relative, sep } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { landing } from "#server/tool/external-directory.ts"
+import { absolutePath, fromHome, landing } from "#server/tool/external-directory.ts"
 
 /** For an escape, `path` is what the caller gave, else it is absolute. */
 class PathError extends Schema.TaggedError<PathError>()("LocationMutation.PathError", {
@@ -80,9 +80,9 @@ function* make() {
 
   return LocationMutation.of({
     resolve: Effect.fn("LocationMutation.resolve")(function* (path, { keepsLink = false } = {}) {
-      const absolute = resolve(directory, path)
+      const absolute = absolutePath(directory, path)
       const isWithin = contains(directory, absolute)
-      if (!isWithin && !isAbsolute(path)) return yield* new PathError({ path, reason: "relative_escape" })
+      if (!isWithin && !isAbsolute(fromHome(path))) return yield* new PathError({ path, reason: "relative_escape" })
 
       const canonical = yield* Effect.promise(async () =>
         keepsLink ? join(await landing(dirname(absolute)), basename(absolute)) : landing(absolute)

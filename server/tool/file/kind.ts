@@ -23,6 +23,14 @@ export const fileKind = (path: string, sample: Uint8Array): FileKind => {
   return { type: isBinaryFile(path, sample) ? "binary" : "text" }
 }
 
+/** Whether the programs for this type of file would refuse the text, as Word refuses a ".docx" that is no archive. */
+export const opensNever = (path: string, text: string) =>
+  PACKED_EXTENSIONS.has(extname(path).toLowerCase()) || (mimeType(path) === PDF_MIME && !text.startsWith("%PDF-"))
+
+const PACKED_EXTENSIONS = new Set(
+  ".docx .docm .dotx .xlsx .xlsm .xltx .pptx .ppsx .odt .ods .odp .epub .zip .jar".split(" ")
+)
+
 const isDocument = (path: string) => DOCUMENT_EXTENSIONS.has(extname(path).toLowerCase()) || mimeType(path) === PDF_MIME
 
 const DOCUMENT_EXTENSIONS = new Set(

@@ -98,6 +98,18 @@ it.live("writes to the home directory what is meant for it, and not into a folde
   })
 )
 
+it.live.each([
+  ["write", { filePath: "报告.docx", content: "# 报告\n" }],
+  ["write", { filePath: "报告.PDF", content: "# 报告\n" }],
+  ["patch", patchOf("*** Update File: 报告.md", "*** Move to: 报告.docx")]
+] as const)("makes no document that Word could not open: %s %j", ([name, args]) =>
+  Effect.gen(function* () {
+    const { call, path } = project({ "报告.md": "# 报告\n" })
+    assert.match(yield* messageOf(call(name, args)), /No program could open .*报告\.\w+: /)
+    assert.deepStrictEqual(readdirSync(path(".")), ["报告.md"])
+  })
+)
+
 describe("a changed file", () => {
   const gb18030 = Buffer.from([0xd2, 0xbb, 0x0a, 0xb6, 0xfe, 0x0a, 0xc8, 0xfd, 0x0a]) // 一二三, a line each
   const formats: Readonly<Record<string, readonly [before: string | Uint8Array, after: string | Uint8Array]>> = {

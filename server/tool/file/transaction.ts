@@ -5,6 +5,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { landing } from "#server/tool/external-directory.ts"
 import { type FileChange, type FileContent, type Files, isText } from "#server/tool/file/change.ts"
+import { opensNever } from "#server/tool/file/kind.ts"
 import { decode, encode, TextFileError } from "#server/tool/file/text.ts"
 
 /**
@@ -45,6 +46,12 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
   }
   const shown = yield* readAll(paths)
   const proposed = yield* Effect.fromResult(plan(yield* decodeAll(shown), false))
+  const misnamed = proposed.find(({ path, after }) => !shown.has(path) && isText(after) && opensNever(path, after.text))
+  if (misnamed !== undefined) {
+    return yield* new TextFileError({
+      message: `No program could open ${misnamed.path}: files of this type are not written as text. Write a text file, such as one in Markdown, and convert it with a command. Nothing was written.`
+    })
+  }
   yield* agree(proposed)
 
   return yield* Effect.gen(function* () {

@@ -3,6 +3,7 @@
 import { Effect } from "effect"
 import { type SqlClient } from "effect/sql"
 import { type Project } from "#common/project.ts"
+import { joiningTransaction } from "#server/runtime/database/database.ts"
 
 export const globalID = "global"
 
@@ -49,9 +50,12 @@ export const changeProject = (db: SqlClient.SqlClient, id: string, next: (projec
 
 /** Does nothing to a project that is known. */
 export const addProject = (db: SqlClient.SqlClient, { id, worktree, now = Date.now() }: NewProject) =>
-  Effect.orDie(db`
+  db`
     INSERT INTO project (id, worktree, sandboxes, time_created, time_updated)
-    VALUES (${id}, ${worktree}, '[]', ${now}, ${now}) ON CONFLICT (id) DO NOTHING`)
+    VALUES (${id}, ${worktree}, '[]', ${now}, ${now}) ON CONFLICT (id) DO NOTHING`.pipe(
+    joiningTransaction(db),
+    Effect.orDie
+  )
 
 interface NewProject {
   readonly id: string

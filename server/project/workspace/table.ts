@@ -3,6 +3,7 @@
 import { Effect } from "effect"
 import { type SqlClient } from "effect/sql"
 import { type Workspace } from "#common/workspace.ts"
+import { joiningTransaction } from "#server/runtime/database/database.ts"
 
 interface Row {
   readonly id: string
@@ -37,8 +38,13 @@ export const workspaceTable = (db: SqlClient.SqlClient) => ({
       rows.map(fromRow)
     ),
   insert: (workspace: Workspace) =>
-    Effect.asVoid(Effect.orDie(db`INSERT INTO workspace ${db.insert({ ...toRow(workspace) })}`)),
-  remove: (id: string) => Effect.asVoid(Effect.orDie(db`DELETE FROM workspace WHERE id = ${id}`)),
+    db`INSERT INTO workspace ${db.insert({ ...toRow(workspace) })}`.pipe(
+      joiningTransaction(db),
+      Effect.orDie,
+      Effect.asVoid
+    ),
+  remove: (id: string) =>
+    db`DELETE FROM workspace WHERE id = ${id}`.pipe(joiningTransaction(db), Effect.orDie, Effect.asVoid),
   /** Its sessions, each with the one above it. */
   sessions: (id: string) =>
     Effect.orDie(db<{ id: string; parent_id: string | null }>`

@@ -243,12 +243,16 @@ function* make() {
       return aggregateID
     }),
 
-    claim: Effect.fn("EventV2.claim")(function* (aggregateID, ownerID) {
-      const [row] = yield* db<{ owner_id: string | null }>`
+    claim: Effect.fn("EventV2.claim")(
+      function* (aggregateID, ownerID) {
+        const [row] = yield* db<{ owner_id: string | null }>`
         SELECT owner_id FROM event_sequence WHERE aggregate_id = ${aggregateID}`
-      yield* db`UPDATE event_sequence SET owner_id = ${ownerID ?? null} WHERE aggregate_id = ${aggregateID}`
-      return row?.owner_id ?? undefined
-    }, Effect.orDie),
+        yield* db`UPDATE event_sequence SET owner_id = ${ownerID ?? null} WHERE aggregate_id = ${aggregateID}`
+        return row?.owner_id ?? undefined
+      },
+      joiningTransaction(db),
+      Effect.orDie
+    ),
 
     followOwner: (ownerID) => Effect.sync(() => followedOwners.add(ownerID)),
 

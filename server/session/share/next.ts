@@ -92,7 +92,7 @@ function* make() {
         const { address: id, secret, url } = share
         const now = yield* Clock.currentTimeMillis
         const row = { session_id: sessionID, id, secret, url, time_created: now, time_updated: now }
-        yield* Effect.orDie(db`INSERT INTO session_share ${db.insert(row)}`)
+        yield* db`INSERT INTO session_share ${db.insert(row)}`.pipe(db.withTransaction, Effect.orDie)
         shares.set(sessionID, share)
         yield* sendWhole(sessionID, share)
       }).pipe(Effect.tapCause(() => Effect.ignoreCause(withdraw(sessionID, share), { log: "Warn" })))
@@ -108,7 +108,7 @@ function* make() {
 
   const withdraw = Effect.fnUntraced(function* (sessionID: string, share: Share) {
     yield* ShareService.remove(share)
-    yield* Effect.orDie(db`DELETE FROM session_share WHERE session_id = ${sessionID}`)
+    yield* db`DELETE FROM session_share WHERE session_id = ${sessionID}`.pipe(db.withTransaction, Effect.orDie)
     shares.delete(sessionID)
   })
 

@@ -25,9 +25,12 @@ export const receiveEvents = Effect.fn("Workspace.receiveEvents")(function* (
   if (ownerID !== undefined) {
     const { db } = copy
     // This server may follow the other one, and have a copy for that reason.
-    yield* Effect.orDie(db`
+    yield* db`
       UPDATE event_sequence SET owner_id = ${ownerID}
-      WHERE aggregate_id = ${events[0].aggregateID} AND owner_id IN (SELECT id FROM workspace)`)
+      WHERE aggregate_id = ${events[0].aggregateID} AND owner_id IN (SELECT id FROM workspace)`.pipe(
+      db.withTransaction,
+      Effect.orDie
+    )
     // Or it was here before, and has gone on elsewhere.
     yield* Effect.findFirst(events, (event) => makeRoom({ ...copy, ownerID }, event))
   }

@@ -75,11 +75,11 @@ export const prepareEpoch = (input: Preparation) =>
     Effect.logWarning("the context of a session is told anew", {
       sessionID: input.sessionID,
       reason: error.message
-    }).pipe(
-      Effect.andThen(Effect.orDie(input.db`DELETE FROM session_context_epoch WHERE session_id = ${input.sessionID}`)),
-      Effect.andThen(prepareOnce(input))
-    )
+    }).pipe(Effect.andThen(forget(input)), Effect.andThen(prepareOnce(input)))
   )
+
+const forget = ({ db, sessionID }: Preparation) =>
+  db`DELETE FROM session_context_epoch WHERE session_id = ${sessionID}`.pipe(db.withTransaction, Effect.orDie)
 
 const find = (db: SqlClient.SqlClient, sessionID: string) =>
   Effect.map(Effect.orDie(db<Row>`SELECT * FROM session_context_epoch WHERE session_id = ${sessionID}`), ([row]) => row)
@@ -99,8 +99,9 @@ const store = (db: SqlClient.SqlClient, sessionID: string, baselineSeq: number, 
     snapshot: JSON.stringify(snapshot),
     baseline_seq: baselineSeq
   }
-  return Effect.as(Effect.orDie(db`INSERT OR REPLACE INTO session_context_epoch ${db.insert(row)}`), {
-    baseline,
-    baselineSeq
-  } satisfies Epoch)
+  return db`INSERT OR REPLACE INTO session_context_epoch ${db.insert(row)}`.pipe(
+    db.withTransaction,
+    Effect.orDie,
+    Effect.as({ baseline, baselineSeq } satisfies Epoch)
+  )
 }

@@ -47,15 +47,23 @@ function* make() {
         WHERE ${projectID === undefined ? db`1` : db`project_id = ${projectID}`} ORDER BY id`
     }, Effect.orDie),
 
-    add: Effect.fn("PermissionSaved.add")(function* ({ projectID, action, resources }) {
-      const row = (resource: string) => ({ id: generateID("permission"), project_id: projectID, action, resource })
-      const [first, ...others] = resources.map(row)
-      if (first === undefined) return
-      yield* db`INSERT INTO permission ${db.insert([first, ...others])} ON CONFLICT DO NOTHING`
-    }, Effect.orDie),
+    add: Effect.fn("PermissionSaved.add")(
+      function* ({ projectID, action, resources }) {
+        const row = (resource: string) => ({ id: generateID("permission"), project_id: projectID, action, resource })
+        const [first, ...others] = resources.map(row)
+        if (first === undefined) return
+        yield* db`INSERT INTO permission ${db.insert([first, ...others])} ON CONFLICT DO NOTHING`
+      },
+      db.withTransaction,
+      Effect.orDie
+    ),
 
-    remove: Effect.fn("PermissionSaved.remove")(function* (id) {
-      yield* db`DELETE FROM permission WHERE id = ${id}`
-    }, Effect.orDie)
+    remove: Effect.fn("PermissionSaved.remove")(
+      function* (id) {
+        yield* db`DELETE FROM permission WHERE id = ${id}`
+      },
+      db.withTransaction,
+      Effect.orDie
+    )
   })
 }

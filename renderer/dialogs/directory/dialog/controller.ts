@@ -61,6 +61,9 @@ export function createPathPicker(props: DirectoryPickerInput) {
   const display = (path: string) => displayPickerPath(path, cleanPickerInput(input()), home())
   const absolute = (text: string) => pickerAbsoluteInput(cleanPickerInput(text), home(), current())
 
+  /** The name of the shown folder may end with a space, which is dropped from what is typed. */
+  const named = () => (input() === display(folders.root()) ? folders.root() : absolute(input()))
+
   /** A suggestion counts only for the text that it was found for. */
   function show(text: string) {
     batch(() => {
@@ -79,8 +82,7 @@ export function createPathPicker(props: DirectoryPickerInput) {
 
   /** Whoever types a path and presses the button means that folder, not the one listed before. */
   async function followInput() {
-    const named = absolute(input())
-    if (!policy.includeFiles && !selected() && named !== folders.root()) await navigate(named)
+    if (!policy.includeFiles && !selected() && named() !== folders.root()) await navigate(named())
   }
 
   async function type(text: string) {
@@ -135,8 +137,8 @@ export function createPathPicker(props: DirectoryPickerInput) {
       setOpen(true)
       if (count > 0) setActive((at) => (event.key === "ArrowDown" ? (at + 1) % count : (at < 1 ? count : at) - 1))
     } else if (event.key === "Enter") {
-      const named = absolute(input())
-      choose(marked ?? offered.find(({ path }) => path === named) ?? { path: named, type: "directory" })
+      const path = named()
+      choose(marked ?? offered.find((suggestion) => suggestion.path === path) ?? { path, type: "directory" })
     } else if (event.key === "Tab" && !event.shiftKey && completion) {
       if (completion.type === "file") choose(completion)
       else void type(display(completion.path).replace(/\/?$/, "/"))

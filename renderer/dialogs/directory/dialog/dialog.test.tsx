@@ -11,7 +11,9 @@ import { createFolders } from "./folders.ts"
 import { FolderTree } from "./tree.tsx"
 
 async function open(input: Partial<DirectoryPickerInput>) {
-  const server = await startServer({ files: { "论文/第一章/引言.tex": "", "论文/第二章/方法.tex": "" } })
+  const server = await startServer({
+    files: { "论文/第一章/引言.tex": "", "论文/第二章/方法.tex": "", "论文/附录 /表.tex": "" }
+  })
   const onSelect = vi.fn()
   await openDialog(server, () => (
     <DialogSelectDirectoryV2 server={server.connection} start={server.directory} onSelect={onSelect} {...input} />
@@ -45,6 +47,15 @@ test("the button chooses the typed folder also without Enter", async () => {
   await path().fill(`${directory}/论文/第二章`)
   await confirm().click()
   await expect.poll(() => onSelect.mock.calls).toEqual([[`${directory}/论文/第二章`]])
+})
+
+test("a folder whose name ends with a space is chosen itself", async () => {
+  const { directory, onSelect } = await open({})
+  await entry("论文").click()
+  await entry("附录").dblClick()
+  await expect.element(path()).toHaveValue(`${directory}/论文/附录 `)
+  await confirm().click()
+  await expect.poll(() => onSelect.mock.calls).toEqual([[`${directory}/论文/附录 `]])
 })
 
 test("a picker of files stays within its base and answers a relative path", async () => {

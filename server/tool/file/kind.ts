@@ -19,8 +19,11 @@ export const fileKind = (path: string, sample: Uint8Array): FileKind => {
   // Other signatures prove little: a table may begin with "BMI".
   const mime = sniffAttachmentMime(sample, "")
   if (ATTACHMENT_MIMES.includes(mime)) return { type: "media", mime }
-  if (isDocument(path)) return { type: "document" }
-  return { type: isBinaryFile(path, sample) ? "binary" : "text" }
+  const isBinary = isBinaryFile(path, sample)
+  // Graphs have the ending of Word's old templates.
+  const isGraph = /\.dot$/i.test(path) && !isBinary
+  if (isDocument(path) && !isGraph) return { type: "document" }
+  return { type: isBinary ? "binary" : "text" }
 }
 
 /** Whether the programs for this type of file would refuse the text, as Word refuses a ".docx" that is no archive. */

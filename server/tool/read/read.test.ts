@@ -108,6 +108,7 @@ it.live("pictures are attached as what they are; other files without text are no
       "scan.pdf": "%PDF-1.7",
       "draft.docx": "PK\u0003\u0004",
       "data.tsv": "1 2\n3 4\n",
+      "流程.dot": "digraph { a -> b }",
       "model.bin": "",
       unknown: Buffer.from([65, 0, 66])
     })
@@ -117,6 +118,7 @@ it.live("pictures are attached as what they are; other files without text are no
     assert.strictEqual((yield* read(directory, { filePath: "scan.pdf" })).attachments?.[0]?.mime, "application/pdf")
     assert.include((yield* read(directory, { filePath: "draft.docx" })).output, "handed to the user's preview")
     assert.include((yield* read(directory, { filePath: "data.tsv" })).output, "1: 1 2\n2: 3 4")
+    assert.include((yield* read(directory, { filePath: "流程.dot" })).output, "1: digraph { a -> b }")
     for (const filePath of ["model.bin", "unknown"]) {
       assert.include(yield* errorOf(read(directory, { filePath })), "Cannot read binary file")
     }

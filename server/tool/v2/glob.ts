@@ -12,7 +12,7 @@ import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
 
-const description = `Finds files by their names, quickly in folders of any size. Takes glob patterns such as "**/*.tex" or "chapters/**/*.md" and gives the paths of the files that match. Narrow a search with a relative path, and bound it with limit.`
+const description = `Finds files by their names, quickly in folders of any size. Takes glob patterns such as "**/*.tex" or "chapters/**/*.md" and gives the paths of the files that match. Files that git is told to ignore, such as compiled PDFs, are left out: look for those with a command. Narrow a search with a relative path, and bound it with limit.`
 
 export const searchPath = Schema.optionalKey(
   Schema.String.annotate({ description: "Relative directory to search. Defaults to the active Location." })

@@ -1,9 +1,10 @@
 // An answer can fail after it has begun. The toolkit's call error is the one form that says whether to try again.
 
-import { AISDKError, APICallError } from "@ai-sdk/provider"
+import { AISDKError, APICallError, TypeValidationError } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
 import { isHopeless, LLMError } from "#server/llm/error.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
+import { failureIn } from "#server/llm/protocol/told-failure.ts"
 
 const callError = (message: string, details?: Partial<ConstructorParameters<typeof APICallError>[0]>) =>
   new APICallError({ message, url: "", requestBodyValues: undefined, isRetryable: true, ...details })
@@ -32,6 +33,10 @@ export const asCallError = (error: unknown): unknown => {
   // A request that went well, and yet failed: what is inside tells why.
   if (APICallError.isInstance(error)) return error.statusCode === 200 && error.cause ? asCallError(error.cause) : error
   if (AISDKError.isInstance(error)) {
+    // Not every package has words for a failure within the answer.
+    const refused = TypeValidationError.isInstance(error) && isRecord(error.value) ? error.value : {}
+    const failure = failureIn(isRecord(refused["response"]) ? refused["response"] : refused)
+    if (failure !== undefined) return streamError({ error: failure })
     const isCutShort = error.name === "AI_JSONParseError"
     return isCutShort || error.message.endsWith("without a finish reason.") ? brokenOff() : error
   }

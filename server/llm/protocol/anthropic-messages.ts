@@ -12,6 +12,7 @@ import {
   type ToolResultPart
 } from "#server/llm/message.ts"
 import { type ProtocolRequest } from "#server/llm/model.ts"
+import { finishReasons as chatReasons } from "#server/llm/protocol/chat-chunk.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
@@ -156,10 +157,11 @@ interface Block extends Piece {
 type Counts = Record<string, unknown>
 
 const finishReasons: Partial<Record<string, FinishReason>> = {
+  // Other makers' models answer in this protocol with the words of theirs.
+  ...chatReasons,
   end_turn: "stop",
   stop_sequence: "stop",
   max_tokens: "length",
-  model_context_window_exceeded: "length",
   tool_use: "tool-calls",
   // The provider's own tools need another request to go on.
   pause_turn: "tool-calls",

@@ -3,6 +3,7 @@
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type FinishReason } from "#server/llm/event.ts"
+import { failureIn } from "#server/llm/protocol/told-failure.ts"
 import { textIn } from "#server/llm/protocol/wire.ts"
 
 /** With all that is not mentioned here as the server sent it. */
@@ -10,29 +11,15 @@ export const standardChunk = (chunk: unknown): JsonRecord => {
   if (!isRecord(chunk)) return { choices: [] }
   const error = failureIn(chunk)
   if (error !== undefined) return { error }
+  // Some servers send an empty failure with every word.
   const { error: _, choices, ...rest } = chunk
   // The last chunk only counts tokens.
   return { ...rest, choices: Array.isArray(choices) ? choices.filter(isRecord).map(standardChoice) : [] }
 }
 
-/** Some servers forget the frame around a failure, others send an empty one with every word. */
-const failureIn = ({ error, base_resp: state, choices, ...chunk }: JsonRecord) => {
-  if (isRecord(error)) return failure(error)
-  if (error) return failure({ ...chunk, message: textIn(error) ?? chunk["message"] })
-  // MiniMax's place for it.
-  if (isRecord(state) && state["status_code"])
-    return failure({ message: state["status_msg"], code: state["status_code"] })
-  return !choices && textIn(chunk["message"]) !== undefined ? failure(chunk) : undefined
-}
-
-const failure = ({ message, type, code }: JsonRecord) => ({
-  message: textIn(message) ?? "The provider reported an error",
-  type: textIn(type),
-  code: typeof code === "number" ? code : textIn(code)
-})
-
 /** Some servers send a whole message in place of its pieces, and an empty reason until there is one. */
 const standardChoice = ({ message, delta = message, finish_reason: reason, ...rest }: JsonRecord) => ({
+  index: 0,
   ...rest,
   delta: isRecord(delta) ? standardDelta(delta) : {},
   finish_reason: textIn(reason) ?? null

@@ -5,7 +5,7 @@ import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { isRecord, type JsonRecord, parseJson, withoutAbsent } from "#common/json.ts"
 import { limitedFetch } from "#server/provider/http.ts"
 import { firstText, type Loader, stored, userAgent } from "#server/provider/loader/loader.ts"
-import { withStandardChunks } from "#server/provider/toolkit/chat-stream.ts"
+import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
 
 export const workersAI: Loader = ({ options, credential, environment }) => {
   if (options["baseURL"]) return { autoload: false }
@@ -53,7 +53,7 @@ const routed = async (gateway: Gateway, id: string, options: JsonRecord): Promis
       apiKey: gateway.apiKey,
       headers: { "cf-aig-gateway-id": gateway.gateway },
       includeUsage: true,
-      fetch: withStandardChunks(limitedFetch(options))
+      fetch: withStandardEvents(limitedFetch(options))
     })(id)
   }
   const { createAiGateway } = await import("ai-gateway-provider")

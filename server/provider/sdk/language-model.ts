@@ -13,7 +13,7 @@ import { type Access } from "#server/provider/sdk/access.ts"
 import { attempt, packageFactory } from "#server/provider/sdk/factory.ts"
 import { upToDate } from "#server/provider/sdk/older.ts"
 import { byEndpoint, type SDK } from "#server/provider/sdk/sdk.ts"
-import { withStandardChunks } from "#server/provider/toolkit/chat-stream.ts"
+import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
 import { Hash } from "#server/runtime/hash.ts"
 
 interface Target {
@@ -36,7 +36,7 @@ export const languageModels = (npm: Npm["Service"], named: ReadonlySet<string>) 
     if (known !== undefined) return known
     const create = yield* packageFactory(npm, named, model.api.npm)
     const sdk = yield* attempt(async () =>
-      create({ ...options, fetch: withStandardChunks(limitedFetch(options)) } as never)
+      create({ ...options, fetch: withStandardEvents(limitedFetch(options)) } as never)
     )
     clients.set(key, sdk)
     return sdk

@@ -12,7 +12,7 @@ import {
 } from "#server/config/v2/plugin/provider-host.ts"
 import { limitedFetch } from "#server/provider/http.ts"
 import { Package } from "#server/provider/package.ts"
-import { withStandardChunks } from "#server/provider/toolkit/chat-stream.ts"
+import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { type Registration } from "#server/runtime/registry/state.ts"
 
@@ -120,7 +120,7 @@ export const prepareOptions = ({ providerID, request }: ModelV2, api: ToolkitApi
     ...(api.url !== undefined && { baseURL: api.url })
   } as Record<string, unknown>
   const limits = { timeout: settings["timeout"], headerTimeout: false, chunkTimeout: chunkTimeout ?? false, fetch }
-  const send = withStandardChunks(limitedFetch(limits as Parameters<typeof limitedFetch>[0]))
+  const send = withStandardEvents(limitedFetch(limits as Parameters<typeof limitedFetch>[0]))
   return { ...settings, fetch: storesItems(api.package) ? withoutItemIDs(send) : send }
 }
 

@@ -1,25 +1,29 @@
+import { createAlibaba } from "@ai-sdk/alibaba"
+import { createAnthropic } from "@ai-sdk/anthropic"
 import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
+import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { assert, it } from "vitest"
-import { withStandardChunks } from "#server/provider/toolkit/chat-stream.ts"
 import { toEvents } from "#server/provider/toolkit/events.ts"
+import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
 
 const said = (delta: object, finish_reason: string | null = null) => ({ choices: [{ delta, finish_reason }] })
 const half = said({ content: "白" })
 const rest = said({ content: "鹭" }, "stop")
 const calls = (...tool_calls: ReadonlyArray<object>) => said({ tool_calls })
 
+type Maker = (settings: { baseURL: string; apiKey: string; fetch: typeof fetch }) => (id: string) => LanguageModelV4
+const compatible: Maker = (settings) => createOpenAICompatible({ name: "lab", ...settings })
+
 /** What the toolkit makes of an answer: its words, its calls, and how it ends. */
-const hear = async (chunks: ReadonlyArray<object>, body?: ReadableStream) => {
+const hear = async (chunks: ReadonlyArray<object>, make = compatible, body?: ReadableStream) => {
   const text = chunks.map((chunk) => `data: ${JSON.stringify(chunk)}\n\n`).join("")
   const response = new Response(body ?? text, { headers: { "content-type": "text/event-stream" } })
-  const sdk = createOpenAICompatible({
-    name: "lab",
-    baseURL: "http://lab/v1",
-    fetch: withStandardChunks(async () => response)
-  })
+  const sdk = make({ baseURL: "http://lab/v1", apiKey: "k", fetch: withStandardEvents(async () => response) })
   const heard: Array<string> = []
   try {
-    const { stream } = await sdk("m1").doStream({ prompt: [] })
+    const { stream } = await sdk("m1").doStream({
+      prompt: [{ role: "user", content: [{ type: "text", text: "你好" }] }]
+    })
     for await (const event of toEvents(stream.getReader(), () => {})) {
       if (event.type === "text-delta") heard.push(event.text)
       if (event.type === "tool-call") heard.push(`${event.name} ${JSON.stringify(event.input)}`)
@@ -59,11 +63,47 @@ it.each<[what: string, chunks: ReadonlyArray<object>, heard: string]>([
     [{ choices: null, base_resp: { status_code: 1008, status_msg: "insufficient balance" } }],
     "failed: insufficient balance"
   ]
-])("understands %s", async (_, chunks, expected) => assert.strictEqual(await hear(chunks), expected))
+])("understands Chat Completions with %s", async (_, chunks, expected) =>
+  assert.strictEqual(await hear(chunks), expected)
+)
 
 it("does not wait for a server that leaves the connection open after the end", async () => {
   const open = new ReadableStream({
     start: (server) => server.enqueue(Buffer.from(`data: ${JSON.stringify(rest)}\n\ndata: [DONE]\n\n`))
   })
-  assert.strictEqual(await hear([], open), "鹭 stop")
+  assert.strictEqual(await hear([], compatible, open), "鹭 stop")
+})
+
+const begin = { type: "message_start", message: { id: "m" } }
+const words = (type: string, member: string, text: string) => [
+  { type: "content_block_start", index: 0, content_block: { type } },
+  { type: "content_block_delta", index: 0, delta: { type: `${type}_delta`, [member]: text } },
+  { type: "content_block_stop", index: 0 }
+]
+const end = (stop_reason: string) => [{ type: "message_delta", delta: { stop_reason } }, { type: "message_stop" }]
+
+it.each<[what: string, events: ReadonlyArray<object>, heard: string]>([
+  [
+    "no counts, empty beginnings and unknown events",
+    [
+      begin,
+      { type: "heartbeat" },
+      ...words("thinking", "thinking", "嗯"),
+      ...words("text", "text", "白鹭"),
+      ...end("end_turn")
+    ],
+    "白鹭 stop"
+  ],
+  [
+    "the end of another protocol",
+    [begin, ...words("text", "text", "白"), ...end("network_error")],
+    "白 failed: The provider ended the answer in an error: network_error"
+  ],
+  ["a failure without a type", [begin, { error: { code: "1302", message: "速率限制" } }], "failed: 速率限制"]
+])("understands Anthropic's protocol with %s", async (_, events, expected) =>
+  assert.strictEqual(await hear(events, createAnthropic), expected)
+)
+
+it("tells a failure for which a package has no words", async () => {
+  assert.strictEqual(await hear([half, { error: { message: "忙" } }], createAlibaba), "白 failed: 忙")
 })

@@ -1,0 +1,38 @@
+// The events of an answer in Anthropic's protocol. Many makers offer their models in it too, and leave out what they
+// have no use for; a client that takes the protocol literally would lose the whole answer.
+
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { failureIn } from "#server/llm/protocol/told-failure.ts"
+import { sumIn } from "#server/llm/protocol/wire.ts"
+
+export const standardEvent = (event: unknown): JsonRecord => {
+  if (!isRecord(event)) return nothing
+  const error = failureIn(event)
+  if (error !== undefined) return { type: "error", error: { ...error, type: error.type ?? "api_error" } }
+  switch (event["type"]) {
+    case "message_start": {
+      const message = isRecord(event["message"]) ? event["message"] : {}
+      return { ...event, message: { ...message, usage: counted(message["usage"], "input_tokens") } }
+    }
+    case "message_delta":
+      return { ...event, usage: counted(event["usage"], "output_tokens") }
+    case "content_block_start": {
+      const block = isRecord(event["content_block"]) ? event["content_block"] : {}
+      const { type } = block
+      return type === "text" || type === "thinking" ? { ...event, content_block: { [type]: "", ...block } } : event
+    }
+    case "content_block_delta":
+    case "content_block_stop":
+    case "message_stop":
+      return event
+    default:
+      return nothing
+  }
+}
+
+const nothing = { type: "ping" }
+
+const counted = (usage: unknown, required: string) => {
+  const counts = isRecord(usage) ? usage : {}
+  return { ...counts, [required]: sumIn(counts[required]) ?? 0 }
+}

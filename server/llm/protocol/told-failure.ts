@@ -1,0 +1,21 @@
+// A failure that a server reports within its answer. Every gateway has a place of its own for it.
+
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { textIn } from "#server/llm/protocol/wire.ts"
+
+/** Nothing for an event that belongs to the answer. */
+export const failureIn = ({ error, base_resp: state, choices, ...event }: JsonRecord) => {
+  if (isRecord(error)) return failure(error)
+  if (error) return failure({ ...event, message: textIn(error) ?? event["message"] })
+  // MiniMax's place for it.
+  if (isRecord(state) && state["status_code"]) {
+    return failure({ message: state["status_msg"], code: state["status_code"] })
+  }
+  return !choices && textIn(event["message"]) !== undefined ? failure(event) : undefined
+}
+
+const failure = ({ message, type, code }: JsonRecord) => ({
+  message: textIn(message) ?? "The provider reported an error",
+  type: textIn(type),
+  code: typeof code === "number" ? code : textIn(code)
+})

@@ -1,0 +1,56 @@
+// Answers in the two protocols that many servers copy, put right before a package of the toolkit reads them.
+
+import { type JsonRecord, parseJson } from "#common/json.ts"
+import { standardChunk } from "#server/llm/protocol/chat-chunk.ts"
+import { standardEvent } from "#server/llm/protocol/messages-event.ts"
+import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
+
+type Standard = (event: unknown) => JsonRecord
+
+const standardAt = (url: string): Standard | undefined => {
+  const { pathname = "" } = URL.parse(url) ?? {}
+  if (pathname.endsWith("/chat/completions")) return standardChunk
+  return pathname.endsWith("/messages") ? standardEvent : undefined
+}
+
+export const withStandardEvents =
+  (send: typeof fetch): typeof fetch =>
+  async (input, init) => {
+    const response = await send(input, init)
+    const isStream = response.ok && /event-?stream/.test(response.headers.get("content-type") ?? "")
+    const standard = standardAt(String(input))
+    if (!isStream || standard === undefined || response.body === null) return response
+    return new Response(response.body.pipeThrough(standardised(standard)), response)
+  }
+
+/** What a server may take to close an answer that is over. The packages wait for it. */
+const closingMs = 250
+
+const standardised = (standard: Standard) => {
+  let told = ""
+  let late: NodeJS.Timeout | undefined
+  const { push, end } = serverSentEvents((frame) => {
+    const sent = parseJson(frame)
+    // A frame that is no JSON is for the package to refuse.
+    const event = sent === undefined ? {} : standard(sent)
+    // Some packages go by the name beside the data.
+    if (typeof event["type"] === "string") told += `event: ${event["type"]}\n`
+    told += `data: ${sent === undefined ? frame : JSON.stringify(event)}\n\n`
+  })
+  const tell = (output: TransformStreamDefaultController<Uint8Array>) => {
+    if (told !== "") output.enqueue(Buffer.from(told))
+    told = ""
+  }
+  return new TransformStream<Uint8Array, Uint8Array>({
+    transform(bytes, output) {
+      const canFollow = push(bytes)
+      tell(output)
+      if (!canFollow) late ??= setTimeout(() => output.terminate(), closingMs)
+    },
+    flush(output) {
+      clearTimeout(late)
+      end?.()
+      tell(output)
+    }
+  })
+}

@@ -9,10 +9,12 @@ const maxToolName = 64
 export const sanitize = (name: string) =>
   name.replace(/\P{ASCII}+/gu, (letters) => `u${Hash.fast(letters).slice(0, 6)}`).replace(/[^\w-]/g, "_")
 
-export const toolKey = (server: string, tool: string) => {
-  const key = `${sanitize(server)}_${sanitize(tool)}`
+export const toolName = (name: string) => {
+  const key = sanitize(name)
   return key.length <= maxToolName ? key : `${key.slice(0, maxToolName - 7)}_${Hash.fast(key).slice(0, 6)}`
 }
+
+export const toolKey = (server: string, tool: string) => toolName(`${server}_${tool}`)
 
 export const promptKey = (server: string, prompt: string) => `${sanitize(server)}:${sanitize(prompt)}`
 

@@ -72,6 +72,7 @@ it.live("makes tools of the user's files, and lets a plugin describe them anew",
         } }
         export const version = 3`,
       ".kestrune/tool/glob.ts": `export default { description: "", args: {}, execute: (): string => "mine" }`,
+      ".kestrune/tools/查文献.js": `export default { description: "", args: {}, execute: () => "" }`,
       ".kestrune/plugins/describe.js": `
         import { z } from "${zod}"
         export default async () => ({ "tool.definition": ({ toolID }, tool) => {
@@ -86,7 +87,8 @@ it.live("makes tools of the user's files, and lets a plugin describe them anew",
     })
 
     const ids = yield* Effect.promise(() => server.request<Array<string>>("GET", "/experimental/tool/ids"))
-    assert.deepStrictEqual(ids.slice(-5), ["apply_patch", "glob", "cite_confirm", "cite", "cite_odd"])
+    assert.deepStrictEqual(ids.slice(-6, -1), ["apply_patch", "glob", "cite_confirm", "cite", "cite_odd"])
+    assert.match(ids.at(-1)!, /^[\w-]{1,64}$/, "providers refuse every request with another name")
     const schemas = Object.fromEntries(
       (yield* offered(server, "p", "m1")).map(({ id, parameters }) => [id, parameters])
     )

@@ -4,6 +4,7 @@ import { parse } from "node:path"
 import { Effect } from "effect"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
+import { toolName } from "#server/mcp/key.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { Glob } from "#server/runtime/file/glob.ts"
 import { importModule } from "#server/runtime/import-module.ts"
@@ -23,7 +24,7 @@ export const customTools = Effect.gen(function* () {
     ...(yield* plugins.list()).flatMap(({ tool = {} }) => Object.entries(tool) as Array<Named>)
   ]
   return yield* Effect.forEach(definitions, ([id, definition]) =>
-    Effect.catchDefect(fromDefinition(id, definition), unusable(`The tool "${id}"`))
+    Effect.catchDefect(fromDefinition(toolName(id), definition), unusable(`The tool "${id}"`))
   )
 })
 

@@ -18,6 +18,7 @@ import { Image, type ImageDecodeError, type ImageSizeError } from "#server/proje
 import { type ModelNotFoundError, type NoModelsError, type NoProvidersError } from "#server/provider/error.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { BackgroundJob } from "#server/runtime/background-job.ts"
+import { Database } from "#server/runtime/database/database.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -83,6 +84,7 @@ export class SessionPrompt extends Context.Service<
       BackgroundJob.node,
       Command.node,
       Config.node,
+      Database.node,
       EventV2Bridge.node,
       FSUtil.node,
       Image.node,
@@ -111,6 +113,7 @@ export class SessionPrompt extends Context.Service<
 function* make() {
   const commandPrompt = yield* makeCommandPrompt
   const compaction = yield* SessionCompaction
+  const { db } = yield* Database
   const events = yield* EventV2Bridge
   const jobs = yield* BackgroundJob
   const messages = yield* MessageV2
@@ -190,7 +193,7 @@ function* make() {
       yield* reverts.cleanup(yield* sessions.get(sessionID))
       const { user } = latest(yield* messages.filterCompacted(sessionID))
       return user && (yield* compaction.create({ ...user, model, auto: false }))
-    })
+    }).pipe(db.withTransaction, Effect.catchTag("SqlError", Effect.die))
     // A turn that is going would take the summary for its answer, and end.
     const request = yield* runs.exclusive(sessionID, ask)
     return yield* request === undefined ? lastAssistant(sessionID) : loop(sessionID, request.id)

@@ -10,6 +10,7 @@ import { Plugin } from "#server/config/plugin/plugin.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Shell } from "#server/project/shell.ts"
+import { Database } from "#server/runtime/database/database.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
@@ -26,6 +27,7 @@ export type ShellInput = ShellRequest & { readonly sessionID: string }
 
 export const makeUserShell = Effect.gen(function* () {
   const config = yield* Config
+  const { db } = yield* Database
   const { currentModel, lookUpAgent } = yield* makeChoices
   const messages = yield* MessageV2
   const plugins = yield* Plugin
@@ -63,15 +65,17 @@ export const makeUserShell = Effect.gen(function* () {
     const agent = yield* lookUpAgent(input.agent)
     const model = input.model ?? agent.model ?? (yield* currentModel(session))
     yield* messages.assertUnused({ messageID, partIDs: [] })
-    yield* reverts.cleanup(session)
-
     const id = messageID ?? generateID("message")
     const time = { created: yield* Clock.currentTimeMillis }
     const text = "The following tool was executed by the user"
-    const { info } = yield* sessions.addMessage<UserMessage>({
+    const question = sessions.addMessage<UserMessage>({
       info: { id, sessionID, role: "user", time, agent: agent.name, model },
       parts: [{ id: generateID("part"), sessionID, messageID: id, type: "text", text, synthetic: true }]
     })
+    const { info } = yield* Effect.andThen(reverts.cleanup(session), question).pipe(
+      db.withTransaction,
+      Effect.catchTag("SqlError", Effect.die)
+    )
     return yield* sessions.updateMessage(yield* emptyAnswer(info, agent, { ...model, id: model.modelID }))
   })
 

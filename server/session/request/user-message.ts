@@ -9,6 +9,7 @@ import { Plugin } from "#server/config/plugin/plugin.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Image } from "#server/project/image.ts"
+import { Database } from "#server/runtime/database/database.ts"
 import { makeChoices } from "#server/session/request/choice.ts"
 import { makePartResolver, withFittingPictures } from "#server/session/request/part.ts"
 import { SessionRevert } from "#server/session/revert/revert.ts"
@@ -17,6 +18,7 @@ import { type PromptInput } from "#server/tool/task/prompt-ops.ts"
 
 export const makeUserMessage = Effect.gen(function* () {
   const { currentModel, lookUpAgent, variantOf } = yield* makeChoices
+  const { db } = yield* Database
   const images = yield* Image
   const instructions = yield* Instruction
   const messages = yield* MessageV2
@@ -62,9 +64,11 @@ export const makeUserMessage = Effect.gen(function* () {
     const parts = yield* withFittingPictures(images, changed.parts)
 
     yield* logIssues({ info: changed.message, parts })
-    // Last of all: a prompt that is refused must not make a revert final.
-    yield* reverts.cleanup(session)
-    return yield* sessions.addMessage({ info: changed.message, parts })
+    // A prompt that is refused, or finds no room on the disk, must not make a revert final.
+    return yield* Effect.andThen(reverts.cleanup(session), sessions.addMessage({ info: changed.message, parts })).pipe(
+      db.withTransaction,
+      Effect.catchTag("SqlError", Effect.die)
+    )
   })
 })
 

@@ -41,6 +41,7 @@ test.for(["folder", "repository"])("a %s gets a name and a small icon, and loses
   }
 
   drop(new File(["坏了"], "坏.png", { type: "image/png" }))
+  page.getByRole("button", { name: "保存" }).element().dispatchEvent(new MouseEvent("click"))
   await expect.element(page.getByText(/^无法读取/)).toBeVisible()
   drop(await photo())
   await page.getByLabelText("名称").fill(" 博士论文 ")

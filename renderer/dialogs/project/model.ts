@@ -62,6 +62,8 @@ export function createEditProjectModel({ server, project }: EditedProject) {
     set({ saving: true })
     try {
       await drawing
+      // The picture was still being read, and turned out to be none.
+      if (form.error) return update((draft) => (draft.saving = false))
       const name = form.name.trim()
       // Empty texts are sent too: what is left out would keep its old value.
       await save({

@@ -14,6 +14,8 @@ it.each([
   ["invalid params, context window exceeds limit", true],
   ["Prompt contains 40000 tokens, too large for model with 32768 maximum context length", true],
   ["length of prompt_tokens (41137) must be less than max_seq_len (32768).", true],
+  ["Input length 229409 exceeds the maximum length 229376", true],
+  ["Total tokens of image and text exceed max message tokens.", true],
   ["Throttling error: Too many tokens, please wait before trying again.", false],
   ["Rate limit reached: too many tokens per minute", false],
   ["invalid api key", false]

@@ -30,7 +30,9 @@ const overflow = [
   /token limit exceeded/i,
   /range of input length should be \[/i,
   /prompt (?:exceeds max length|超长)/i,
-  /prompt_tokens .*must be less than max_seq_len/i
+  /prompt_tokens .*must be less than max_seq_len/i,
+  /input length \d+ exceeds the maximum length/i,
+  /exceed max message tokens/i
 ]
 
 /** "Too many tokens" can also be a matter of tokens a minute. */

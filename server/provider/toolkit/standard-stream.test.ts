@@ -17,7 +17,7 @@ const compatible: Maker = (settings) => createOpenAICompatible({ name: "lab", ..
 /** What the toolkit makes of an answer: its words, its calls, and how it ends. */
 const hear = async (chunks: ReadonlyArray<object>, make = compatible, body?: ReadableStream) => {
   const text = chunks.map((chunk) => `data: ${JSON.stringify(chunk)}\n\n`).join("")
-  const response = new Response(body ?? text, { headers: { "content-type": "text/event-stream" } })
+  const response = new Response(body ?? text, { headers: { "content-type": "text/plain" } })
   const sdk = make({ baseURL: "http://lab/v1", apiKey: "k", fetch: withStandardEvents(async () => response) })
   const heard: Array<string> = []
   try {
@@ -106,4 +106,9 @@ it.each<[what: string, events: ReadonlyArray<object>, heard: string]>([
 
 it("tells a failure for which a package has no words", async () => {
   assert.strictEqual(await hear([half, { error: { message: "忙" } }], createAlibaba), "白 failed: 忙")
+})
+
+it("hears a failure that stands in the stream without a frame", async () => {
+  const plain = new Blob([JSON.stringify({ error: { message: "忙" } })]).stream()
+  assert.strictEqual(await hear([], compatible, plain), "failed: 忙")
 })

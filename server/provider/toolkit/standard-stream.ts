@@ -17,7 +17,8 @@ export const withStandardEvents =
   (send: typeof fetch): typeof fetch =>
   async (input, init) => {
     const response = await send(input, init)
-    const isStream = response.ok && /event-?stream/.test(response.headers.get("content-type") ?? "")
+    // Not every server gives its stream the right type.
+    const isStream = response.ok && /"stream":true/.test(String(init?.body))
     const standard = standardAt(String(input))
     if (!isStream || standard === undefined || response.body === null) return response
     return new Response(response.body.pipeThrough(standardised(standard)), response)

@@ -1,4 +1,4 @@
-import { assert, it } from "@effect/vitest"
+import { assert, it, vi } from "@effect/vitest"
 import { create, generateID } from "#common/identifier.ts"
 
 const timeField = (descending: boolean, timestamp: number) => create(descending, timestamp).slice(0, 12)
@@ -12,3 +12,11 @@ it("counts within a millisecond, downwards for the newest first, and starts agai
 
 it("names the kind before the time and a random tail", () =>
   assert.match(generateID("part"), /^prt_[\da-f]{12}[\dA-Za-z]{14}$/))
+
+it("keeps the order when the clock is set back", () => {
+  const before = generateID("part")
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() - 3_600_000)
+  const after = [generateID("part"), generateID("part")]
+  clock.mockRestore()
+  assert.deepStrictEqual([before, ...after].toSorted(), [before, ...after])
+})

@@ -51,8 +51,16 @@ const randomBytes = (count: number) => {
   return pool.subarray(drawn, (drawn += count))
 }
 
-/** A new identifier. Sessions sort newest first, everything else oldest first. */
+let latest = 0
+
+/**
+ * A new identifier. Sessions sort newest first, everything else oldest first: also after the computer's clock was set
+ * back, or the parts of an answer would change places.
+ */
 export const generateID = (
   kind: IdentifierKind,
   order: IdentifierOrder = kind === "session" ? "descending" : "ascending"
-) => `${prefixes[kind]}_${create(order === "descending")}`
+) => {
+  latest = Math.max(latest, Date.now())
+  return `${prefixes[kind]}_${create(order === "descending", latest)}`
+}

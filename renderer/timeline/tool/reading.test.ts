@@ -48,6 +48,8 @@ test("chips are the first three plain values that the subtitle doesn't show", ()
 test("shell output loses its colours, titles and carriage returns", () => {
   const output = "\x1b[1;31m错误\x1b[0m\r\n\x1b]0;title\x0750%\r100%\x1b(B"
   expect(shellText({ input: { command: "make" }, metadata: { output } })).toBe("$ make\n\n错误\n50%\n100%")
+  const silent = "(no output)\n\n<shell_metadata>\nThe command ended with exit code 1.\n</shell_metadata>"
+  expect(shellText({ input: {}, metadata: { exit: 1 }, output: silent })).toMatch(/\(no output\)$/)
 })
 
 test("addresses end where the prose around them goes on", () => {

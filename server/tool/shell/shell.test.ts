@@ -31,7 +31,12 @@ it.live.each<[string, string, number]>([
   ["printf '\\xc2\\xdb\\xce'; sleep 0.1; printf '\\xc4\\n结论\\n\\xbd\\xe1\\xc2\\xdb'", "论文\n结论\n结论", 0],
   ["printf '\\xe8\\xae'; sleep 0.1; printf '\\xba'", "论", 0],
   ["true", "(no output)", 0],
-  ["kill -9 $$", "(no output)", 137]
+  [
+    "ls nowhere > build.log 2>&1",
+    "(no output)\n\n<shell_metadata>\nThe command ended with exit code 2.\n</shell_metadata>",
+    2
+  ],
+  ["echo; kill -9 $$", "\n\n\n<shell_metadata>\nThe command ended with exit code 137.\n</shell_metadata>", 137]
 ])("runs %s", ([command, output, exit]) =>
   Effect.gen(function* () {
     const result = yield* run({ command })

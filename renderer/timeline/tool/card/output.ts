@@ -6,7 +6,12 @@ import type { ToolRendererProps } from "../registry.ts"
 /** The command and its output as a terminal would have left them, without colours. */
 export function shellText({ input, metadata, output }: Pick<ToolRendererProps, "input" | "metadata" | "output">) {
   const command = optionalText(input["command"]) ?? textOf(metadata["command"])
-  const printed = (output || textOf(metadata["output"])).replace(CONTROL_SEQUENCE, "").replace(/\r\n?/g, "\n")
+  // The card's title tells the exit code.
+  const note = typeof metadata["exit"] === "number" ? /\n\n<shell_metadata>\n.*\n<\/shell_metadata>$/ : ""
+  const printed = (output || textOf(metadata["output"]))
+    .replace(note, "")
+    .replace(CONTROL_SEQUENCE, "")
+    .replace(/\r\n?/g, "\n")
   return printed ? `$ ${command}\n\n${printed}` : `$ ${command}`
 }
 

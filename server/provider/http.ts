@@ -1,5 +1,6 @@
 // How long requests to model providers may take.
 
+import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { noStream, tookTooLong, webPage } from "#server/llm/call-error.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
@@ -50,20 +51,24 @@ export const limitedFetch =
       own.abort()
       throw webPage(String(input))
     }
-    if (response.ok && type.includes("application/json") && /"stream":true/.test(String(init?.body))) {
-      // Others only give their stream the wrong name.
-      const start = await firstChunk(response)
-      if (start.trimStart().startsWith("{")) {
-        own.abort()
-        const headers = Object.fromEntries(new Headers(init?.headers))
-        throw noStream(String(input), maskSecrets(start, { url: String(input), headers }))
-      }
-    }
-    if (response.body === null || !/event-?stream/.test(type)) return response
+    const isAskedFor = response.ok && /"stream":true/.test(String(init?.body))
+    if (response.body === null || !(isAskedFor || /event-?stream/.test(type))) return response
     const silenceMs = chunkTimeout !== false && chunkTimeout > 0 && chunkTimeout
     const body = watched(response.body, own.signal, () => limit(silenceMs, () => new ResponseStreamError()))
-    return new Response(body, response)
+    const stream = new Response(body, response)
+    if (!isAskedFor || !type.includes("application/json")) return stream
+    // Some servers only give their stream the wrong name.
+    if (!(await firstChunk(stream)).trimStart().startsWith("{")) return stream
+    const text = await stream.text()
+    const reply = parseJson(text)
+    if (isRecord(reply) && Array.isArray(reply["choices"]) && reply["choices"].length > 0) return inOnePiece(reply)
+    const headers = Object.fromEntries(new Headers(init?.headers))
+    throw noStream(String(input), maskSecrets(text, { url: String(input), headers }))
   }
+
+/** Some gateways can't stream, and send the whole answer at once. */
+const inOnePiece = (reply: JsonRecord) =>
+  new Response(`data: ${JSON.stringify(reply)}\n\n`, { headers: { "content-type": "text/event-stream" } })
 
 /** Each read runs under a limit. The signal ends it also where a plugin's fetch has not passed the signal on. */
 const watched = (body: ReadableStream<Uint8Array>, signal: AbortSignal, limit: () => () => void) => {

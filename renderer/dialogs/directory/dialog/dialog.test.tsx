@@ -1,6 +1,7 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 import { openDialog } from "#renderer/test/dialog.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
@@ -70,11 +71,11 @@ test("a picker of files stays within its base and answers a relative path", asyn
   expect(onSelect.mock.calls).toEqual([["论文/第二章/方法.tex"]])
 })
 
-function browse(list: (directory: string | undefined) => Promise<string[]>) {
-  const file = {
+function browse(list: (directory: string | undefined, signal?: AbortSignal) => Promise<string[]>) {
+  const file: ServerApi["file"] = {
     find: async () => ({ data: [] }),
-    list: async (input?: { location?: { directory?: string | undefined } | undefined }) => ({
-      data: (await list(input?.location?.directory)).map((path) => ({ path, type: "directory" as const }))
+    list: async (input, options) => ({
+      data: (await list(input?.location?.directory, options?.signal)).map((path) => ({ path, type: "directory" }))
     })
   }
   return createRoot((dispose) => {
@@ -83,19 +84,29 @@ function browse(list: (directory: string | undefined) => Promise<string[]>) {
   })
 }
 
-test("the queued listing of an old navigation never starts, and a late answer is dropped", async () => {
+test("a folder is listed while earlier ones never answer: their requests end, and a late answer is dropped", async () => {
   const slow = Promise.withResolvers<string[]>()
-  const list = vi.fn(async (directory: string | undefined) => (directory === "/新" ? [".新的"] : slow.promise))
-  const folders = browse(list)
+  const asked = new Map<string | undefined, AbortSignal | undefined>()
+  const folders = browse(async (directory, signal) => {
+    asked.set(directory, signal)
+    return directory === "/新" ? [".新的"] : slow.promise
+  })
   const navigations = []
   for (const path of ["/1", "/2", "/3"]) {
     navigations.push(folders.navigate(path))
-    await expect.poll(() => list).toHaveBeenCalledWith(path)
+    await expect.poll(() => asked.has(path)).toBe(true)
   }
-  navigations.push(folders.navigate("/4"), folders.navigate("/新"))
+  navigations.push(folders.navigate("/4"))
+  await folders.navigate("/新")
+  expect([...asked].map(([path, signal]) => [path, signal?.aborted])).toEqual([
+    ["/1", true],
+    ["/2", true],
+    ["/3", true],
+    ["/新", false]
+  ])
   slow.resolve(["旧的"])
   await Promise.all(navigations)
-  expect([list.mock.calls.flat(), folders.rows()]).toEqual([["/1", "/2", "/3", "/新"], [".新的/"]])
+  expect(folders.rows()).toEqual([".新的/"])
 })
 
 test("of 50,000 entries only those in view are drawn, and the keys reach the last", async () => {

@@ -18,9 +18,9 @@ export function createFolders(api: () => Pick<ServerApi, "file">, policy: Picker
   /** The tree paths of a folder's entries, by its own; the root's is empty. */
   const [listings, setListings] = createSignal<ReadonlyMap<string, readonly string[]>>(new Map())
   const [expanded, setExpanded] = createSignal<ReadonlySet<string>>(new Set())
-  const queue = createPriorityTaskQueue<void>(MAX_RUNNING)
-  let navigation = 0
-  onCleanup(() => navigation++)
+  // Both end with their navigation: a network folder that never answers must not keep the next one waiting.
+  let [queue, lifetime] = [createPriorityTaskQueue<void>(MAX_RUNNING), new AbortController()]
+  onCleanup(() => lifetime.abort())
 
   const rows = createMemo(() => {
     const [listed, open, visible]: [ReturnType<typeof listings>, ReadonlySet<string>, string[]] = [
@@ -39,7 +39,9 @@ export function createFolders(api: () => Pick<ServerApi, "file">, policy: Picker
   })
 
   async function navigate(path: string) {
-    const own = ++navigation
+    lifetime.abort()
+    ;[queue, lifetime] = [createPriorityTaskQueue<void>(MAX_RUNNING), new AbortController()]
+    const { signal } = lifetime
     batch(() => {
       setRoot(path)
       setStatus("loading")
@@ -47,7 +49,7 @@ export function createFolders(api: () => Pick<ServerApi, "file">, policy: Picker
       setExpanded(new Set<string>())
     })
     await open("")
-    if (own === navigation) setStatus(listings().has("") ? "listed" : "failed")
+    if (!signal.aborted) setStatus(listings().has("") ? "listed" : "failed")
   }
 
   function toggle(folder: string) {
@@ -58,27 +60,27 @@ export function createFolders(api: () => Pick<ServerApi, "file">, policy: Picker
   }
 
   async function open(folder: string) {
-    const own = navigation
+    const { signal } = lifetime
     await list(folder, "user")
-    if (own !== navigation) return
+    if (signal.aborted) return
     const below = (listings().get(folder) ?? []).filter((path) => isFolder(path) && !getFilename(path).startsWith("."))
     for (const path of below.slice(0, PRELOADED_FOLDERS)) void list(path, "background")
   }
 
   async function list(folder: string, priority: TaskPriority) {
     if (listings().has(folder)) return
-    const [own, directory] = [navigation, absoluteTreePath(root(), folder)]
-    await queue.schedule(`${own}:${folder}`, priority, async () => {
-      if (own !== navigation) return
+    const [{ signal }, directory] = [lifetime, absoluteTreePath(root(), folder)]
+    await queue.schedule(folder, priority, async () => {
+      if (signal.aborted) return
       try {
-        const { data } = await api().file.list({ location: { directory } })
+        const { data } = await api().file.list({ location: { directory } }, { signal })
         const entries = policy.entries(
           folder,
           data.map(({ path, type }) => ({ name: getFilename(path), type }))
         )
-        if (own === navigation) setListings((known) => new Map(known).set(folder, entries))
+        if (!signal.aborted) setListings((known) => new Map(known).set(folder, entries))
       } catch (error) {
-        console.warn("A folder could not be listed", directory, error)
+        if (!signal.aborted) console.warn("A folder could not be listed", directory, error)
       }
     })
   }

@@ -22,8 +22,8 @@ export const rank = <Entry extends { readonly path: string }>(
   return best.map(({ entry }) => entry)
 }
 
-/** Chinese input methods give full-width letters and signs. */
-const fold = (text: string) => text.normalize("NFKC").toLowerCase()
+/** Chinese input methods give full-width letters and signs, and a Mac puts blanks into names that nobody can type. */
+export const fold = (text: string) => text.normalize("NFKC").toLowerCase()
 
 /** The name counts before the folders, and characters that stand together before scattered ones. */
 const costOf = (path: string, word: string) => {

@@ -137,6 +137,8 @@ it.live("a folder gives its names, and a missing file those that are like it", (
     const error = yield* errorOf(read(directory, { filePath: "Readme.md" }))
     assert.include(error, `File not found: ${join(directory, "Readme.md")}\n\nDid you mean one of these?\n`)
     assert.include(error, join(directory, "README.md"))
+    const draft = join(folderWith({ "终稿（修改）.md": "" }), "终稿（修改）.md")
+    assert.include(yield* errorOf(read(directory, { filePath: draft.replace("（修改）", "(修改)") })), `\n${draft}`)
   })
 )
 

@@ -3,6 +3,7 @@
 import { basename, dirname, join } from "node:path"
 import { Effect, Schema } from "effect"
 import { LSP } from "#server/lsp/lsp.ts"
+import { fold } from "#server/project/file/rank.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
@@ -70,11 +71,11 @@ export const ReadTool = define(
 
     const miss = Effect.fn("ReadTool.miss")(function* (path: string, context: ToolContext) {
       const folder = dirname(path)
-      const wanted = basename(path).toLowerCase()
+      const wanted = fold(basename(path))
       const entries = yield* Effect.orElseSucceed(entriesOf(folder, context), () => [])
       const similar = entries
         .map(({ name }) => name)
-        .filter((name) => name.toLowerCase().includes(wanted) || wanted.includes(name.toLowerCase()))
+        .filter((name) => fold(name).includes(wanted) || wanted.includes(fold(name)))
         .slice(0, 3)
         .map((name) => join(folder, name))
       const suggestions = similar.length === 0 ? "" : `\n\nDid you mean one of these?\n${similar.join("\n")}`

@@ -66,6 +66,8 @@ it.live("cuts an answer at a part, and a later answer at its question", () =>
       assert.strictEqual(read(), "0 0")
 
       await post("revert", { messageID: info.id, partID: parts.find(({ type }) => type === "tool")!.id })
+      const copy = await server.messages(await post("fork"))
+      assert.deepStrictEqual([copy.map(textOf), copy[2]!.parts.length], [["first", "", "Now the notes"], 2])
       await ask("second")
       const messages = await server.messages(session)
       assert.deepStrictEqual([read(), messages.map(textOf)], ["1 0", ["first", "", "Now the notes", "second", "again"]])

@@ -2,6 +2,7 @@ import { Effect } from "effect"
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { type StoredMessage } from "#common/message.ts"
+import { type SessionRevert } from "#common/session.ts"
 import { cutOff } from "#server/history/message/cut-off.ts"
 import { type EventBus } from "#server/runtime/event/event.ts"
 
@@ -36,3 +37,12 @@ export const copyConversation = Effect.fnUntraced(function* (
     }
   }
 })
+
+/** The files are as if it had never been said. */
+export const withoutReverted = (history: ReadonlyArray<StoredMessage>, revert: SessionRevert | undefined) => {
+  const at = history.findIndex(({ info }) => info.id === revert?.messageID)
+  const point = history[at]
+  if (point === undefined) return history
+  const cut = point.parts.findIndex(({ id }) => id === revert?.partID)
+  return [...history.slice(0, at), ...(cut < 0 ? [] : [{ ...point, parts: point.parts.slice(0, cut) }])]
+}

@@ -6,7 +6,7 @@ import { type JsonRecord } from "#common/json.ts"
 import { type Message, type Part, type ReasoningPart, type StoredMessage, type TextPart } from "#common/message.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { type GlobalSession, type Session as SessionRecord, type SessionModel } from "#common/session.ts"
-import { copyConversation } from "#server/history/copy-conversation.ts"
+import { copyConversation, withoutReverted } from "#server/history/copy-conversation.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { makeMessageWriter } from "#server/history/message/writer.ts"
 import { registerProjectors } from "#server/history/projector.ts"
@@ -37,7 +37,7 @@ export class Session extends Context.Service<
   Session,
   {
     readonly create: (input?: CreateInput) => Effect.Effect<SessionRecord>
-    /** Copies the conversation up to, and without, the given message. */
+    /** Copies the conversation up to, and without, the given message. What is taken back stays behind. */
     readonly fork: (input: { readonly sessionID: string; readonly messageID?: string }) => Found<SessionRecord>
     readonly get: (sessionID: string) => Found<SessionRecord>
     /** The sessions of the current instance's directory, newest first. */
@@ -149,8 +149,8 @@ function* make() {
     listGlobal: Effect.fn("Session.listGlobal")((filter) => listGlobal(db, filter)),
     create: Effect.fn("Session.create")((input = {}) => insert(input)),
     fork: Effect.fn("Session.fork")(function* ({ sessionID, messageID }) {
-      const { title, workspaceID, metadata } = yield* records.get(sessionID)
-      const history = yield* messages.all(sessionID)
+      const { title, workspaceID, metadata, revert } = yield* records.get(sessionID)
+      const history = withoutReverted(yield* messages.all(sessionID), revert)
       const end = history.findIndex(({ info }) => info.id === messageID)
       return yield* Effect.gen(function* () {
         const session = yield* insert({

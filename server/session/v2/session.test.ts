@@ -153,6 +153,7 @@ it.live("a revert takes back what steps have changed, moves, and can be undone o
       assert.deepStrictEqual(staged.files.map(({ path }) => path).toSorted(), ["笔记.txt", "论文.tex"])
       assert.include(staged.diff, "-2\n+1")
       assert.deepStrictEqual((yield* sessions.get(sessionID)).revert, staged)
+      assert.lengthOf(yield* sessions.messages({ sessionID: (yield* sessions.fork({ sessionID })).id }), 3)
 
       yield* stage({ sessionID, messageID: "user3" })
       assert.strictEqual(read(), "2 2")

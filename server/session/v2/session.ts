@@ -58,7 +58,7 @@ export class SessionV2 extends Context.Service<
       readonly model?: SessionModel
     }) => Effect.Effect<SessionInfoV2>
     readonly get: (sessionID: string) => Found<SessionInfoV2>
-    /** Copies the conversation up to, and without, the given message. */
+    /** Copies the conversation up to, and without, the given message. What is taken back stays behind. */
     readonly fork: (input: { readonly sessionID: string; readonly messageID?: string }) => Found<SessionInfoV2>
     readonly rename: (input: { readonly sessionID: string; readonly title: string }) => Found<void>
     /** Stops what runs in the session, and removes it with all sessions below it. */
@@ -135,7 +135,10 @@ function* make() {
 
   const fork = Effect.fnUntraced(function* (source: SessionInfoV2, messageID: string | undefined) {
     const { location, projectID, subpath: path = "", title, agent, model } = source
-    const history = yield* SessionHistory.whole(db, source.id)
+    const whole = yield* SessionHistory.whole(db, source.id)
+    // What is taken back stays behind.
+    const last = whole.findIndex(({ id }) => id === source.revert?.messageID)
+    const history = last < 0 ? whole : whole.slice(0, last + 1)
     const end = history.findIndex(({ id }) => id === messageID)
     const place = { directory: location.directory, worktree: location.directory, projectID }
     const info = newSession(place, yield* Clock.currentTimeMillis, {

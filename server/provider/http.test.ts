@@ -17,6 +17,15 @@ it("repeats a refusal with status 200, but not the key in it", async () => {
   assert.strictEqual(error.responseBody, '{"msg":"Who is ***?"}')
 })
 
+it("tells a failure with status 200 in the provider's words, and that it may pass", async () => {
+  const body = { error: { code: "1302", message: "您的账户已达到速率限制" } }
+  const send = limitedFetch({ fetch: async () => Response.json(body) })
+  const { message, isRetryable } = await send("http://provider.test", { body: '{"stream":true}' }).catch(
+    (error) => error
+  )
+  assert.deepStrictEqual([message, isRetryable], [body.error.message, true])
+})
+
 it("takes a whole reply for an answer where a stream was asked for", async () => {
   const call = (n: number) => ({ id: `c${n}`, function: { name: "read", arguments: `{"n":${n}}` } })
   const message = { role: "assistant", content: "白鹭", tool_calls: [call(1), call(2)] }

@@ -1,7 +1,8 @@
 // How long requests to model providers may take.
 
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
-import { noStream, tookTooLong, webPage } from "#server/llm/call-error.ts"
+import { noStream, streamError, tookTooLong, webPage } from "#server/llm/call-error.ts"
+import { failureIn } from "#server/llm/protocol/told-failure.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
 import { send } from "#server/runtime/send.ts"
@@ -63,7 +64,10 @@ export const limitedFetch =
     const reply = parseJson(text)
     if (isRecord(reply) && Array.isArray(reply["choices"]) && reply["choices"].length > 0) return inOnePiece(reply)
     const headers = Object.fromEntries(new Headers(init?.headers))
-    throw noStream(String(input), maskSecrets(text, { url: String(input), headers }))
+    const told = maskSecrets(text, { url: String(input), headers })
+    const refusal = parseJson(told)
+    const failure = isRecord(refusal) ? failureIn(refusal) : undefined
+    throw failure === undefined ? noStream(String(input), told) : streamError({ error: failure })
   }
 
 /** Some gateways can't stream, and send the whole answer at once. */

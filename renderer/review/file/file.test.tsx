@@ -127,6 +127,50 @@ test("a drag over the numbers and one over the text both select lines; only the 
   expect(onLineNumberSelectionEnd).toHaveBeenCalledOnce()
 })
 
+test("selected text is copied whole, also where its rows are no longer drawn", async () => {
+  const contents = lines(3000)
+  const [selected, select] = createSignal<SelectedLineRange | null>(null)
+  const { all, scroller } = await show({
+    mode: "text",
+    file: text(contents),
+    enableLineSelection: true,
+    get selectedLines() {
+      return selected()
+    },
+    onLineSelected: select
+  })
+  const question = page.getByLabelText("提问")
+  async function copied() {
+    await userEvent.keyboard("{Control>}c{/Control}")
+    await question.clear()
+    await question.click()
+    await userEvent.keyboard("{Control>}v{/Control}")
+    return question.element()
+  }
+  await userEvent.click(all('[data-line="2"]')[0]!)
+  await userEvent.keyboard("{Control>}a{/Control}")
+  expect(await copied()).toHaveValue(contents.trimEnd())
+
+  scroller.scrollTo(0, 0)
+  await expect.poll(() => all('[data-line="2"]')).toHaveLength(1)
+  await userEvent.click(all('[data-line="2"]')[0]!)
+  scroller.scrollTo(0, 24 * 1000)
+  await expect.poll(() => all('[data-line="1003"]')).toHaveLength(1)
+  await userEvent.click(all('[data-line="1003"]')[0]!, { modifiers: ["Shift"] })
+  expect(selected()).toEqual({ start: 2, end: 1003 })
+  expect(await copied()).toHaveValue(contents.split("\n").slice(1, 1003).join("\n"))
+
+  // A drag that scrolls.
+  const wordIn = (line: number) => document.createTreeWalker(all(`[data-line="${line}"]`)[0]!, 4).nextNode()!
+  const down = new PointerEvent("pointerdown", { bubbles: true, composed: true })
+  all('[data-line="1003"]')[0]!.dispatchEvent(down)
+  getSelection()?.setBaseAndExtent(wordIn(1003), 1, wordIn(1001), 0)
+  scroller.scrollTo(0, 0)
+  await expect.poll(() => all('[data-line="3"]')).toHaveLength(1)
+  getSelection()?.extend(wordIn(3), 0)
+  await expect.poll(selected).toEqual({ start: 3, end: 1003 })
+})
+
 test("new contents and annotations reach the view", async () => {
   const [contents, setContents] = createSignal("甲\n")
   const [notes, setNotes] = createSignal([{ lineNumber: 1, metadata: "这里要补引用" }])

@@ -32,6 +32,7 @@ function CodeViewer(props: FileProps) {
       onFocus={find.onFocus}
       onKeyDown={selection.onKeyDown}
       on:pointerdown={{ capture: true, handleEvent: find.onPointerDown }}
+      on:copy={{ capture: true, handleEvent: selection.onCopy }}
     >
       <Show when={find.open()}>
         <FileSearchBar find={find} wrapper={wrapper} />

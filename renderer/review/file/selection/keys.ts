@@ -1,14 +1,17 @@
 // Selecting lines with the keyboard, while the viewer itself has the focus.
 
 import type { Accessor } from "solid-js"
+import { latinKey } from "#renderer/kit/keyboard.ts"
 import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
 import type { CodeView } from "../code/view.ts"
 import type { LinePlace } from "../props.ts"
 import { rangeBetween } from "./range.ts"
 
 interface Selection {
+  isEnabled(): boolean
   current(): SelectedLineRange | null
   select(range: SelectedLineRange): void
+  selectAll(range: SelectedLineRange): void
   end(range: SelectedLineRange): void
 }
 
@@ -37,12 +40,21 @@ export function createLineKeys(view: Accessor<CodeView | undefined>, selection: 
     drawn.reach(head, () => {}, "nearest")
   }
 
+  /** The page itself would select only the rows that are drawn, and all that stands around them. */
+  function selectAll(drawn: CodeView) {
+    const lines = [...drawn.lines()].filter((line) => !drawn.isFolded(line))
+    const [first, last] = [lines[0], lines.findLast(({ text }) => text)]
+    if (first && last) selection.selectAll(rangeBetween(first, last))
+  }
+
   return (event: KeyboardEvent) => {
     const [drawn, range] = [view(), selection.current()]
-    const isOurs = event.target === event.currentTarget && !(event.ctrlKey || event.metaKey || event.altKey)
-    if (!isOurs || !drawn?.isReady()) return
+    if (!selection.isEnabled() || event.target !== event.currentTarget || event.altKey || !drawn?.isReady()) return
     const offset = { ArrowUp: -1, ArrowDown: 1 }[event.key]
-    if (offset) move(drawn, offset, event.shiftKey)
+    if (event.ctrlKey || event.metaKey) {
+      if (latinKey(event) !== "a") return
+      selectAll(drawn)
+    } else if (offset) move(drawn, offset, event.shiftKey)
     else if (event.key === "Enter" && range) selection.end(range)
     else return
     event.preventDefault()

@@ -4,9 +4,9 @@ import { type Accessor, createEffect, onCleanup, untrack } from "solid-js"
 import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
 import { lineOfNode } from "../code/rows.ts"
 import type { CodeView } from "../code/view.ts"
-import type { FileProps } from "../props.ts"
+import type { FileProps, LinePlace } from "../props.ts"
 import { createLineKeys } from "./keys.ts"
-import { fixDiffSelection, isSingleLine, rangeBetween } from "./range.ts"
+import { fixDiffSelection, isSingleLine, rangeBetween, rowsOfRange } from "./range.ts"
 
 type Selected = SelectedLineRange | null
 
@@ -14,6 +14,10 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   /** Kept for a view that is not drawn yet, or is drawn anew. */
   let lastSelection: Selected = null
   let numberDragMoved = false
+  /** Where the selection of text began. */
+  let anchor: LinePlace | undefined
+  /** Selected text of which the page has only the drawn rows. */
+  let longText: Selected = null
   let textDrag: AbortController | undefined
   let frame = 0
   onCleanup(() => {
@@ -49,7 +53,9 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
 
   function onPointerDown(event: PointerEvent) {
     const target = event.composedPath()[0]
-    if (!props.enableLineSelection || event.button !== 0 || !(target instanceof Node) || !lineOfNode(target)) return
+    const line = target instanceof Node && lineOfNode(target)
+    if (!props.enableLineSelection || event.button !== 0 || !line) return
+    if (!event.shiftKey) anchor = line
     textDrag?.abort()
     const { signal } = (textDrag = new AbortController())
     document.addEventListener("selectionchange", followText, { signal })
@@ -59,8 +65,12 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
 
   function followText() {
     const drawn = view()
-    const range = drawn && readShadowLineSelection(drawn)
-    if (range && !equalSelectedLines(range, lastSelection)) {
+    const text = drawn && readShadowLineSelection(drawn, anchor)
+    if (!text) return undefined
+    const { from, to, isCut } = text
+    const range = drawn.isDiff ? rangeBetween(from, to) : { start: from.lineNumber, end: to.lineNumber }
+    longText = isCut ? normalize(range) : null
+    if (!equalSelectedLines(range, lastSelection)) {
       apply(range)
       props.onLineSelected?.(lastSelection)
     }
@@ -72,6 +82,22 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     if (followText()) props.onLineSelectionEnd?.(lastSelection)
   }
 
+  /** Also from the empty editor of a comment, which takes the focus after each selection. */
+  function onCopy(event: ClipboardEvent) {
+    const [drawn, field] = [view(), event.target]
+    if (!drawn || !longText || !equalSelectedLines(longText, lastSelection)) return
+    if (field instanceof HTMLTextAreaElement && field.value) return
+    event.preventDefault()
+    event.stopPropagation()
+    event.clipboardData?.setData("text/plain", textOfLines(longText, drawn))
+  }
+
+  function selectAll(range: SelectedLineRange) {
+    getSelection()?.removeAllRanges()
+    report(range)
+    longText = lastSelection
+  }
+
   createEffect(() => {
     // A copy: the library keeps what it is given, and a store's record changes in place.
     const range = props.selectedLines && { ...props.selectedLines }
@@ -80,9 +106,12 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
 
   return {
     onPointerDown,
+    onCopy,
     onKeyDown: createLineKeys(view, {
+      isEnabled: () => props.enableLineSelection === true,
       current: () => lastSelection,
       select: report,
+      selectAll,
       end: (range) => props.onLineSelectionEnd?.(range)
     }),
     reapply: () => apply(lastSelection),
@@ -97,13 +126,33 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   }
 }
 
-/** Nothing for an empty selection, or one that leaves the view. */
-function readShadowLineSelection(view: CodeView) {
-  const root = view.root()
+/**
+ * The lines of the selected text; nothing when it is empty or leaves the view. A row that scrolls far away is removed,
+ * and the selection `isCut`: the page has only the text of the rows that are left.
+ */
+function readShadowLineSelection({ root: rootOf, rowIndex }: CodeView, anchor: LinePlace | undefined) {
+  const root = rootOf()
   const text = root && getSelection()?.getComposedRanges({ shadowRoots: [root] })[0]
   if (!text || text.collapsed || !root.contains(text.startContainer) || !root.contains(text.endContainer))
     return undefined
-  const [from, to] = [lineOfNode(text.startContainer), lineOfNode(text.endContainer)]
-  if (!from || !to) return undefined
-  return view.isDiff ? rangeBetween(from, to) : { start: from.lineNumber, end: to.lineNumber }
+  const row = (line: LinePlace) => rowIndex(line) ?? 0
+  const ends = [text.startContainer, text.endContainer].flatMap((node) => lineOfNode(node) ?? [])
+  const [from, to] = ends
+  if (!from) return undefined
+  const isCut =
+    anchor && (!to || row(anchor) < Math.min(row(from), row(to)) || row(anchor) > Math.max(row(from), row(to)))
+  if (!isCut) return to && { from, to, isCut: false }
+  const ordered = [...ends, anchor].toSorted((one, other) => row(one) - row(other))
+  return { from: ordered[0]!, to: ordered.at(-1)!, isCut: true }
+}
+
+function textOfLines(range: SelectedLineRange, { lines, rowIndex, isFolded }: CodeView) {
+  const rows = rowsOfRange(range, rowIndex)
+  if (!rows) return ""
+  const [first, last] = [Math.min(rows.start, rows.end), Math.max(rows.start, rows.end)]
+  const isSelected = (row = -1) => row >= first && row <= last
+  return [...lines()]
+    .filter((line) => isSelected(rowIndex(line)) && !isFolded(line))
+    .map(({ text }) => text.replace(/\r?\n$/, ""))
+    .join("\n")
 }

@@ -130,6 +130,7 @@ test("a drag over the numbers and one over the text both select lines; only the 
 test("selected text is copied whole, also where its rows are no longer drawn", async () => {
   const contents = lines(3000)
   const [selected, select] = createSignal<SelectedLineRange | null>(null)
+  const onLineSelected = vi.fn(select)
   const { all, scroller } = await show({
     mode: "text",
     file: text(contents),
@@ -137,7 +138,7 @@ test("selected text is copied whole, also where its rows are no longer drawn", a
     get selectedLines() {
       return selected()
     },
-    onLineSelected: select
+    onLineSelected
   })
   const question = page.getByLabelText("提问")
   async function copied() {
@@ -157,7 +158,7 @@ test("selected text is copied whole, also where its rows are no longer drawn", a
   scroller.scrollTo(0, 24 * 1000)
   await expect.poll(() => all('[data-line="1003"]')).toHaveLength(1)
   await userEvent.click(all('[data-line="1003"]')[0]!, { modifiers: ["Shift"] })
-  expect(selected()).toEqual({ start: 2, end: 1003 })
+  expect(onLineSelected).toHaveBeenLastCalledWith({ start: 2, end: 1003 })
   expect(await copied()).toHaveValue(contents.split("\n").slice(1, 1003).join("\n"))
 
   // A drag that scrolls.
@@ -168,7 +169,7 @@ test("selected text is copied whole, also where its rows are no longer drawn", a
   scroller.scrollTo(0, 0)
   await expect.poll(() => all('[data-line="3"]')).toHaveLength(1)
   getSelection()?.extend(wordIn(3), 0)
-  await expect.poll(selected).toEqual({ start: 3, end: 1003 })
+  await expect.poll(() => onLineSelected).toHaveBeenLastCalledWith({ start: 3, end: 1003 })
 })
 
 test("new contents and annotations reach the view", async () => {

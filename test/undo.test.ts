@@ -111,14 +111,17 @@ it.live("keeps what the user has written into a reverted file when the revert is
 it.live("keeps what the user has written into the agent's files when their turns are taken back", () =>
   Effect.flatMap(start, ({ model, server, post, read, ask }) =>
     Effect.promise(async () => {
-      model.say(bash("echo 1 | tee 论文.tex 笔记.txt 论文.log"), "one", bash("echo 2 >> 论文.tex"), "two")
+      model.say(bash("echo 1 | tee 论文.tex 论文.aux 论文.log 模拟.log"), "one", bash("echo 2 >> 论文.tex"), "two")
       const point = { messageID: await ask("first") }
-      sh(server.project, "echo mine | tee -a 论文.tex 论文.log")
+      sh(server.project, "echo mine | tee -a 论文.tex 论文.log 模拟.log")
       await ask("second")
       assert.include((await post("revert", point)).revert?.warning, "论文.edited-1.tex")
       await post("unrevert")
       await post("revert", point)
-      assert.deepStrictEqual([read(), sh(server.project, "cat *.edited*")], ["0 0", "1\nmine\n2\n"])
+      assert.deepStrictEqual(
+        [read(), sh(server.project, "grep -c . *.edited*")],
+        ["0 0", "模拟.edited-1.log:2\n论文.edited-1.tex:3\n"]
+      )
     })
   )
 )

@@ -6,8 +6,8 @@ import { type Patch } from "#server/project/snapshot/patch.ts"
 import { namesIn, type Plan } from "#server/project/snapshot/plan.ts"
 import { type Capture, type Store } from "#server/project/snapshot/store.ts"
 
-/** Compiling a paper writes these anew. */
-const byProducts = /\.(aux|bbl|bcf|blg|fdb_latexmk|fls|log|out|run\.xml|synctex\.gz|toc|xdv)$/
+/** Compiling a paper writes these anew, beside its ".aux". Without one, a ".out" may hold a night's computing. */
+const byProduct = /\.(aux|bbl|bcf|blg|fdb_latexmk|fls|log|out|run\.xml|synctex\.gz|toc|xdv)$/
 
 /**
  * The plain files with such edits whose present content the plan would drop. With `isWhole`, the snapshots after the
@@ -19,10 +19,12 @@ export const editedByOthers = Effect.fnUntraced(function* (
   present: Capture,
   { patches, plan, isWhole }: { readonly patches: ReadonlyArray<Patch>; readonly plan: Plan; readonly isWhole: boolean }
 ) {
+  const names = new Set(plan.changes.map(({ path }) => path))
+  const isCompiled = (name: string) => byProduct.test(name) && names.has(name.replace(byProduct, ".aux"))
   const dropped = plan.changes
     .filter(({ before, after }) => before.mode.startsWith("100") && before.id !== after.id)
     .map(({ path }) => path)
-    .filter((name) => !byProducts.test(name))
+    .filter((name) => !isCompiled(name))
   const edited = new Set<string>()
   if (dropped.length === 0) return edited
 

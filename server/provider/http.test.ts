@@ -19,7 +19,7 @@ it("repeats a refusal with status 200, but not the key in it", async () => {
 
 it("tells a failure with status 200 in the provider's words, and that it may pass", async () => {
   const body = { error: { code: "1302", message: "您的账户已达到速率限制" } }
-  const send = limitedFetch({ fetch: async () => Response.json(body) })
+  const send = limitedFetch({ fetch: async () => new Response(JSON.stringify(body, null, 2)) })
   const { message, isRetryable } = await send("http://provider.test", { body: '{"stream":true}' }).catch(
     (error) => error
   )

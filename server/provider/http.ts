@@ -53,11 +53,12 @@ export const limitedFetch =
       throw webPage(String(input))
     }
     const isAskedFor = response.ok && /"stream":true/.test(String(init?.body))
-    if (response.body === null || !(isAskedFor || /event-?stream/.test(type))) return response
+    const isNamed = /event-?stream/.test(type)
+    if (response.body === null || !(isAskedFor || isNamed)) return response
     const silenceMs = chunkTimeout !== false && chunkTimeout > 0 && chunkTimeout
     const body = watched(response.body, own.signal, () => limit(silenceMs, () => new ResponseStreamError()))
     const stream = new Response(body, response)
-    if (!isAskedFor || !type.includes("application/json")) return stream
+    if (isNamed) return stream
     // Some servers only give their stream the wrong name.
     if (!(await firstChunk(stream)).trimStart().startsWith("{")) return stream
     const text = await stream.text()

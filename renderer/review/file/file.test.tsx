@@ -127,6 +127,15 @@ test("a drag over the numbers and one over the text both select lines; only the 
   expect(onLineNumberSelectionEnd).toHaveBeenCalledOnce()
 })
 
+async function copied() {
+  const question = page.getByLabelText("提问")
+  await userEvent.keyboard("{Control>}c{/Control}")
+  await question.clear()
+  await question.click()
+  await userEvent.keyboard("{Control>}v{/Control}")
+  return question.element()
+}
+
 test("selected text is copied whole, also where its rows are no longer drawn", async () => {
   const contents = lines(3000)
   const [selected, select] = createSignal<SelectedLineRange | null>(null)
@@ -140,14 +149,6 @@ test("selected text is copied whole, also where its rows are no longer drawn", a
     },
     onLineSelected
   })
-  const question = page.getByLabelText("提问")
-  async function copied() {
-    await userEvent.keyboard("{Control>}c{/Control}")
-    await question.clear()
-    await question.click()
-    await userEvent.keyboard("{Control>}v{/Control}")
-    return question.element()
-  }
   await userEvent.click(all('[data-line="2"]')[0]!)
   await userEvent.keyboard("{Control>}a{/Control}")
   expect(await copied()).toHaveValue(contents.trimEnd())
@@ -170,6 +171,15 @@ test("selected text is copied whole, also where its rows are no longer drawn", a
   await expect.poll(() => all('[data-line="3"]')).toHaveLength(1)
   getSelection()?.extend(wordIn(3), 0)
   await expect.poll(() => onLineSelected).toHaveBeenLastCalledWith({ start: 3, end: 1003 })
+})
+
+test("the old and the new text of a long change are copied whole", async () => {
+  const { all, scroller } = await show({ mode: "diff", before: text("旧\n"), after: text(lines(2000)) })
+  await userEvent.click(all('[data-line="1"]')[0]!)
+  scroller.scrollTo(0, 24 * 1000)
+  await expect.poll(() => all('[data-line="1003"]')).toHaveLength(1)
+  await userEvent.click(all('[data-line="1003"]')[0]!, { modifiers: ["Shift"] })
+  expect(await copied()).toHaveValue(`旧\n${lines(1003).trimEnd()}`)
 })
 
 test("new contents and annotations reach the view", async () => {

@@ -54,8 +54,9 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   function onPointerDown(event: PointerEvent) {
     const target = event.composedPath()[0]
     const line = target instanceof Node && lineOfNode(target)
-    if (!props.enableLineSelection || event.button !== 0 || !line) return
+    if (event.button !== 0 || !line) return
     if (!event.shiftKey) anchor = line
+    longText = null
     textDrag?.abort()
     const { signal } = (textDrag = new AbortController())
     document.addEventListener("selectionchange", followText, { signal })
@@ -70,6 +71,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     const { from, to, isCut } = text
     const range = drawn.isDiff ? rangeBetween(from, to) : { start: from.lineNumber, end: to.lineNumber }
     longText = isCut ? normalize(range) : null
+    if (!props.enableLineSelection) return undefined
     if (!equalSelectedLines(range, lastSelection)) {
       apply(range)
       props.onLineSelected?.(lastSelection)
@@ -85,7 +87,8 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   /** Also from the empty editor of a comment, which takes the focus after each selection. */
   function onCopy(event: ClipboardEvent) {
     const [drawn, field] = [view(), event.target]
-    if (!drawn || !longText || !equalSelectedLines(longText, lastSelection)) return
+    const isShown = !props.enableLineSelection || equalSelectedLines(longText, lastSelection)
+    if (!drawn || !longText || !isShown) return
     if (field instanceof HTMLTextAreaElement && field.value) return
     event.preventDefault()
     event.stopPropagation()

@@ -83,13 +83,19 @@ describe("patches", () => {
     ["keeps tabs", '{\n\t"a": 1\n}', { b: { c: 2 } }, '{\n\t"a": 1,\n\t"b": {\n\t\t"c": 2\n\t}\n}'],
     ["changes nothing for an empty object", '{"a": {"b": 1}}', { a: {} }, '{"a": {"b": 1}}'],
     ["replaces lists", '{"a": [1, 2]}', { a: [] }, '{"a": []}'],
-    ["keeps the action for all", '{"permission": "ask"}', { permission: { bash: "deny" } }, undefined]
-  ])("%s", (_, text, patch, expected) => {
-    const patched = patchJsonc(text, patch)
-    if (expected === undefined)
-      assert.deepStrictEqual(JSON.parse(patched), { permission: { "*": "ask", bash: "deny" } })
-    else assert.strictEqual(patched, expected)
-  })
+    [
+      "keeps the action for all",
+      '{"permission": "ask"}',
+      { permission: { bash: "deny" } },
+      '{"permission": {\n    "*": "ask",\n    "bash": "deny"\n  }}'
+    ],
+    [
+      "keeps the action for all of a kind",
+      '{"permission": {"bash": "deny"}}',
+      { permission: { bash: { "ls *": "allow" } } },
+      '{"permission": {"bash": {\n      "*": "deny",\n      "ls *": "allow"\n    }}}'
+    ]
+  ])("%s", (_, text, patch, expected) => assert.strictEqual(patchJsonc(text, patch), expected))
 
   it.each([
     ['{\n  "a": 1, // one\n  "b": 2\n}', '{\n  "a": 1 // one\n}'],

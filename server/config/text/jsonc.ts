@@ -68,8 +68,8 @@ export const patchJsonc = (text: string, patch: unknown, path: ReadonlyArray<str
   if (isRecord(patch) && (node?.type === "object" || path.length === 0)) {
     return Object.entries(patch).reduce((text, [key, value]) => patchJsonc(text, value, [...path, key]), text)
   }
-  // One action for all permissions is short for a rule that others can follow.
-  const isShort = isRecord(patch) && path.at(-1) === "permission" && node?.type === "string"
+  // One action for all permissions, or for all of one kind, is short for a rule that others can follow.
+  const isShort = isRecord(patch) && path.slice(-2).includes("permission") && node?.type === "string"
   const value = isShort ? { "*": node.value, ...patch } : patch
   return applyEdits(text, modify(text, [...path], value, { formattingOptions: indentation(text) }))
 }

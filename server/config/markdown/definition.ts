@@ -1,15 +1,16 @@
 // Agents, modes and commands that are written as Markdown files in a configuration folder.
 
 import { relative } from "node:path"
-import { Effect, Record, Schema } from "effect"
+import { Effect, type PlatformError, Record, Schema } from "effect"
 import { AgentConfig, CommandConfig } from "#common/config/config.ts"
 import { type JsonRecord } from "#common/json.ts"
 import { normalize } from "#server/config/agent/config.ts"
-import { ConfigInvalidError } from "#server/config/error.ts"
+import { type ConfigFrontmatterError, ConfigInvalidError } from "#server/config/error.ts"
 import { refusedPermissions } from "#server/config/lowering/lower.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { validate } from "#server/config/text/validate.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 export const loadAgentMarkdown = (directory: string) =>
@@ -17,7 +18,7 @@ export const loadAgentMarkdown = (directory: string) =>
 
 export const loadMode = (directory: string) =>
   loadEach(directory, "{mode,modes}/*.md", ({ path, settings, body }) =>
-    Effect.catch(toAgent(path, { ...settings, mode: "primary" }, body), (error) => skip(path, error))
+    Effect.catch(toAgent(path, { ...settings, mode: "primary" }, body), (error) => skipUnlessRules(path, error))
   )
 
 export const loadCommandMarkdown = (directory: string) =>
@@ -35,7 +36,19 @@ export const findFiles = Effect.fnUntraced(function* (folder: string, pattern: s
   return yield* Effect.catch(found, (error) => Effect.as(skip(folder, error), []))
 })
 
-/** What is left out may have held a prohibition, so the log names it. */
+type DefinitionError = ConfigFrontmatterError | ConfigInvalidError
+
+/** Leaves a file with a slip out, but none that has rules: its agent would go on without what they forbid. */
+const skipUnlessRules = Effect.fnUntraced(function* (
+  path: string,
+  error: DefinitionError | PlatformError.PlatformError
+) {
+  const fs = yield* FSUtil
+  const text = yield* Effect.orElseSucceed(Effect.map(fs.readFile(path), readableText), () => "")
+  if ("data" in error && /^(permissions?|tools)\s*[:：]/m.test(text)) return yield* Effect.fail(error)
+  return yield* skip(path, error)
+})
+
 export const skip = (path: string, error: unknown) =>
   Effect.as(Effect.logWarning("skipped a definition", { path, error: errorMessage(error) }), undefined)
 
@@ -48,11 +61,11 @@ interface Definition {
 const loadEach = Effect.fnUntraced(function* <Entry>(
   directory: string,
   pattern: string,
-  toEntry: (definition: Definition) => Effect.Effect<Entry | undefined, ConfigInvalidError>
+  toEntry: (definition: Definition) => Effect.Effect<Entry | undefined, DefinitionError, FSUtil>
 ) {
   const entries = new Map<string, Entry>()
   for (const path of yield* findFiles(directory, pattern)) {
-    const file = yield* Effect.catch(readFrontmatterFile(path), (error) => skip(path, error))
+    const file = yield* Effect.catch(readFrontmatterFile(path), (error) => skipUnlessRules(path, error))
     if (file === undefined) continue
     const name = String(file.data["name"] ?? nameFromPath(relative(directory, path)))
     const entry = yield* toEntry({ path, settings: { ...file.data, name }, body: file.content.trim() })

@@ -55,11 +55,15 @@ it.live("finds agents, modes and commands by their folders", () =>
 it.live.each([
   ["agents/a.md", "permission:\n  edit: denny"],
   ["agents/a.md", "permissions: []"],
+  ["agents/审稿.md", "description: 只读\npermission：\n  edit: deny"],
+  ["modes/a.md", "steps: 0\ntools: { edit: false }"],
   ["commands/a.md", "subtask: 1"]
 ] as const)("reports %s with %j", ([name, settings]) =>
   Effect.gen(function* () {
     const folder = folderWith({ [name]: `---\n${settings}\n---\n` })
-    const { data } = yield* Effect.flip(Effect.andThen(loadAgentMarkdown(folder), loadCommandMarkdown(folder)))
+    const { data } = yield* Effect.flip(
+      Effect.all([loadAgentMarkdown(folder), loadMode(folder), loadCommandMarkdown(folder)])
+    )
     assert.strictEqual(data.path, join(folder, name))
   }).pipe(provided)
 )

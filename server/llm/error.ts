@@ -63,9 +63,11 @@ export const eventError = (module: string, message: string, raw?: string) =>
 export const streamError = (module: string, message: string, cause?: unknown) =>
   new LLMError({ module, method: "stream", reason: { _tag: "TransportReason", message }, cause })
 
-/** Whether a provider's code for a failure means that the same request would fail again. */
+/** Whether a provider's code for a failure means that the same request would fail again. 1301 is Zhipu's censor. */
 export const isHopeless = (code: string) =>
-  /quota|invalid|not_included|authentication|permission|not_found|too_large/i.test(code)
+  /quota|invalid|not_included|authentication|permission|not_found|too_large|content_filter|inspection|\b1301\b/i.test(
+    code
+  )
 
 export const errorText = (error: unknown): string => {
   if (error instanceof Error) return error.message

@@ -17,14 +17,21 @@ it("repeats a refusal with status 200, but not the key in it", async () => {
   assert.strictEqual(error.responseBody, '{"msg":"Who is ***?"}')
 })
 
-it("tells a failure with status 200 in the provider's words, and that it may pass", async () => {
-  const body = { error: { code: "1302", message: "您的账户已达到速率限制" } }
-  const send = limitedFetch({ fetch: async () => new Response(JSON.stringify(body, null, 2)) })
-  const { message, isRetryable } = await send("http://provider.test", { body: '{"stream":true}' }).catch(
-    (error) => error
-  )
-  assert.deepStrictEqual([message, isRetryable], [body.error.message, true])
-})
+it.each([
+  ["1302", "您的账户已达到速率限制", true],
+  ["1301", "系统检测到输入或生成内容可能包含不安全或敏感内容", false],
+  ["data_inspection_failed", "Output data may contain inappropriate content.", false]
+])(
+  "tells a failure with status 200 in the provider's words, and whether it may pass: %s",
+  async (code, told, mayPass) => {
+    const body = { error: { code, message: told } }
+    const send = limitedFetch({ fetch: async () => new Response(JSON.stringify(body, null, 2)) })
+    const { message, isRetryable } = await send("http://provider.test", { body: '{"stream":true}' }).catch(
+      (error) => error
+    )
+    assert.deepStrictEqual([message, isRetryable], [told, mayPass])
+  }
+)
 
 it("takes a whole reply for an answer where a stream was asked for", async () => {
   const call = (n: number) => ({ id: `c${n}`, function: { name: "read", arguments: `{"n":${n}}` } })

@@ -9,12 +9,20 @@ import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 export const inGb18030 = (pattern: string): string | undefined => {
   // In a set every byte would stand for itself.
   const grouped = pattern.replace(
-    /(?<!\\)\[([^\]^\\-]*)\]/g,
-    (_, characters: string) => `(?:${[...characters].join("|")})`
+    /(?<!\\)\[([^[\]^\\-]*)\]/g,
+    (_, characters: string) => `(?:${[...characters].map(literal).join("|")})`
   )
   if (fewestChinese(grouped.replace(/\\.|\[.*?\]/gs, "a")) < 2) return undefined
-  return `(?-u:${grouped.replace(/[^\0-\x7F]/gu, (character) => `(?:${escaped(encodeGb18030(character))})`)})`
+  const inBytes = grouped
+    .replace(/\\.|\[.*?\]|\./gs, (token) => ([".", "\\w"].includes(token) ? `(?:${anyPair}|${token})` : token))
+    .replace(/[^\0-\x7F]/gu, (character) => `(?:${escaped(encodeGb18030(character))})`)
+  return `(?-u:${inBytes})`
 }
+
+/** The two bytes of a Chinese character, which "." would take for two characters. */
+const anyPair = "[\\x81-\\xFE][\\x30-\\xFE]"
+
+const literal = (character: string) => character.replace(/[.*+?^${}()|]/, "\\$&")
 
 /** How many Chinese characters a match has at least. From the inside out, a group becomes as many as it stands for. */
 const fewestChinese = (pattern: string): number => {

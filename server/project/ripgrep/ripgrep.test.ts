@@ -97,6 +97,10 @@ describe("grep", () => {
   it.live.each<[string, ReadonlyArray<string>]>([
     ["引(言|文) A", ["国标.txt"]],
     ["引[言文]", ["论文/正文.md", "国标.txt"]],
+    ["引言.[A-C]+", ["国标.txt"]],
+    ["引言[ .]A", ["国标.txt"]],
+    // Its lines end as those of Windows do.
+    ["^引言$", ["论文/正文.md"]],
     ["引言(?= A)", []],
     // As bytes it would be found in the middle of other characters.
     ["杩", []]

@@ -74,7 +74,7 @@ function* make() {
       const where = file === undefined ? [...anyFile, "."] : ["--", `./${file}`]
       const find = (...patterns: ReadonlyArray<string>) => {
         // Patterns that the fast engine doesn't know go to the full one.
-        const regexps = ["--engine=auto", ...patterns.map((one) => `--regexp=${one}`)]
+        const regexps = ["--engine=auto", "--crlf", ...patterns.map((one) => `--regexp=${one}`)]
         const args = [...lineFormat, ...wanted.args, ...regexps, ...where]
         return runRipgrep(spawn, { cwd, args, separator: "\n", parse }, limit)
       }

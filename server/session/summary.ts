@@ -71,7 +71,7 @@ function* make() {
       yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })
       if ((yield* config.get()).snapshot === false) return
 
-      const diffs = yield* computeDiff({ messages: yield* answersTo(turn) })
+      const diffs = withShortPatches(yield* computeDiff({ messages: yield* answersTo(turn) }))
       // Read last, since it may have been changed or deleted while git worked.
       const { info } = yield* history.get(turn)
       if (info.role !== "user" || isDeepStrictEqual(info.summary?.diffs, diffs)) return
@@ -104,5 +104,17 @@ function* make() {
 
 export const patchesOf = (messages: ReadonlyArray<StoredMessage>) =>
   messages.flatMap(({ parts }) => parts.filter((part) => part.type === "patch"))
+
+const maxPatchesLength = 1_000_000
+
+/** The summary is stored and sent anew with every step, and nobody reads the changes to megabytes of data. */
+export const withShortPatches = (diffs: ReadonlyArray<FileDiff>): ReadonlyArray<FileDiff> => {
+  const lengthOf = ({ patch = "" }: FileDiff) => patch.length
+  let left = maxPatchesLength
+  const kept = new Set(
+    diffs.toSorted((one, other) => lengthOf(one) - lengthOf(other)).filter((diff) => (left -= lengthOf(diff)) >= 0)
+  )
+  return diffs.map((diff) => (kept.has(diff) ? diff : { ...diff, patch: "" }))
+}
 
 const nothing = { additions: 0, deletions: 0, files: 0 }

@@ -32,6 +32,7 @@ test.for([
   ["[1]: 周岚.空间依赖", "[1]: 周岚.空间依赖"],
   ["List<T> 与<sub>2</sub><br>", "List&lt;T&gt; 与<sub>2</sub><br>"],
   ["cd <path> 后改 <title>，若 a<b and c>d", "cd &lt;path&gt; 后改 &lt;title&gt;，若 a&lt;b and c&gt;d"],
+  ["<p 值> 与 <t 值>", "&lt;p 值&gt; 与 &lt;t 值&gt;"],
   ["<think>\n**想**\n</think>", "&lt;think&gt;<br><strong>想</strong><br>&lt;/think&gt;"],
   ["<div><title>甲</div>", "<div>&lt;title>甲</div>"],
   ['<svg width="9">\n\n    <text>*甲*</text>\n</svg>', '<svg width="9">    <text>*甲*</text></svg>'],

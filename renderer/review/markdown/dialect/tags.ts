@@ -9,8 +9,9 @@ export const tags: MarkedExtension = {
       // A drawing is one block, whatever blank lines and indents it has.
       const drawing = /^ {0,3}<svg\s[^]*?(?:<\/svg>.*|$)/.exec(source)?.[0]
       if (drawing) return { type: "html", block: true, pre: false, raw: drawing, text: drawing }
-      const name = /^ {0,3}<\/?([^\s/>]+)/.exec(source)?.[1]
-      return name && (name.startsWith("!--") || isAllowed(name, "")) ? false : undefined
+      // "<p 值>" is a place to fill in, and no paragraph.
+      const [, name, isPlace] = /^ {0,3}<\/?([^\s/>]+)(\s+\p{Script=Han})?/u.exec(source) ?? []
+      return name && (name.startsWith("!--") || (!isPlace && isAllowed(name, ""))) ? false : undefined
     },
     tag(source) {
       const [opening, end, name] = /^<(\/?)([^\s/>]+)[^>]*>/.exec(source) ?? []

@@ -17,6 +17,10 @@ export const endedInError = (reason = "error") => callError(`The provider ended 
 export const webPage = (url: string) =>
   callError("The provider's address leads to a web page. Check its baseURL.", { url, isRetryable: false })
 
+/** Whoever answers there would get the key and the conversation. */
+export const ledAway = (url: string, host: string) =>
+  callError(`The provider's address leads on to ${host}. Check its baseURL.`, { url, isRetryable: false })
+
 /** Some gateways refuse with status 200, in words of their own. */
 export const noStream = (url: string, responseBody: string) =>
   callError(`The provider sent this in place of an answer: ${responseBody.slice(0, 300)}`, {

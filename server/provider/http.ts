@@ -1,7 +1,7 @@
 // How long requests to model providers may take.
 
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
-import { noStream, streamError, tookTooLong, webPage } from "#server/llm/call-error.ts"
+import { ledAway, noStream, streamError, tookTooLong, webPage } from "#server/llm/call-error.ts"
 import { failureIn } from "#server/llm/protocol/told-failure.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
@@ -45,7 +45,7 @@ export const limitedFetch =
     limit(timeout, tookTooLong)
     const hasAnswered = limit(headerTimeout, (ms) => new HeaderTimeoutError(ms))
     const signal = init?.signal ? AbortSignal.any([init.signal, own.signal]) : own.signal
-    const response = await (fetchOverride(options) ?? send)(input, { ...init, signal }).finally(hasAnswered)
+    const response = await (fetchOverride(options) ?? sendAsAddressed)(input, { ...init, signal }).finally(hasAnswered)
 
     const type = response.headers.get("content-type") ?? ""
     if (response.ok && type.includes("text/html")) {
@@ -70,6 +70,21 @@ export const limitedFetch =
     const failure = isRecord(refusal) ? failureIn(refusal) : undefined
     throw failure === undefined ? noStream(String(input), told) : streamError({ error: failure })
   }
+
+/** Fetch would follow to any server, with every header but "Authorization", and make the request a GET on the way. */
+const sendAsAddressed: typeof fetch = async (input, init) => {
+  let url = new URL(String(input))
+  for (let redirects = 0; ; redirects++) {
+    const response = await send(url, { ...init, redirect: "manual" })
+    const next = response.headers.get("location")
+    if (![301, 302, 307, 308].includes(response.status) || next === null || redirects === 5) return response
+    await response.body?.cancel()
+    const target = new URL(next, url)
+    const isSecured = url.protocol === "http:" && target.protocol === "https:" && target.hostname === url.hostname
+    if (target.origin !== url.origin && !isSecured) throw ledAway(url.href, target.host)
+    url = target
+  }
+}
 
 /** Some gateways can't stream, and send the whole answer at once. */
 const inOnePiece = (reply: JsonRecord) =>

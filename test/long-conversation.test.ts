@@ -112,3 +112,24 @@ it.live("goes on after a summary with the agent that the user has chosen meanwhi
     })
   })
 )
+
+it.live("makes no summary that the user has stopped", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url })
+    model.say("Four.", { wait: 60_000 }, "In spring.", "Summary.")
+    const session = yield* Effect.promise(() => server.session())
+    const summarize = () =>
+      server.request("POST", `/session/${session.id}/summarize`, { providerID: "scripted", modelID: "m1" })
+    yield* Effect.promise(() => server.prompt(session, "How many herons?"))
+    const summary = summarize().catch(() => {})
+    yield* model.request(1)
+    yield* Effect.promise(async () => {
+      await server.request("POST", `/session/${session.id}/abort`)
+      await summary
+      assert.strictEqual(textOf(await server.prompt(session, "When do they return?")), "In spring.")
+      assert.isTrue(await summarize())
+    })
+    assert.include(JSON.stringify(model.requests[2]!.body.messages), "How many herons?")
+  })
+)

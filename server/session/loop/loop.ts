@@ -2,7 +2,13 @@
 
 import { Cause, Effect } from "effect"
 import { Event } from "#common/event.ts"
-import { type AssistantMessage, type StoredError, type StoredMessage } from "#common/message.ts"
+import {
+  type AssistantMessage,
+  type CompactionPart,
+  MessageAbortedError,
+  type StoredError,
+  type StoredMessage
+} from "#common/message.ts"
 import { latest } from "#server/history/latest.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { redact } from "#server/history/redact.ts"
@@ -72,7 +78,7 @@ export const makeLoop = Effect.gen(function* () {
         if (outcome === "stop") break
         continue
       }
-      const request = tasks.findLast(({ type }) => type === "compaction")
+      const request = tasks.findLast((task) => task.type === "compaction" && !isStopped(task, history))
       if (request !== undefined) {
         if ((yield* compaction.process({ messages: history, parentID: request.messageID, sessionID })) === "stop") break
         continue
@@ -118,6 +124,13 @@ export const makeLoop = Effect.gen(function* () {
 
   return runLoop
 })
+
+/** Whoever asked for a summary and then stopped it doesn't want it with the next question. */
+const isStopped = ({ auto, messageID }: CompactionPart, history: ReadonlyArray<StoredMessage>) =>
+  !auto &&
+  history.some(
+    ({ info }) => info.role === "assistant" && info.parentID === messageID && MessageAbortedError.isInstance(info.error)
+  )
 
 /** Side work lives as long as the open folder; its failure is no failure of the turn. */
 const inBackground = <A, E>(name: string, work: Effect.Effect<A, E>) =>

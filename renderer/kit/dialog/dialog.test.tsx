@@ -98,6 +98,26 @@ describe("the stack", () => {
     await expect.element(button("打开")).toHaveFocus()
   })
 
+  test.each([
+    ["Escape", () => userEvent.keyboard("{Escape}")],
+    ["a press outside", () => mouse.click({ x: 10, y: 10 })]
+  ])("%s leaves a form that was filled in, and closes the dialog when repeated", async (_, leave) => {
+    const dialog = await openStack()
+    await dialog.show(() => (
+      <Dialog title="自定义服务商">
+        <form>
+          <input aria-label="地址" />
+        </form>
+      </Dialog>
+    ))
+    await page.getByRole("textbox").fill("https://模型.example")
+    await leave()
+    await expect.element(button("关闭")).toHaveFocus()
+    expect(dialog.active?.closing()).toBe(false)
+    await leave()
+    await expect.poll(() => dialog.active).toBeUndefined()
+  })
+
   test("a text that gets the focus back goes on where its caret was", async () => {
     const Text = () => {
       const dialog = useDialog()

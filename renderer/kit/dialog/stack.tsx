@@ -138,7 +138,8 @@ function createDialogStack() {
     event.stopPropagation()
     if (isComposing(event)) return
     event.preventDefault()
-    close()
+    const top = stack().at(-1)
+    if (!top || !keepsTyped(top.layer)) close()
   }
 
   createEffect(() => {
@@ -156,11 +157,23 @@ function Layer(props: { layer: number; open: boolean; top: boolean; onClose: () 
   return (
     <Base modal={props.top} open={props.open} onOpenChange={(open) => !open && props.top && props.onClose()}>
       <Base.Portal>
-        <DialogOverlay style={level()} onDismiss={props.onClose} />
-        <div data-dialog-layer={props.layer} style={level()}>
+        <DialogOverlay style={level()} onDismiss={() => keepsTyped(props.layer) || props.onClose()} />
+        <div data-dialog-layer={props.layer} style={level()} on:input={markTyped}>
           {untrack(() => props.render())}
         </div>
       </Base.Portal>
     </Base>
   )
+}
+
+const markTyped = ({ target }: Event) =>
+  target instanceof Element && target.closest("form")?.toggleAttribute("data-typed", true)
+
+/** One key, or a press beside the dialog, must not take away what was typed: it leads to the button that does. */
+function keepsTyped(layer: number) {
+  const dialog = document.querySelector(`[data-dialog-layer="${layer}"]`)
+  const button = dialog?.querySelector<HTMLElement>('[data-slot="dialog-close-button"]')
+  if (!button || !dialog?.querySelector("form[data-typed]") || document.activeElement === button) return false
+  button.focus()
+  return true
 }

@@ -21,7 +21,7 @@ describe("of a file with a mistake, what it forbids still counts", () => {
     ['{"permission": {"edit"："deny"}}', asked]
   ])("%s", ([text, rule]) =>
     Effect.map(decodeDocument(text, "kestrune.json"), (info) =>
-      assert.deepEqual(info, { permissions: [rule] } as never)
+      assert.deepStrictEqual<unknown>(info?.permissions, [rule])
     )
   )
 })

@@ -12,25 +12,44 @@ import { ConfigInfoV2 } from "#server/config/v2/schema.ts"
 
 export const decodeDocument = Effect.fnUntraced(function* (text: string, path: string) {
   const { value, errors } = salvage(text.replace(/^\uFEFF/, ""))
-  if (errors.length === 0) return (yield* decodeSettings(value, path)) ?? (yield* prohibitions(value, path))
+  if (errors.length === 0) return yield* decodeSettings(value, path)
   yield* skip(path, "no valid JSON")
   // After a full-width colon or quotation mark the parser makes nothing out of the rules.
   return /\b(deny|ask)\b/.test(text) ? { permissions: [askAlways] } : undefined
 })
 
 /** A slip elsewhere in a file must not lift what it forbids. */
-const prohibitions = Effect.fnUntraced(function* (value: unknown, path: string) {
-  const isRule = (_: unknown, key: string) => ["permission", "permissions", "tools"].includes(key)
-  const rules = Record.filter(isRecord(value) ? value : {}, isRule)
+export const decodeSettings = Effect.fnUntraced(function* (value: unknown, path: string) {
+  const info = yield* decodeAll(value, path)
+  if (info !== undefined || !isRecord(value)) return info
+  const agents = Record.map(
+    Record.filter(value, (_, key) => ["agent", "agents", "mode"].includes(key)),
+    rulesOfEach
+  )
+  const rules = { ...rulesIn(value), ...Record.filter(agents, (rules) => !Record.isEmptyRecord(rules)) }
   if (Record.isEmptyRecord(rules)) return undefined
-  const { permissions = [] } = (yield* decodeSettings(rules, path)) ?? { permissions: [askAlways] }
-  return { permissions: permissions.filter(({ effect }) => effect !== "allow") }
+  const readable = yield* decodeAll(rules, path)
+  return readable === undefined ? { permissions: [askAlways] } : withoutAllowed(readable)
 })
+
+const rulesIn = (settings: unknown) =>
+  Record.filter(isRecord(settings) ? settings : {}, (_, key) => ["permission", "permissions", "tools"].includes(key))
+
+const rulesOfEach = (agents: unknown) =>
+  Record.filter(Record.map(isRecord(agents) ? agents : {}, rulesIn), (rules) => !Record.isEmptyRecord(rules))
+
+const withoutAllowed = ({ permissions = [], agents = {} }: ConfigInfoV2): ConfigInfoV2 => {
+  const forbidden = (rules: typeof permissions = []) => rules.filter(({ effect }) => effect !== "allow")
+  return {
+    permissions: forbidden(permissions),
+    agents: Record.map(agents, ({ permissions }) => ({ permissions: forbidden(permissions) }))
+  }
+}
 
 /** In the place of rules that can't be read. */
 const askAlways = { action: "*", resource: "*", effect: "ask" } as const
 
-export const decodeSettings = (value: unknown, path: string) =>
+const decodeAll = (value: unknown, path: string) =>
   Effect.gen(function* () {
     const data = isV1(value) ? migrate(yield* decodeConfig((yield* lower(value, path)).value, path)) : value
     return yield* validate(ConfigInfoV2, withPlainModels(data), path)

@@ -53,6 +53,7 @@ it.live("enters the agents and commands of the server, changed and joined by tho
     ".kestrune/agent/explore.md": "---\ntemperature: 0.3\nname: other\n---\n",
     ".kestrune/agents/explore.md": "---\nmodel: lab/m2#low\n---\n",
     ".kestrune/agents/wrong.md": "---\nsteps: none\n---\n",
+    ".kestrune/agents/build.md": "---\nsteps: none\npermission: { bash: deny, edit: allow }\n---\n",
     ".kestrune/modes/draft.md": "---\nmode: subagent\n---\nDraft",
     ".kestrune/commands/git/commit.md": "---\nmodel: lab/m1\n---\nCommit $1"
   })
@@ -67,6 +68,8 @@ it.live("enters the agents and commands of the server, changed and joined by tho
     )
     assert.deepStrictEqual(build!.request, { headers: { a: "1" }, body: { top_k: 1 } })
     assert.notProperty(build, "model")
+    const ofBuild = build!.permissions.filter(({ action }) => action === "bash" || action === "edit")
+    assert.deepStrictEqual(ofBuild.at(-1), { action: "bash", resource: "*", effect: "deny" })
     assert.deepInclude(explore, { model: { providerID: "lab", id: "m2", variant: "low" } })
     assert.deepStrictEqual(explore!.request.body, { temperature: 0.3 })
     assert.isNotEmpty(explore!.system)

@@ -94,6 +94,8 @@ it.each<[what: string, events: ReadonlyArray<object>, heard: string]>([
     ],
     "白鹭 stop"
   ],
+  ["no last event", [begin, ...words("text", "text", "白鹭"), end("end_turn")[0]!], "白鹭 stop"],
+  ["no end", [begin, ...words("text", "text", "白")], "白 failed: The answer arrived incomplete"],
   [
     "the end of another protocol",
     [begin, ...words("text", "text", "白"), ...end("network_error")],

@@ -29,13 +29,15 @@ const closingMs = 250
 
 const standardised = (standard: Standard) => {
   let told = ""
+  let lastType: unknown
   let late: NodeJS.Timeout | undefined
   const { push, end } = serverSentEvents((frame) => {
     const sent = parseJson(frame)
     // A frame that is no JSON is for the package to refuse.
     const event = sent === undefined ? {} : standard(sent)
+    lastType = event["type"]
     // Some packages go by the name beside the data.
-    if (typeof event["type"] === "string") told += `event: ${event["type"]}\n`
+    if (typeof lastType === "string") told += `event: ${lastType}\n`
     told += `data: ${sent === undefined ? frame : JSON.stringify(event)}\n\n`
   })
   const tell = (output: TransformStreamDefaultController<Uint8Array>) => {
@@ -51,6 +53,8 @@ const standardised = (standard: Standard) => {
     flush(output) {
       clearTimeout(late)
       end?.()
+      // Some servers take the reason for the end to be the end.
+      if (lastType === "message_delta") told += 'event: message_stop\ndata: {"type":"message_stop"}\n\n'
       tell(output)
     }
   })

@@ -125,6 +125,8 @@ test("an unreadable address stays in the form, and Escape leaves the form but no
   await expect.element(field("地址")).toHaveValue("ftp://实验室")
 
   await userEvent.keyboard("{Escape}")
+  await expect.element(field("地址")).toHaveValue("ftp://实验室")
+  await userEvent.keyboard("{Escape}")
   await expect.element(page.getByRole("button", { name: /无法连接/ })).toHaveAttribute("aria-disabled", "true")
   expect(dialog.active?.closing()).toBe(false)
   await button("更多选项").click()

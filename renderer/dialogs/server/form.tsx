@@ -15,15 +15,19 @@ export function ServerConnectionForm(props: { controller: ServerController }) {
   const reachable = useServerPreview(() => form().url)
   const action = () => (props.controller.isAddMode() ? "dialog.server.add.button" : "common.save")
   let address!: HTMLElement
+  let cancel!: HTMLButtonElement
 
   // At the opening, and after a check: a field that was disabled has lost the focus.
   createEffect(() => form().busy || address.focus())
 
-  function onKeyDown(event: KeyboardEvent) {
+  function onKeyDown(event: KeyboardEvent & { currentTarget: HTMLElement }) {
     if (event.key === "Enter" && isComposing(event)) event.preventDefault()
     if (event.key !== "Escape") return
     event.stopPropagation()
-    if (!isComposing(event)) props.controller.resetForm()
+    if (isComposing(event)) return
+    // The dialog marks a form that was filled in, and one key must not take that away.
+    if (event.currentTarget.matches("[data-typed]") && event.target !== cancel) cancel.focus()
+    else props.controller.resetForm()
   }
 
   function submit(event: SubmitEvent) {
@@ -66,7 +70,7 @@ export function ServerConnectionForm(props: { controller: ServerController }) {
             {t(reachable() ? "dialog.server.preview.found" : "dialog.server.preview.missing")}
           </Show>
         </p>
-        <Button size="small" variant="outline" onClick={() => props.controller.resetForm()}>
+        <Button ref={cancel} size="small" variant="outline" onClick={() => props.controller.resetForm()}>
           {t("common.cancel")}
         </Button>
         <Button type="submit" size="small" variant="contrast" disabled={form().busy}>

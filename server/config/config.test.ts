@@ -354,7 +354,8 @@ describe("updateGlobal", () => {
     })
   )
 
-  it.live.each(['{"username": "ann" "share": "auto"}', '{"username": 1}', "{} // \xce\xd2"])(
+  const twice = '{"provider": {"one": {"name": "1"}}, "provider": {"two": {"name": "2"}}}'
+  it.live.each(['{"username": "ann" "share": "auto"}', '{"username": 1}', "{} // \xce\xd2", twice])(
     "leaves %s as it is",
     (text) =>
       Effect.gen(function* () {

@@ -4,6 +4,7 @@ import { dirname } from "node:path"
 import { Effect } from "effect"
 import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
 import { loadText, readConfigFile, type Source } from "#server/config/source/source.ts"
+import { repeatedMember } from "#server/config/text/jsonc.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -31,6 +32,11 @@ const write: (path: string, change: (text: string) => string) => Effect.Effect<W
     const changed = change(text)
     const source = yield* loadText(changed, place)
     if (changed === text) return { source, changed: false }
+    const repeated = repeatedMember(text)
+    if (repeated !== undefined) {
+      const issues = [{ path: repeated, message: "It stands there twice, and only the last one counts" }]
+      return yield* Effect.fail(new ConfigInvalidError({ path, issues }))
+    }
     // The user may have saved the file in her editor meanwhile.
     if (((yield* readConfigFile(path)) ?? "{}") !== text) return yield* write(path, change)
     // The user's own settings may hold keys; those of a project can be for several people.

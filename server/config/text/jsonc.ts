@@ -5,11 +5,13 @@ import {
   applyEdits,
   createScanner,
   findNodeAtLocation,
+  type JSONVisitor,
   modify,
   parse,
   parseTree,
   printParseErrorCode,
-  type ParseError
+  type ParseError,
+  visit
 } from "jsonc-parser"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { ConfigJsonError } from "#server/config/error.ts"
@@ -27,6 +29,19 @@ export const salvage = (text: string) => {
   const errors: Array<ParseError> = []
   const value: unknown = parse(text, errors, { allowTrailingComma: true, allowEmptyContent: true })
   return { value: value === undefined ? {} : value, errors }
+}
+
+/** The first member that stands twice in its object. The last one counts, and a new layout would lose the others. */
+export const repeatedMember = (text: string) => {
+  const seen = new Set<string>()
+  let repeated: ReadonlyArray<string> | undefined
+  const onObjectProperty: NonNullable<JSONVisitor["onObjectProperty"]> = (name, _, _2, _3, _4, parent) => {
+    const place = [...parent(), name].map(String)
+    if (seen.has(JSON.stringify(place))) repeated ??= place
+    seen.add(JSON.stringify(place))
+  }
+  visit(text, { onObjectProperty }, { allowTrailingComma: true })
+  return repeated
 }
 
 const report = ({ written, writtenOffset }: ConfigText, errors: ReadonlyArray<ParseError>) => {

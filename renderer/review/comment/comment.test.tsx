@@ -21,7 +21,10 @@ async function show(saved: LineComment[] = []) {
     const viewer = createLineCommentControllerV2({
       note: createLineCommentState(),
       comments,
-      mention: async (query) => [`章节/${query}一.tex`, `章节/${query}二.tex`],
+      async mention(query) {
+        await new Promise((answered) => setTimeout(answered, 50))
+        return [`章节/${query}一.tex`, `章节/${query}二.tex`]
+      },
       onSubmit: (comment) => setComments((all) => [...all, { ...comment, id: `c${all.length}` }]),
       onUpdate: (next) => setComments((all) => all.map((one) => (one.id === next.id ? next : one))),
       onDelete: ({ id }) => setComments((all) => all.filter((one) => one.id !== id))
@@ -78,6 +81,17 @@ test("a comment is written, moved, given a file, edited and deleted", async () =
   await expect.element(page.getByText("删去这句")).toBeVisible()
   await choose("删除")
   await expect.poll(comments).toEqual([])
+})
+
+test("an early Enter waits for the files of the word that was typed last", async () => {
+  const { comments, number } = await show()
+  await number(2).click()
+  await expect.element(editor()).toHaveFocus()
+  await userEvent.keyboard("@方")
+  await expect.element(page.getByRole("option").first()).toBeVisible()
+  await userEvent.keyboard("法{Enter}")
+  await expect.element(editor()).toHaveValue("@章节/方法一.tex ")
+  expect(comments()).toEqual([])
 })
 
 test("the keyboard alone selects lines, comments on them and goes on", async () => {

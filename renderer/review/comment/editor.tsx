@@ -1,4 +1,4 @@
-import { createEffect, createMemo, createSignal, createUniqueId, For, on, onCleanup, Show } from "solid-js"
+import { createEffect, createMemo, createSignal, createUniqueId, For, on, onCleanup, Show, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
@@ -103,6 +103,14 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
     onSelect: choose
   })
   const paths = () => (mention() ? list.flat() : [])
+  /** Enter came while the paths still answered an earlier word, and counts for the first that is found. */
+  let isEnterWaiting = false
+  createEffect(() => {
+    if (list.grouped.loading || !isEnterWaiting) return
+    isEnterWaiting = false
+    const first = untrack(paths)[0]
+    if (first) untrack(() => choose(first))
+  })
 
   // Selecting text opens this editor, and its focus ends that selection: she may only have wanted to copy.
   let selectedText = ""
@@ -141,6 +149,7 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
   }
 
   function onInput() {
+    isEnterWaiting = false
     props.onInput(field().value)
     followCaret()
   }
@@ -161,7 +170,10 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
   function onKeyDown(event: KeyboardEvent) {
     if (isComposing(event) || (event.key === "Enter" && event.shiftKey)) return
     const isChoosing = paths().length > 0
-    if (isChoosing) list.onKeyDown(event)
+    if (event.key === "Enter" && mention() && list.grouped.loading) {
+      isEnterWaiting = true
+      event.preventDefault()
+    } else if (isChoosing) list.onKeyDown(event)
     const viewer = field().closest<HTMLElement>('[data-component="file"]')
     if (!event.defaultPrevented) {
       if (event.key === "Enter") submit()

@@ -30,6 +30,8 @@ describe("glob", () => {
     ["{论文/*.md,*.txt}", ["论文/第一章.md"]],
     ["!*.md", ["论文/图/说明 1.txt"]],
     ["**/*.md", ["notes.md", "论文/第一章.md"]],
+    ["*.TXT", ["论文/图/说明 1.txt"]],
+    ["[N]OTES.*", ["notes.md"]],
     ["10:30*", []],
     ["*.pdf", []]
   ])("finds %s, and nothing that is ignored, hidden or outside", ([pattern, expected]) =>

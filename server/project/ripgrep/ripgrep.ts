@@ -89,7 +89,10 @@ function* make() {
 /** Passes over files in silence that cannot be read; one that was asked for by name is another matter. */
 const anyFile = ["--no-messages"]
 
-/** Ripgrep's own "--glob" would also bring back the ignored files that match, so it is not used. */
+/**
+ * Ripgrep's own "--glob" would also bring back the ignored files that match, so it is not used. Case doesn't count:
+ * cameras and measuring devices write "IMG_1.JPG" and "DATA.CSV".
+ */
 const pathFilter = (
   cwd: string,
   pattern: string
@@ -100,15 +103,21 @@ const pathFilter = (
     return { args: [], matches: (path) => !matches(path) }
   }
   const below = isAbsolute(pattern) ? relative(cwd, pattern) : pattern.replace(/^(\.\/)+/, "")
-  const glob = Glob.make(below.includes("/") ? below : `**/${below}`)
+  const glob = Glob.make((below.includes("/") ? below : `**/${below}`).toLowerCase())
   const namesHidden = /(^|[/{,])\./.test(below)
   // A file type spares ripgrep the look into other files. It speaks of names only, and cannot hold a colon.
-  const [, name] = /^(?:[^{[]*\/)?([^/:]+)$/.exec(below) ?? []
+  const [, name] = /^(?:[^{[]*\/)?([^/:[\\]+)$/.exec(below) ?? []
   return {
     args: [
       ...(namesHidden ? ["--hidden"] : []),
-      ...(name === undefined || /^\**$/.test(name) ? [] : [`--type-add=wanted:${name}`, "--type=wanted"])
+      ...(name === undefined || /^\**$/.test(name) ? [] : [`--type-add=wanted:${inAnyCase(name)}`, "--type=wanted"])
     ],
-    matches: (path) => Glob.match(glob, path)
+    matches: (path) => Glob.match(glob, path.toLowerCase())
   }
 }
+
+const inAnyCase = (glob: string) =>
+  glob.replace(/\p{L}/gu, (letter) => {
+    const [lower, upper] = [letter.toLowerCase(), letter.toUpperCase()]
+    return lower === upper ? letter : `[${lower}${upper}]`
+  })

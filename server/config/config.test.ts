@@ -8,6 +8,7 @@ import { type ConfigPatch } from "#common/config/patch.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
@@ -97,6 +98,14 @@ it.live("lets each source outrank those before it", () =>
       assert.strictEqual((yield* configOf(directory, root)).username, source)
     }
     assert.deepStrictEqual((yield* configOf(directory, root)).instructions, sources)
+  }).pipe(provided)
+)
+
+it.live("reads a file that an older Chinese editor has saved", () =>
+  Effect.gen(function* () {
+    const directory = project()
+    writeFileSync(join(directory, "kestrune.json"), encodeGb18030('{"agent": {"审稿": {"prompt": "只读，不改。"}}}'))
+    assert.strictEqual((yield* configOf(directory)).agent?.["审稿"]?.prompt, "只读，不改。")
   }).pipe(provided)
 )
 

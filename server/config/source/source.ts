@@ -11,6 +11,7 @@ import { type FilledSetting, filledSettings } from "#server/config/text/as-writt
 import { jsonc } from "#server/config/text/jsonc.ts"
 import { type ConfigSource, substitute } from "#server/config/text/placeholder.ts"
 import { validate } from "#server/config/text/validate.ts"
+import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 /** What one file, text or folder says. */
@@ -31,11 +32,11 @@ export const loadFile = Effect.fnUntraced(function* (path: string, env: ConfigSo
 /** Nothing when there is no such file. */
 export const readConfigFile = Effect.fnUntraced(function* (path: string) {
   const fs = yield* FSUtil
-  const text = yield* Effect.mapError(
-    fs.readFileStringSafe(path),
-    (cause) => new ConfigInvalidError({ path, message: cause.message }, { cause })
+  return yield* fs.readFile(path).pipe(
+    Effect.map(readableText),
+    Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined),
+    Effect.mapError((cause) => new ConfigInvalidError({ path, message: cause.message }, { cause }))
   )
-  return text?.replace(/^\uFEFF/, "")
 })
 
 export const loadText = Effect.fnUntraced(function* (written: string, source: ConfigSource) {

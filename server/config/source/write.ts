@@ -1,5 +1,6 @@
 // Changes a configuration file and leaves the rest of it as the user wrote it.
 
+import { isUtf8 } from "node:buffer"
 import { dirname } from "node:path"
 import { Effect } from "effect"
 import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
@@ -23,8 +24,8 @@ const write: (path: string, change: (text: string) => string) => Effect.Effect<W
     const fs = yield* FSUtil
     const text = (yield* readConfigFile(path)) ?? "{}"
     const place = { path, directory: dirname(path) }
-    // Chinese comments in an older encoding would be lost.
-    if (text.includes("\uFFFD")) {
+    // Which older encoding it has is only a guess, and a wrong one would spoil the comments.
+    if (!(yield* Effect.orElseSucceed(Effect.map(fs.readFile(path), isUtf8), () => true))) {
       return yield* Effect.fail(new ConfigInvalidError({ path, message: "The file is no UTF-8 text" }))
     }
     // A file with a mistake in it stays as it is.

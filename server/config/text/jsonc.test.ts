@@ -6,11 +6,12 @@ import { Effect } from "effect"
 import { jsonc, patchJsonc, patchText, removeMember } from "#server/config/text/jsonc.ts"
 import { substitute } from "#server/config/text/placeholder.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 const directory = mkdtempSync(join(tmpdir(), "jsonc-"))
-writeFileSync(join(directory, "说明.txt"), ' 他说 "你好"\\\n再见\n')
+writeFileSync(join(directory, "说明.txt"), encodeGb18030(' 他说 "你好"\\\n再见\n'))
 writeFileSync(join(directory, "count"), "7\n")
 Object.assign(process.env, {
   JSONC_TEST_NAME: "ann",

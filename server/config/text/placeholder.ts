@@ -4,6 +4,7 @@ import { Effect } from "effect"
 import { parseJson } from "#common/json.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { resolveWritten } from "#server/config/paths.ts"
+import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 /** A text with its placeholders filled in, and as it was written: only that one may be shown, for it holds no secret. */
@@ -88,7 +89,7 @@ const variable = (name: string, { env = {}, isRemote }: Environment) =>
 const readReference = Effect.fnUntraced(function* (token: string, name: string, source: ConfigSource) {
   const fs = yield* FSUtil
   const file = resolveWritten(source.directory, name)
-  const content = yield* Effect.catch(fs.readFileString(file), (cause) => {
+  const content = yield* Effect.catch(Effect.map(fs.readFile(file), readableText), (cause) => {
     if (source.missing === "empty") return Effect.succeed("")
     const message = `bad file reference: "${token}"${cause.reason._tag === "NotFound" ? ` ${file} does not exist` : ""}`
     return Effect.fail(new ConfigInvalidError({ path: source.path, message }, { cause }))

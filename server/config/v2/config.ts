@@ -5,6 +5,7 @@ import { Context, Effect, Layer } from "effect"
 import { fileNames, filesOf, folderName } from "#server/config/paths.ts"
 import { Policy } from "#server/config/v2/policy.ts"
 import type { ConfigInfoV2 } from "#server/config/v2/schema.ts"
+import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -84,7 +85,11 @@ const readFolder = Effect.fnUntraced(function* (
 const readFile = Effect.fnUntraced(function* (
   path: string
 ): Effect.fn.Return<ReadonlyArray<ConfigEntry>, never, FSUtil> {
-  const text = yield* Effect.orDie(FSUtil.use((fs) => fs.readFileStringSafe(path)))
+  const text = yield* FSUtil.use((fs) => fs.readFile(path)).pipe(
+    Effect.map(readableText),
+    Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined),
+    Effect.orDie
+  )
   if (!text) return []
   const { decodeDocument } = yield* Effect.promise(() => import("#server/config/v2/document.ts"))
   const info = yield* decodeDocument(text, path)

@@ -50,7 +50,7 @@ async function readAddress(path: string, readFile: ReadFile) {
 }
 
 /** A name such as 50%.png is no valid encoding, and is meant as it stands. */
-function percentDecoded(text: string) {
+export function percentDecoded(text: string) {
   try {
     return decodeURIComponent(text)
   } catch {

@@ -65,13 +65,13 @@ describe("what is made of a file", () => {
   })
 
   test("a book shows its chapters with its own pictures and no others", async () => {
-    const images = `<img src="../图.JPG"/><img src="https://a.test/x.png"/><img src="x.svg"/><img src="gone.png"/>`
+    const images = `<img src="../图.JPG"/><img src="https://a.test/x.png"/><img src="/50%.png"/><img src="gone.png"/>`
     const files = {
       "OPS/text/一.xhtml": chapter(`<b/>第一章${images}`),
-      "OPS/2.xhtml": chapter("二"),
+      "OPS/50%.xhtml": chapter("二"),
       "OPS/图.JPG": "abc"
     }
-    const { body, texts } = await frameOf("书.epub", await book(["text/%E4%B8%80.xhtml#top", "2.xhtml"], files))
+    const { body, texts } = await frameOf("书.epub", await book(["text/%E4%B8%80.xhtml#top", "50%.xhtml"], files))
     expect([texts("section"), texts("b")]).toEqual([["第一章", "二"], [""]])
     const sources = Array.from(body.querySelectorAll("img"), (image) => image.getAttribute("src"))
     expect(sources).toEqual(["data:image/jpeg;base64,YWJj", null, null, null])

@@ -1,5 +1,6 @@
 import { dataAddress } from "#renderer/review/artifact/content.ts"
 import { artifactMime } from "#renderer/review/artifact/kind.ts"
+import { percentDecoded } from "#renderer/review/artifact/pictures.ts"
 import { type Archive, zipPath } from "./zip.ts"
 
 const MAX_CHAPTERS = 200
@@ -26,7 +27,7 @@ async function renderChapter(archive: Archive, path: string) {
   const chapter = await archive.readXML(path)
   for (const image of chapter.querySelectorAll("img")) {
     const source = image.getAttribute("src") ?? ""
-    const name = /^(?![a-z]+:).*\.(png|jpe?g|gif|webp)$/i.test(source) && resolve(path, source)
+    const name = /^(?![a-z]+:|[/\\]).*\.(png|jpe?g|gif|webp)$/i.test(source) && resolve(path, source)
     // A book can be read without a picture that it lacks.
     if (name && archive.names.includes(name)) {
       image.setAttribute("src", await dataAddress(await archive.read(name), artifactMime(source)))
@@ -38,4 +39,4 @@ async function renderChapter(archive: Archive, path: string) {
 }
 
 const resolve = (from: string, reference: string) =>
-  zipPath(from.slice(0, from.lastIndexOf("/") + 1), decodeURIComponent(reference))
+  zipPath(from.slice(0, from.lastIndexOf("/") + 1), percentDecoded(reference))

@@ -20,11 +20,11 @@ export function scrollKey(event: KeyboardEvent): ScrollKey | undefined {
   return scrollKeys[event.key]
 }
 
-/** Fields keep all their keys, buttons and links those that turn a page, among them the space bar. */
+/** Fields keep all their keys, buttons and the like those that turn a page, among them the space bar. */
 function isScrollKeyTarget(target: EventTarget | null, key: ScrollKey) {
   if (!(target instanceof HTMLElement)) return true
   if (target.matches("input, textarea, select") || target.isContentEditable) return false
-  return !(key.startsWith("page-") && target.closest('button, a[href], [role="button"]'))
+  return !(key.startsWith("page-") && target.closest('button, a[href], summary, audio, video, [role="button"]'))
 }
 
 /** A nested area has the key for as long as it can move that way. */

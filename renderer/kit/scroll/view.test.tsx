@@ -35,6 +35,9 @@ test("keys move the innermost view that still can, and leave fields and buttons 
       <div style={{ height: "1000px" }}>
         <input />
         <button>复制</button>
+        <details>
+          <summary>推导</summary>
+        </details>
         <ScrollView style={{ height: "100px" }} viewportRef={(element) => (inner = element)}>
           <div style={{ height: "180px" }} />
         </ScrollView>
@@ -43,9 +46,10 @@ test("keys move the innermost view that still can, and leave fields and buttons 
   ))
   const offsets = () => [outer.scrollTop, inner.scrollTop]
   await page.getByRole("textbox").click()
-  await userEvent.keyboard(" {Tab} ")
+  await userEvent.keyboard(" {Tab} {Tab} ")
   await frames(5)
   expect(offsets()).toEqual([0, 0])
+  expect(document.querySelector("details")?.open).toBe(true)
   await userEvent.keyboard("{Tab}{PageDown}")
   await expect.poll(offsets).toEqual([0, 80])
   await userEvent.keyboard("{PageDown}")

@@ -72,6 +72,18 @@ ${" ".repeat(11 + 31)}^
   }).pipe(files)
 )
 
+it.effect.each<[string, string]>([
+  ['{"apiKey": “sk-1”}', '{"apiKey": “****”}'],
+  ['{"apiKey"："sk-1"}', '{"apiKey"："****"}'],
+  ['{"apiKey": sk-1", "a": "b"}', '{"apiKey": ****", "a": "b"}'],
+  ['{"headers": {"X-Token": "a b,c"}', '{"headers": {"X-Token": "* ***"}'],
+  ['{"keys": {"max_tokens": 5, "api_key": "{env:K}"}', '{"keys": {"max_tokens": 5, "api_key": "{env:K}"}']
+])("shows no key of %s", ([text, shown]) =>
+  Effect.map(Effect.flip(read(text)), ({ data: { message } }) =>
+    assert.strictEqual(message?.split("\n")[2], shown)
+  ).pipe(files)
+)
+
 describe("patches", () => {
   it.each([
     ["changes one value", '{\n  // who\n  "a":   1, // one\n}\n', { a: 2 }, '{\n  // who\n  "a":   2, // one\n}\n'],

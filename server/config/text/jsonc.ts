@@ -60,11 +60,16 @@ const report = ({ written, writtenOffset }: ConfigText, errors: ReadonlyArray<Pa
   return ["", "--- JSONC Input ---", text, "--- Errors ---", ...lines, "--- End ---"].join("\n")
 }
 
-const secret = /("[^"\n]*(?:auth|cookie|credential|key|passw|secret|token)[^"\n]*"\s*:\s*")(?!\{)((?:\\.|[^"\\\n])+)/gi
+/** Whoever forgets a quotation mark or types a Chinese one, as mistakes go, still has a key there. */
+const secret =
+  /((?:auth|cookie|credential|key|passw|secret|token)[^:：=,\n]*[:：=]\s*)("(?:\\.|[^"\\\n])*|[^\s"{[][^,}\n]*)/gi
+const harmless = /^["“]?\{(env|file):|^([\d.]+|true|false|null)\s*$/
 
 /** Reports are shown and logged; keys that stand in the text itself give way to as many asterisks. */
 const hideSecrets = (text: string) =>
-  text.replace(secret, (_, name: string, value: string) => name + "*".repeat(value.length))
+  text.replace(secret, (member, name: string, value: string) =>
+    harmless.test(value) ? member : name + value.replace(/[^\s"“”]/g, "*")
+  )
 
 /** `patchJsonc` for a whole file. Plain JSON is laid out anew unless its layout has to stay. */
 export const patchText = (text: string, patch: JsonRecord, keepLayout: boolean) => {

@@ -14,7 +14,8 @@ interface Search {
   onKeyDown: (event: KeyboardEvent) => void
 }
 
-export const optionID = (listID: string, id: string | undefined) => id && `${listID}-${encodeURIComponent(id)}`
+export const optionID = (listID: string, id: string | undefined) =>
+  id && `${listID}-${encodeURIComponent(id.toWellFormed())}`
 
 export function PromptInputV2Popover(props: {
   id: string

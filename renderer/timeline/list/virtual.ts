@@ -5,6 +5,7 @@ import { defaultRangeExtractor, observeElementRect, Virtualizer } from "@tanstac
 import { type Accessor, createComputed, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { AutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
 import { observeElementOffsetReconnectAware } from "./offset.ts"
+import { followSelectedRows, type SelectedRows } from "./selection.ts"
 
 interface PlacedRow {
   index: number
@@ -31,6 +32,7 @@ export function createVirtualRows(input: {
   const [placed, setPlaced] = createSignal<ReadonlyMap<string, PlacedRow>>(new Map())
   let elements: { root: HTMLElement; container: HTMLElement } | undefined
   let indexes = new Map<string, number>()
+  let selected: SelectedRows
   /** Writing the offset would end a smooth scroll, so a correction waits for its end and the rows are drawn higher. */
   let held = 0
   let height = 0
@@ -49,7 +51,8 @@ export function createVirtualRows(input: {
     paddingEnd: padding.end,
     overscan: renderOverscan,
     // The newest row stays, so that a streaming answer keeps its pace and its height while she reads elsewhere.
-    rangeExtractor: (range) => [...new Set([...defaultRangeExtractor(range), range.count - 1])],
+    rangeExtractor: (range) =>
+      [...new Set([...defaultRangeExtractor(range), ...selectedIndexes(), range.count - 1])].sort((a, b) => a - b),
     // A resize observer may not resize the container: others observe that, and the browser would report a loop.
     useAnimationFrameWithResizeObserver: true,
     observeElementRect,
@@ -64,6 +67,12 @@ export function createVirtualRows(input: {
   })
   const virtualizer = new Virtualizer(optionsFor([]))
   virtualizer.shouldAdjustScrollPositionOnItemSizeChange = () => false
+
+  function selectedIndexes() {
+    const ends = (selected ?? []).flatMap((key) => indexes.get(key) ?? [])
+    const first = Math.min(...ends)
+    return ends.length < 2 ? [] : Array.from({ length: Math.max(...ends) - first + 1 }, (_, index) => first + index)
+  }
 
   function asOneChange(change?: () => void) {
     isBusy = true
@@ -149,6 +158,10 @@ export function createVirtualRows(input: {
     measure,
     mount(root: HTMLElement, container: HTMLElement) {
       elements = { root, container }
+      followSelectedRows(container, (rows) => {
+        selected = rows
+        asOneChange(() => virtualizer.setOptions(optionsFor(untrack(input.keys))))
+      })
       asOneChange(virtualizer._willUpdate)
     },
     /** Goes to a row that is not in the page. */

@@ -76,6 +76,22 @@ test("a page key goes its whole way through rows that were never measured", asyn
   await expect.poll(view.distance).toBeLessThanOrEqual(2)
 })
 
+test("what she selects is copied whole, however far she scrolls to its end", async () => {
+  const { server, sessionID } = await withQuestions(50)
+  const view = await openTimeline(server, sessionID)
+  const selection = getSelection()!
+  await frames(10)
+  const last = view.rows("UserMessage").at(-1)!
+  selection.setBaseAndExtent(last, last.childNodes.length, last, 0)
+  while (view.root().scrollTop > 0) await mouse.wheel(-1500)
+  await frames(20)
+  selection.extend(view.rows("UserMessage")[0]!, 0)
+  const numbers = () => [...selection.toString().matchAll(/问题 (\d+)/g)].map(([, number]) => Number(number))
+  await expect.poll(numbers).toEqual([...Array(50).keys()])
+  selection.removeAllRanges()
+  await expect.poll(() => view.rows().length).toBeLessThan(50)
+})
+
 test("follows an answer until the wheel turns up, and leaves earlier turns untouched", async () => {
   const { server, sessionID } = await withQuestions(20)
   const lines = (from: number) =>

@@ -1,14 +1,13 @@
 // The plugins that the configuration names, and those that lie in its folders.
 
-import { dirname, isAbsolute, resolve } from "node:path"
-import { fileURLToPath, pathToFileURL } from "node:url"
+import { dirname, resolve } from "node:path"
 import { Effect } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { findFiles } from "#server/config/markdown/definition.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { createPluginEntry } from "#server/config/plugin/entry.ts"
 import { inTime } from "#server/config/plugin/loader.ts"
-import { PluginError, pluginError, resolvePathPluginTarget } from "#server/config/plugin/specifier.ts"
+import { PluginError, pluginError, pluginSource, resolvePathPluginTarget } from "#server/config/plugin/specifier.ts"
 import { type ConfigEntry, ConfigV2 } from "#server/config/v2/config.ts"
 import { type PluginDefinition, type PluginHost } from "#server/config/v2/plugin/host.ts"
 import { fromPromise, type PromisePlugin } from "#server/config/v2/plugin/promise.ts"
@@ -18,7 +17,7 @@ import { Location } from "#server/runtime/location.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
 interface ConfiguredPlugin {
-  /** A package of the registry, or an absolute path. */
+  /** A package of the registry, an absolute path or a file URL. */
   readonly package: string
   readonly options?: JsonRecord
 }
@@ -55,13 +54,10 @@ const pluginsOf = Effect.fnUntraced(function* (entry: ConfigEntry, directory: st
   })
 })
 
-const located = (name: string, base: string) => {
-  if (name.startsWith("file://")) return fileURLToPath(name)
-  return /^\.\.?\//.test(name) ? resolve(base, name) : name
-}
+const located = (name: string, base: string) => (/^\.\.?\//.test(name) ? resolve(base, name) : name)
 
 const load = Effect.fnUntraced(function* ({ package: name, options = {} }: ConfiguredPlugin, host: PluginHost) {
-  const entry = yield* inTime(isAbsolute(name) ? entryOfPath(name) : entryOfPackage(name))
+  const entry = yield* inTime(pluginSource(name) === "file" ? entryOfPath(name) : entryOfPackage(name))
   if (entry === undefined) return yield* new PluginError({ message: "it has no module to import" })
   const module = yield* inTime(Effect.tryPromise({ try: () => importModule(entry), catch: pluginError }))
   const plugin = definitionOf(module["default"])
@@ -70,7 +66,7 @@ const load = Effect.fnUntraced(function* ({ package: name, options = {} }: Confi
 })
 
 const entryOfPath = Effect.fnUntraced(function* (path: string) {
-  const target = yield* resolvePathPluginTarget(pathToFileURL(path).href)
+  const target = yield* resolvePathPluginTarget(path)
   return (yield* createPluginEntry(path, target, "server")).entry
 })
 

@@ -1,5 +1,4 @@
 import { join } from "node:path"
-import { pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer, Schedule } from "effect"
 import { AgentV2 } from "#server/config/v2/agent/agent.ts"
@@ -134,11 +133,7 @@ it.live("loads the plugins of the configuration afterwards, each with its option
       agent.transform((agents) => agents.update("${name}" + (options.suffix ?? ""), () => {})) }`
   const { layer } = openedWith({
     "kestrune.json": JSON.stringify({
-      plugins: [
-        "./missing.js",
-        { package: "./own/index.js", options: { suffix: "-2" } },
-        pathToFileURL("/nowhere.js").href
-      ]
+      plugins: ["./missing.js", { package: "./own/index.js", options: { suffix: "-2" } }, "file://elsewhere/a.js"]
     }),
     "own/index.js": entering("own", "one"),
     ".kestrune/plugins/b.js": entering("b", "two"),

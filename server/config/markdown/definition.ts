@@ -45,7 +45,8 @@ const skipUnlessRules = Effect.fnUntraced(function* (
 ) {
   const fs = yield* FSUtil
   const text = yield* Effect.orElseSucceed(Effect.map(fs.readFile(path), readableText), () => "")
-  if ("data" in error && /^(permissions?|tools)\s*[:：]/m.test(text)) return yield* Effect.fail(error)
+  const [, settings = ""] = text.split(/^---/m)
+  if ("data" in error && /^(permissions?|tools)\s*[:：]/m.test(settings)) return yield* Effect.fail(error)
   return yield* skip(path, error)
 })
 

@@ -33,7 +33,7 @@ it.live("finds agents, modes and commands by their folders", () =>
     const folder = folderWith({
       "agents/review/deep.md": "\uFEFF---\nmaxSteps: 3\ntone: dry\nprompt: lost\n---\n\nDeep\n",
       "agent/a.md": encodeGb18030("---\nname: 审稿\n---\n只读"),
-      "agents/broken.md": "---\nmode: [\n---\n",
+      "agents/broken.md": "---\nmode: [\n---\ntools: none",
       "modes/m.md": "---\nmode: subagent\n---\n",
       "modes/bad.md": "---\nsteps: 0\n---\n",
       "modes/sub/x.md": "Too deep",

@@ -13,6 +13,9 @@ const base = (variable: string, ...otherwise: ReadonlyArray<string>) =>
 const data = base("XDG_DATA_HOME", ".local", "share")
 const cache = base("XDG_CACHE_HOME", ".cache")
 
+/** All users of a computer share the system's folder for temporary files. */
+const tmp = join(tmpdir(), `${application}-${process.getuid?.() ?? "user"}`)
+
 export const Path = {
   get home() {
     return home()
@@ -21,8 +24,11 @@ export const Path = {
   cache,
   config: base("XDG_CONFIG_HOME", ".config"),
   state: base("XDG_STATE_HOME", ".local", "state"),
-  /** All users of a computer share the system's folder for temporary files. */
-  tmp: join(tmpdir(), `${application}-${process.getuid?.() ?? "user"}`),
+  /** Systems sweep away what has lain there for some days, while a server may run for weeks. */
+  get tmp() {
+    mkdirSync(tmp, { recursive: true, mode: 0o700 })
+    return tmp
+  },
   /** Programs that the server keeps for itself. */
   bin: join(cache, "bin"),
   log: join(data, "log"),
@@ -33,6 +39,6 @@ export const Path = {
 }
 
 // The data folder holds conversations and credentials: nobody else looks into it.
-for (const directory of [Path.data, Path.state, Path.config, Path.bin, Path.tmp, Path.log, Path.repos]) {
+for (const directory of [Path.data, Path.state, Path.config, Path.bin, Path.log, Path.repos]) {
   mkdirSync(directory, { recursive: true, mode: 0o700 })
 }

@@ -137,6 +137,11 @@ it.live.each<[string, Readonly<Record<string, unknown>>, ConfigInfo]>([
     },
     { permission: { bash: { "*": "deny", "ls *": "allow" } } }
   ],
+  [
+    "a provider that is switched off anywhere",
+    { "kestrune.json": { disabled_providers: ["a"] }, "kestrune.jsonc": { disabled_providers: ["b"] } },
+    { disabled_providers: ["a", "b"] }
+  ],
   ["a plain file named like the folder", { ".kestrune": "notes" }, {}],
   ["a server without a type", { "kestrune.json": { mcp: { a: { url: "x" } } } }, { mcp: { a: {} } }],
   [
@@ -340,6 +345,15 @@ describe("updateGlobal", () => {
         username: "ann",
         provider: { lab: { name: "Lab" }, hub: { name: "Hub" } }
       })
+    }).pipe(provided)
+  )
+
+  it.live("switches a provider on again that the other file switches off", () =>
+    Effect.gen(function* () {
+      write({ [globalFile]: { disabled_providers: ["a", "b"] }, [`${globalFile}c`]: { share: "auto" } })
+      yield* update({ disabled_providers: ["b"] })
+      const { disabled_providers } = yield* Config.use(({ getGlobal }) => getGlobal())
+      assert.deepStrictEqual(disabled_providers, ["b"])
     }).pipe(provided)
   )
 

@@ -119,9 +119,12 @@ function* make() {
     const main = yield* changeFile(path, (text) =>
       Record.isEmptyRecord(set) ? remove(text) : patchText(remove(text), set, path.endsWith(".jsonc"))
     )
-    // What the other file says of a removed member would take its place.
-    const others = removed.length === 0 ? [] : filesOf(Path.config).filter((other) => other !== path)
-    const rest = yield* Effect.forEach(others, (other) => changeFile(other, remove))
+    // What the other file says of a removed member would take its place, and its list would add to a new one.
+    const replaced = [...removed, ...("disabled_providers" in set ? [["disabled_providers"]] : [])]
+    const others = replaced.length === 0 ? [] : filesOf(Path.config).filter((other) => other !== path)
+    const rest = yield* Effect.forEach(others, (other) =>
+      changeFile(other, (text) => replaced.reduce(removeMember, text))
+    )
     const changed = [main, ...rest].some(({ changed }) => changed)
     if (changed) yield* Effect.andThen(invalidate, announce)
     return { info: asWritten(main.source.info, main.source.filled ?? []), changed }

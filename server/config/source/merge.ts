@@ -10,7 +10,11 @@ export const merge = (below: ConfigInfo, above: ConfigInfo): ConfigInfo => {
       paths: joined(below.skills?.paths, above.skills?.paths),
       urls: joined(below.skills?.urls, above.skills?.urls)
     })
-  return { ...merged, ...withoutAbsent({ instructions: joined(below.instructions, above.instructions), skills }) }
+  const lists = {
+    instructions: joined(below.instructions, above.instructions),
+    disabled_providers: joined(below.disabled_providers, above.disabled_providers)
+  }
+  return { ...merged, ...withoutAbsent({ ...lists, skills }) }
 }
 
 const joined = (below?: ReadonlyArray<string>, above?: ReadonlyArray<string>) =>

@@ -7,6 +7,7 @@ it.each([
   ["实验/config.json", false],
   ["实验/Kestrune.jsonc", true],
   [".kestrune/agents/a.md", true],
+  [".config/kestrune/plugins/a.js", true],
   [".kestrune/plans/1-a.md", false]
 ])("in the open folder 论文, %s holds settings: %s", (path, expected) => {
   assert.strictEqual(isSettingsFile(path, "论文"), expected)

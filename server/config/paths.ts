@@ -20,7 +20,7 @@ export const isSettingsFile = (path: string, openFolder: string) => {
   const name = path.replaceAll("\\", "/").toLowerCase()
   if (/^\.kestrune\/plans\/[^/]+\.md$/.test(name)) return false
   if (["", openFolder].some((folder) => posix.join(folder.toLowerCase(), "config.json") === name)) return true
-  return /(^|\/)(\.git|\.kestrune)(\/|$)|(^|\/)kestrune\.jsonc?$/.test(name)
+  return /(^|\/)(\.git|\.kestrune|\.config\/kestrune)(\/|$)|(^|\/)kestrune\.jsonc?$/.test(name)
 }
 
 /** The file of a folder that takes new settings. */

@@ -89,18 +89,18 @@ export const isWorking = (data: Pick<SessionData, "session_status">, sessionID: 
 function changeOf({ type, properties }: ServerEvent) {
   const change = (sessionID: string, reduce: (into: Activity) => void) => ({ sessionID, reduce })
   switch (type) {
-    case "session.status":
-      return change(properties.sessionID, (into) => setStatus(into, properties.sessionID, properties.status))
+    case "session.status": {
+      const { sessionID, status } = properties
+      return change(sessionID, (into) =>
+        status.type === "idle" ? endRun(into, sessionID) : setStatus(into, sessionID, status)
+      )
+    }
     case "session.execution.started":
       return change(properties.sessionID, (into) => setStatus(into, properties.sessionID, { type: "busy" }))
     case "session.execution.succeeded":
     case "session.execution.failed":
     case "session.execution.interrupted":
-      return change(properties.sessionID, (into) => {
-        setStatus(into, properties.sessionID, { type: "idle" })
-        withdrawCalls(into.permission[properties.sessionID])
-        withdrawCalls(into.question[properties.sessionID])
-      })
+      return change(properties.sessionID, (into) => endRun(into, properties.sessionID))
     case "session.retry.scheduled": {
       const { sessionID, attempt, error, at: next } = properties
       const retry = { type: "retry", attempt, message: error.message, next } as const
@@ -137,8 +137,10 @@ function addRequest<Request extends Ask>(lists: Record<string, Request[]>, reque
 }
 
 /** A call that has ended with its run waits for no answer, and nobody tells so of each. */
-function withdrawCalls(requests: Ask[] = []) {
-  for (const { id } of requests.filter(({ tool }) => tool)) removeById(requests, id)
+function endRun(into: Activity, sessionID: string) {
+  setStatus(into, sessionID, { type: "idle" })
+  const lists: (Ask[] | undefined)[] = [into.permission[sessionID], into.question[sessionID]]
+  for (const list of lists) for (const { id } of list?.filter(({ tool }) => tool) ?? []) removeById(list, id)
 }
 
 function clear(into: Activity, sessionID: string) {

@@ -41,13 +41,16 @@ test("only sessions that are not shown, running or asking lose their messages", 
   expect([store.data.permission["s2"], store.get("s2")]).toEqual([undefined, undefined])
 })
 
-test("a call that ended with its run waits for no answer any more", () => {
+test.each([
+  event("session.execution.interrupted", { sessionID: "s" }),
+  event("session.status", { sessionID: "s", status: { type: "idle" } })
+])("a call that ended with its run waits for no answer any more, after $type", (end) => {
   const store = createTestStore()
   const tool = { messageID: "m", callID: "c" }
   store.apply(event("permission.asked", { ...permission("per_1"), tool }))
   store.apply(event("permission.asked", permission("per_2")))
   store.apply(event("question.asked", { id: "que_1", sessionID: "s", questions: [], tool }))
-  store.apply(event("session.execution.interrupted", { sessionID: "s" }))
+  store.apply(end)
   expect(store.data.permission["s"]).toMatchObject([{ id: "per_2" }])
   expect(store.data.question["s"]).toEqual([])
 })

@@ -1,7 +1,12 @@
+import { createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
+import { GLOBAL_STORAGE } from "#common/store-name.ts"
+import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { createDraftDatabase } from "../browser/draft-database.ts"
 import { createLocalStores } from "../browser/local-storage.ts"
 import { createDraftStore } from "./draft-store.ts"
+import { persisted } from "./persisted.ts"
+import { draftPromptTarget } from "./target.ts"
 
 const IMAGE = `data:image/png;base64,${btoa("pixels")}`
 const prompt = (image: object, text = "你好") => JSON.stringify({ parts: [{ text }, { type: "image", ...image }] })
@@ -48,6 +53,16 @@ test("what a closing page writes is stored at once, and gives way to the next wr
   expect(await next.getItem("k")).toBe('"最后"')
   await next.setItem("k", '"之后"')
   expect(await next.getItem("k")).toBe('"之后"')
+})
+
+test("so is what a closing page was already writing", async () => {
+  const { name, store } = setUp()
+  const platform = createTestPlatform({ draftStore: store })
+  const [, update, ready] = createRoot(() => persisted(draftPromptTarget("1"), { text: "" }, platform))
+  await ready.promise
+  update((draft) => (draft.text = "最后"))
+  for (const type of ["beforeunload", "pagehide", "pageshow"]) window.dispatchEvent(new Event(type))
+  expect(sessionStorage.getItem(`${name}:${GLOBAL_STORAGE}:draft:1:prompt`)).toBe('{"text":"最后"}')
 })
 
 test("an address lives as long as somebody holds it", async () => {

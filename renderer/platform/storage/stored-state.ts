@@ -93,8 +93,11 @@ export function createStoredState<T extends object>(
 
   /** A closing page can't wait for the answer to the write before. */
   function flushAtOnce() {
-    if (!writing || !unsaved) return void flush()
-    send(writing.text, currentText()).catch((error) => console.warn(`The last "${target.key}" was not stored`, error))
+    const text = currentText()
+    // In a browser a draft's write may still stand behind another tab's, and would go with the page.
+    const isUnsure = target.draft && writing?.text === text
+    if (!writing || !(unsaved || isUnsure)) return void flush()
+    send(writing.text, text).catch((error) => console.warn(`The last "${target.key}" was not stored`, error))
   }
 
   /** The stored value is being deleted. */

@@ -57,6 +57,18 @@ test("after a restart the session unused for longest is dropped, but not its pro
   await expect.poll(() => [lostIn(disk.items), lostIn(disk.drafts)]).toEqual([["ses_2"], []])
 })
 
+test("a directory whose own view is dropped keeps its terminals", async () => {
+  const platform = createTestPlatform()
+  const { view, record } = await start(platform)
+  const target = Persist.serverWorkspace("local", "/论文", "terminal")
+  const [terminals, update] = persisted(target, { all: [] as string[] }, platform)
+  update((draft) => draft.all.push("pty_1"))
+  const directoryKey = SessionStateKey.from("local", slug)
+  for (const key of [directoryKey, ...Array.from({ length: MAX_SESSION_KEYS }, (_, index) => keyOf(`ses_${index}`))])
+    view(key)
+  expect([directoryKey in record.sessionView, terminals.all]).toEqual([false, ["pty_1"]])
+})
+
 test("a scroll position reads back at once and survives a page that is closed in that moment", async () => {
   const disk = createDisk()
   const before = await start(createTestPlatform({}, disk))

@@ -5,12 +5,6 @@ import { Persist } from "#renderer/platform/storage/target.ts"
 
 export const MAX_SESSION_KEYS = 50
 
-/** What goes with a session's view, and the name in its older key. Not the unsent prompt: that is the user's writing. */
-const SESSION_STATE_KEYS = [
-  { key: "terminal", legacy: "terminal" },
-  { key: "file-view", legacy: "file" }
-]
-
 /** The keys to drop: the least recently used beyond `max`, and of those never used the first stored. */
 export function pruneSessionKeys(input: {
   keys: readonly string[]
@@ -26,13 +20,15 @@ export function pruneSessionKeys(input: {
     .slice(0, surplus)
 }
 
+/**
+ * What goes with a session's view. The unsent prompt does not, since it is the user's writing, nor do the terminals:
+ * all sessions of a directory share them, and their programs run on.
+ */
 export function removeSessionState(sessionKey: string, platform: Platform) {
   const { scope, slug, sessionID } = SessionStateKey.parse(sessionKey)
   if (!slug) return
-  for (const { key, legacy } of SESSION_STATE_KEYS) {
-    removePersisted(Persist.serverScoped(scope, slug, sessionID, key), platform)
-    if (scope === ServerScope.local) removePersisted({ key: legacyKey(slug, legacy, sessionID) }, platform)
-  }
+  removePersisted(Persist.serverScoped(scope, slug, sessionID, "file-view"), platform)
+  if (scope === ServerScope.local) removePersisted({ key: legacyKey(slug, "file", sessionID) }, platform)
 }
 
 /** Where older versions kept the state of a directory or of one of its sessions. */

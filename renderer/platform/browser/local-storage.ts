@@ -31,6 +31,8 @@ export function createLocalStores(open = () => localStorage) {
 
     function read(key: string) {
       const text = attempt("read", (storage) => storage.getItem(itemName(key)))
+      // Other tabs take only our prefixed items to make room. Any other that is gone was removed.
+      if (text === null && !itemName(key).startsWith(STORE_PREFIX)) cache.delete(itemName(key))
       if (typeof text !== "string") return cache.get(itemName(key))
       cache.set(itemName(key), text)
       return text

@@ -49,10 +49,10 @@ test("what a closing page writes is stored at once, and gives way to the next wr
   void store.setItem("k", '"最后"')
   window.dispatchEvent(new Event("pageshow"))
   expect(sessionStorage.getItem(`${name}:k`)).toBe('"最后"')
-  const next = setUp(name).store
-  expect(await next.getItem("k")).toBe('"最后"')
+  const [next, otherTab] = [setUp(name).store, setUp(name).store]
+  expect([await next.getItem("k"), await otherTab.getItem("k")]).toEqual(['"最后"', '"最后"'])
   await next.setItem("k", '"之后"')
-  expect(await next.getItem("k")).toBe('"之后"')
+  expect([await next.getItem("k"), await otherTab.getItem("k")]).toEqual(['"之后"', '"之后"'])
 })
 
 test("so is what a closing page was already writing", async () => {

@@ -63,6 +63,7 @@ const findControl = (chance: number) => `(() => {
 const EXPECTED = [
   /<controlledframe>: The load has aborted/,
   /^request failed: \w+ https?:\/\/(?!127\.0\.0\.1|localhost)/,
+  /status of 502 .*\/summarize:0\)$/,
   // The sample has no index of its objects.
   /Indexing all PDF objects/
 ]
@@ -97,8 +98,8 @@ const KEYS = [
   "Control+Tab Control+Shift+Tab Control+' Control+. Control+; Control+` Control+= Control+- Control+0",
   "Control+\\ Control+[ Control+]"
 ].flatMap((line) => line.split(" "))
-/** Signing out ends the server while the page still stands. */
-const AVOIDED = /退出登录|登出|Sign out/
+/** They end the server or the window while the page still stands. */
+const AVOIDED = /退出登录|登出|Sign out|重启 Quorvel|重新啟動 Quorvel|Restart Quorvel/
 const SIZES = [
   [1280, 800],
   [1440, 900],
@@ -255,13 +256,17 @@ export async function wander(desk: Desk, { seed, steps = Infinity, durationMs = 
     const { page, app } = desk
     taken.push("go back to a new conversation")
     const isOpen = async () => (await look(app.frame)).isModal || (await look(page)).isModal
-    for (let tries = 0; await isOpen(); tries++) {
-      if (tries === 12) throw new Error("Escape doesn't close what is open")
-      await ((await look(app.frame)).isModal ? app.frame : page).keyboard.press("Escape")
-      await page.waitForTimeout(50 * tries)
-    }
-    await page.keyboard.press("Control+n")
-    await desk.editor.filter({ visible: true }).first().click({ timeout: STUCK_MS })
+    const editor = desk.editor.filter({ visible: true }).first()
+    do {
+      while (await isOpen()) {
+        await ((await look(app.frame)).isModal ? app.frame : page).keyboard.press("Escape")
+        await page.waitForTimeout(100)
+      }
+      // What the last step has opened may come only now, and take the shortcut for itself.
+      await page.keyboard.press("Control+n")
+      await page.waitForTimeout(300)
+    } while (!(await editor.isVisible()))
+    await editor.click()
   }
 
   function complaints() {
@@ -271,7 +276,7 @@ export async function wander(desk: Desk, { seed, steps = Infinity, durationMs = 
 
   try {
     while (taken.length < steps && performance.now() < end) {
-      if (taken.length % STEPS_BETWEEN_RETURNS === STEPS_BETWEEN_RETURNS - 1) await goBack()
+      if (taken.length % STEPS_BETWEEN_RETURNS === STEPS_BETWEEN_RETURNS - 1) await within("The way back", goBack())
       else await within("A step", step())
       const [complaint] = complaints()
       if (complaint) throw new Error(complaint)

@@ -63,6 +63,7 @@ const findControl = (chance: number) => `(() => {
 const EXPECTED = [
   /<controlledframe>: The load has aborted/,
   /^request failed: \w+ https?:\/\/(?!127\.0\.0\.1|localhost)/,
+  /ERR_NAME_NOT_RESOLVED/,
   /status of 502 .*\/summarize:0\)$/,
   // The sample has no index of its objects.
   /Indexing all PDF objects/
@@ -226,6 +227,8 @@ export async function wander(desk: Desk, { seed, steps = Infinity, durationMs = 
 
   async function drag(page: Page, from: Control, to: Control) {
     taken.push(`drag ${from.name} from ${from.x}, ${from.y} to ${to.x}, ${to.y}`)
+    // Selected text would be dragged, and the driver can wait for ever for the end of that.
+    await page.evaluate("getSelection().removeAllRanges()")
     await page.mouse.move(from.x, from.y)
     await page.mouse.down()
     await page.mouse.move(to.x, to.y, { steps: 3 })

@@ -65,8 +65,8 @@ const EXPECTED = [
   /^request failed: \w+ https?:\/\/(?!127\.0\.0\.1|localhost)/,
   /ERR_NAME_NOT_RESOLVED/,
   /status of 502 .*\/summarize:0\)$/,
-  // The sample has no index of its objects.
-  /Indexing all PDF objects/
+  // The sample has no index of its objects, and doesn't bring its font.
+  /Indexing all PDF objects|Cannot load system font/
 ]
 
 /** Nothing that the page does by itself holds up an answer or a way back for that long, even on a busy machine. */

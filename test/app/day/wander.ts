@@ -65,6 +65,8 @@ const EXPECTED = [
   /^request failed: \w+ https?:\/\/(?!127\.0\.0\.1|localhost)/,
   /ERR_NAME_NOT_RESOLVED/,
   /status of 502 .*\/summarize:0\)$/,
+  // A shell that ends in the moment in which it is closed.
+  /status of 404 .*\/pty\/[\w/-]+:0\)$/,
   // The sample has no index of its objects, and doesn't bring its font.
   /Indexing all PDF objects|Cannot load system font/
 ]

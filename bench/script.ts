@@ -13,7 +13,7 @@ const options = {
   environment: { KESTRUNE_EXPERIMENTAL_CODE_MODE: "1", KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS: "1000" }
 } as const
 
-/** A model takes its time, in which the next script's thread gets ready. */
+/** A model takes its time, in which the next script's process gets ready. */
 const afterThinking = (call: string, args: object): Reply => [{ wait: 500 }, { call, with: args }]
 const script = (code: string) => afterThinking("execute", { code })
 

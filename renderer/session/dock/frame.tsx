@@ -1,15 +1,6 @@
-// The surfaces of the docks: a raised shell for the body, and a flat tray that tucks against it.
-
-import { type ComponentProps, type JSX, onMount, type ParentProps, splitProps } from "solid-js"
+import { type JSX, onMount, type ParentProps } from "solid-js"
+import { DockShell, DockTray } from "#renderer/kit/panel/dock.tsx"
 import "./frame.css"
-
-export const DockShell = (props: ComponentProps<"div">) => <div data-dock-surface="shell" {...props} />
-
-/** `attach` names the edge that hides under a shell. */
-export function DockTray(props: ComponentProps<"div"> & { attach?: "none" | "top" | "bottom" }) {
-  const [own, rest] = splitProps(props, ["attach"])
-  return <div data-dock-surface="tray" data-dock-attach={own.attach ?? "none"} {...rest} />
-}
 
 interface DockPromptProps {
   kind: "permission" | "question" | "latex-engine"

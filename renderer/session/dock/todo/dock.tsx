@@ -5,10 +5,10 @@ import { AnimatedNumber } from "#renderer/kit/display/text/animated-number.tsx"
 import { TextReveal } from "#renderer/kit/display/text/reveal.tsx"
 import { TextStrikethrough } from "#renderer/kit/display/text/strikethrough.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { DockTray } from "#renderer/kit/panel/dock.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { FoldHeader, useFold } from "../fold.tsx"
-import { DockTray } from "../frame.tsx"
 import "./dock.css"
 
 // They stand for the numbers in the translated sentence, which thereby decides where these go.

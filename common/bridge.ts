@@ -4,6 +4,7 @@
 import { QUORVEL_EVENTS, QUORVEL_REQUESTS } from "./bridge/quorvel.ts"
 import { event, request, scoped } from "./bridge/row.ts"
 import type { WritingMembers } from "./bridge/writing.ts"
+import { WSL_EVENTS, WSL_REQUESTS, type WslMembers } from "./bridge/wsl.ts"
 import type { DesktopMenuAction } from "./desktop-menu.ts"
 import type { DiscoveryInput, DiscoveryResult } from "./model-discovery.ts"
 import type { DesktopNativeBundle } from "./native/bundle.ts"
@@ -120,6 +121,7 @@ export const REQUESTS = {
   openSessionWindow: scoped<(route: string) => void>("open-session-window"),
   consumeSessionRoute: scoped<() => string | undefined>("consume-session-route"),
 
+  ...WSL_REQUESTS,
   ...QUORVEL_REQUESTS
 }
 
@@ -131,6 +133,7 @@ export const EVENTS = {
   onZoomFactorChanged: event<number>("zoom-factor-changed"),
   onPinchZoomEnabledChanged: event<boolean>("pinch-zoom-enabled-changed"),
   onWindowFullscreenChanged: event<boolean>("window-fullscreen-changed"),
+  ...WSL_EVENTS,
   ...QUORVEL_EVENTS
 }
 
@@ -155,7 +158,8 @@ export type QuorvelApi = DesktopApi["quorvel"]
 
 type Members = {
   [Name in Exclude<RequestName, keyof WritingMembers>]: (...values: Arguments<Name>) => Promise<Answer<Name>>
-} & { [Name in EventName]: (callback: (value: EventValue<Name>) => void) => () => void } & WritingMembers
+} & { [Name in EventName]: (callback: (value: EventValue<Name>) => void) => () => void } & WritingMembers &
+  WslMembers
 
 type Grouped<Flat> = {
   [Head in Before<keyof Flat>]: Head extends keyof Flat

@@ -41,6 +41,7 @@ import { wireSessionPolicy } from "./shell/window/page/policy.ts"
 import { registerRendererProtocol, registerRendererScheme } from "./shell/window/page/scheme.ts"
 import { saveTexts } from "./shell/window/unsaved.ts"
 import { createMainWindows } from "./shell/window/windows.ts"
+import { unavailableWslHandlers } from "./shell/wsl/unavailable.ts"
 import { createQuorvelDesktop } from "./workbench/facade.ts"
 import { confirmOpenAccount } from "./workbench/operations/account.ts"
 import { createDesktopRuntime } from "./workbench/runtime.ts"
@@ -159,6 +160,7 @@ function start(userDataPath: string) {
       ...windowHandlers(windows, settings, setWritingTheme),
       ...fileHandlers(),
       ...wireLaunches(windows, started, shutdown.isFinishing),
+      ...unavailableWslHandlers,
       ...createQuorvelDesktop(runtime),
       ...research.operations,
       ...approvalOperations({ runtime, connection, readResearchPage: readResearchPage(research) })

@@ -89,5 +89,19 @@ export default {
   "desktop.updater.dialog.upToDate.title": "No update",
   "desktop.updater.dialog.ready.title": "An update is ready",
   "desktop.updater.error.download-failed": "Could not download the update. Try again later.",
-  "desktop.updater.error.install-failed": "Could not install the update. Try again later."
+  "desktop.updater.error.install-failed": "Could not install the update. Try again later.",
+  "desktop.wsl.error.alreadyAdded": "{{distro}} has been added already.",
+  "desktop.wsl.error.commandTimeout": "“{{command}} {{args}}” did not finish within {{timeout}} ms.",
+  "desktop.wsl.error.executeDistro": "This distribution could not run a command. Open it once and finish its setup.",
+  "desktop.wsl.error.failedPort": "No free port was found for the assistant.",
+  "desktop.wsl.error.healthTimeout": "The assistant in {{distro}} did not answer within {{timeout}} ms.",
+  "desktop.wsl.error.installDistro": "{{distro}} could not be installed.",
+  "desktop.wsl.error.installKestrune": "The assistant could not be installed.",
+  "desktop.wsl.error.installWsl": "WSL could not be installed.",
+  "desktop.wsl.error.kestruneCannotRun": "The assistant is installed but does not run.",
+  "desktop.wsl.error.kestruneMissing": "The assistant is not installed in this distribution.",
+  "desktop.wsl.error.kestruneNotInstalled": "The assistant is not installed in {{distro}}.",
+  "desktop.wsl.error.unavailable": "WSL is not available.",
+  "desktop.wsl.error.unknownDistro": "There is no distribution named {{distro}}.",
+  "desktop.wsl.error.windowsOnly": "WSL exists only on Windows."
 } as const

@@ -86,5 +86,19 @@ export default {
   "desktop.updater.dialog.upToDate.title": "没有更新",
   "desktop.updater.dialog.ready.title": "更新已就绪",
   "desktop.updater.error.download-failed": "无法下载更新，请稍后再试。",
-  "desktop.updater.error.install-failed": "无法安装更新，请稍后再试。"
+  "desktop.updater.error.install-failed": "无法安装更新，请稍后再试。",
+  "desktop.wsl.error.alreadyAdded": "{{distro}} 已经添加过了。",
+  "desktop.wsl.error.commandTimeout": "“{{command}} {{args}}”在 {{timeout}} 毫秒内没有完成。",
+  "desktop.wsl.error.executeDistro": "该发行版无法运行命令。请先打开它一次并完成初始设置。",
+  "desktop.wsl.error.failedPort": "没有找到可供助手使用的空闲端口。",
+  "desktop.wsl.error.healthTimeout": "{{distro}} 中的助手在 {{timeout}} 毫秒内没有响应。",
+  "desktop.wsl.error.installDistro": "无法安装 {{distro}}。",
+  "desktop.wsl.error.installKestrune": "无法安装助手。",
+  "desktop.wsl.error.installWsl": "无法安装 WSL。",
+  "desktop.wsl.error.kestruneCannotRun": "助手已安装，但无法运行。",
+  "desktop.wsl.error.kestruneMissing": "该发行版中没有安装助手。",
+  "desktop.wsl.error.kestruneNotInstalled": "{{distro}} 中没有安装助手。",
+  "desktop.wsl.error.unavailable": "WSL 不可用。",
+  "desktop.wsl.error.unknownDistro": "没有名为 {{distro}} 的发行版。",
+  "desktop.wsl.error.windowsOnly": "WSL 仅在 Windows 上可用。"
 } satisfies Record<keyof typeof en, string>

@@ -19,6 +19,7 @@ import { FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { LanguageProvider } from "#renderer/platform/language/language.tsx"
 import { SettingsDialogProvider } from "#renderer/platform/settings/dialog.tsx"
 import { SettingsProvider } from "#renderer/platform/settings/settings.ts"
+import { WslServersProvider } from "#renderer/platform/wsl.ts"
 import { ProjectArtifactView } from "#renderer/review/artifact/project-view.tsx"
 import { File } from "#renderer/review/file/file.tsx"
 import { DraftStatus, SessionHeader } from "#renderer/session/header/header.tsx"
@@ -55,11 +56,13 @@ export const AppBaseProviders = (props: BaseProps) => (
     <LanguageProvider locale={props.locale} onNativeTranslations={props.onNativeTranslations}>
       <ErrorBoundary fallback={(error) => <ErrorPage error={error} />}>
         <QueryProvider>
-          <FileComponentProvider component={File}>
-            <DialogProvider>
-              <Workbench>{props.children}</Workbench>
-            </DialogProvider>
-          </FileComponentProvider>
+          <WslServersProvider>
+            <FileComponentProvider component={File}>
+              <DialogProvider>
+                <Workbench>{props.children}</Workbench>
+              </DialogProvider>
+            </FileComponentProvider>
+          </WslServersProvider>
         </QueryProvider>
       </ErrorBoundary>
       <ToastRegion />

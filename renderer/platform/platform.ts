@@ -57,6 +57,8 @@ export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
   /** The provider of a model gateway: pickers list it first and offer no other to connect. Absent without one. */
   modelPickerProvider: string
   aboutSettings: Component
+  /** On Windows only. Its state is at hand in `useWslServers`. */
+  wslServers: DesktopApi["wslServers"]
   updater: Pick<DesktopApi["updater"], "check" | "install"> & { installOnQuit: boolean; state: Accessor<UpdaterState> }
   /** Null when cancelled; a list when `multiple`. */
   openDirectoryPickerDialog(options?: { title?: string; multiple?: boolean }): Promise<string | string[] | null>

@@ -59,3 +59,15 @@ test("links are fetched only for a subscriber, and are handed over once", async 
   await arrive("丙")
   expect(seen).toEqual([["甲", "乙"], ["丙"]])
 })
+
+test("subscribers to WSL servers share one subscription, which the last of them ends", () => {
+  const { api, calls, channels } = page()
+  const seen: string[] = []
+  const leave = ["first", "second"].map((name) => api.wslServers.subscribe(({ type }) => seen.push(`${name} ${type}`)))
+  leave[0]?.()
+  leave[0]?.()
+  channels.emit("wsl-servers-event", {}, { type: "state" })
+  leave[1]?.()
+  expect(seen).toEqual(["second state"])
+  expect(calls).toEqual([["wsl-servers-subscribe"], ["wsl-servers-unsubscribe"]])
+})

@@ -2,6 +2,7 @@
 
 import { EVENTS, REQUESTS, STORAGE_EXPIRED, type UpdaterState } from "#common/bridge.ts"
 import type { WritingMembers, WritingSelectionState } from "#common/bridge/writing.ts"
+import type { WslMembers } from "#common/bridge/wsl.ts"
 import { isRecord } from "#common/json.ts"
 
 type Listener<Value> = (event: unknown, value: Value) => void
@@ -26,7 +27,8 @@ export function createApi(channels: Channels, getPathForFile: (file: File) => st
     ["getPathForFile", getPathForFile],
     ["onDeepLink", createLinkRelay(channels, takeLinks)],
     ["updater.subscribe", createUpdaterRelay(channels)],
-    ["quorvel.writing.subscribe", followWriting(channels)]
+    ["quorvel.writing.subscribe", followWriting(channels)],
+    ["wslServers.subscribe", createWslRelay(channels)]
   ])
   for (const [name, { channel, scoped }] of Object.entries(REQUESTS)) {
     members.set(name, async (...values: unknown[]) => {
@@ -129,3 +131,20 @@ const followWriting =
       stop()
     }
   }
+
+/** All of a page's subscribers share one subscription in the main process. */
+function createWslRelay(channels: Channels): WslMembers["wslServers.subscribe"] {
+  const callbacks = new Set<object>()
+  const ask = (name: "bridge.wslSubscribe" | "bridge.wslUnsubscribe") =>
+    channels.invoke(REQUESTS[name].channel).catch(console.warn)
+
+  return (tell) => {
+    const stop = listen(channels, EVENTS["bridge.onWslEvent"].channel, tell)
+    callbacks.add(stop)
+    if (callbacks.size === 1) void ask("bridge.wslSubscribe")
+    return () => {
+      stop()
+      if (callbacks.delete(stop) && callbacks.size === 0) void ask("bridge.wslUnsubscribe")
+    }
+  }
+}

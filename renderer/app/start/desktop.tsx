@@ -1,7 +1,7 @@
 // The root of a desktop window: what has to be known before the interface can stand, and its ties to the main process.
 
 import { createEffect, createResource, lazy, onCleanup, Show } from "solid-js"
-import type { DesktopApi, TitlebarTheme } from "#common/bridge.ts"
+import type { DesktopApi, SidecarConnection, TitlebarTheme } from "#common/bridge.ts"
 import { DeepLinks } from "#renderer/layout/links/receiver.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { cloudAbilities } from "#renderer/platform/desktop/cloud.ts"
@@ -9,7 +9,9 @@ import { createPlatform } from "#renderer/platform/desktop/platform.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { loadInitialLocale } from "#renderer/platform/language/locale.ts"
 import { PlatformProvider } from "#renderer/platform/platform.ts"
-import { LOCAL_SERVER_KEY } from "#renderer/sync/server/connection.ts"
+import { useWslServers } from "#renderer/platform/wsl.ts"
+import { LOCAL_SERVER_KEY, type ServerConnection } from "#renderer/sync/server/connection.ts"
+import { readyWslConnections } from "#renderer/sync/server/wsl.ts"
 import { Starting } from "../gate/starting.tsx"
 import { AppBaseProviders, AppInterface } from "../providers.tsx"
 import { DesktopFirstLaunchOnboarding } from "./onboarding.ts"
@@ -33,14 +35,20 @@ export async function startOnDesktop(api: DesktopApi) {
   const startup = Promise.withResolvers<void>()
 
   function Application() {
-    const { t } = useLanguage()
+    const [{ t }, wsl] = [useLanguage(), useWslServers()]
+    const local = (http: SidecarConnection): ServerConnection => ({
+      type: "sidecar",
+      variant: "base",
+      displayName: t("desktop.server.local"),
+      http
+    })
     const [loaded] = createResource(() => loads)
     return (
       <Show when={loaded()} keyed fallback={<Starting />}>
         {([http, remembered, router]) => (
           <AppInterface
             defaultServer={remembered ?? LOCAL_SERVER_KEY}
-            servers={[{ type: "sidecar", variant: "base", displayName: t("desktop.server.local"), http }]}
+            servers={[local(http), ...readyWslConnections(wsl.data, t("wsl.server.label"))]}
             router={router}
             startup={startup.promise}
           >

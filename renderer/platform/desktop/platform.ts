@@ -56,6 +56,7 @@ export function createPlatform(api: DesktopApi, windowState: { id?: string | und
       check: api.updater.check,
       install: api.updater.install
     },
+    ...(detectOS() === "windows" && { wslServers: api.wslServers }),
     exportDebugLogs: api.exportDebugLogs,
     recordFatalRendererError: api.recordFatalRendererError,
 

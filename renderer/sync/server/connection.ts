@@ -1,3 +1,4 @@
+import { wslServerID } from "#common/bridge/wsl.ts"
 import type { ServerEntry } from "#common/client/client.ts"
 
 /** One agent server: the application's own ("sidecar"), or one that the user added by its address. */
@@ -16,7 +17,7 @@ export interface HttpConnection extends Connection {
 
 type SidecarConnection = Connection & { readonly type: "sidecar" } & (
     | { readonly variant: "base" }
-    | { readonly variant: "wsl"; readonly distro: string }
+    | { readonly variant: "wsl"; readonly distro: string; readonly label: string }
   )
 
 /** What tabs, projects, health and bundles know a server by. */
@@ -28,7 +29,7 @@ export const LOCAL_SERVER_KEY: ServerKey = "local"
 export const ServerConnection = {
   key(connection: ServerConnection): ServerKey {
     if (connection.type === "http") return normalizeServerUrl(connection.http.url) ?? connection.http.url
-    return connection.variant === "wsl" ? `wsl:${connection.distro}` : LOCAL_SERVER_KEY
+    return connection.variant === "wsl" ? wslServerID(connection.distro) : LOCAL_SERVER_KEY
   },
 
   /** Whether the server sees this computer's files. */

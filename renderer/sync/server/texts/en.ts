@@ -1,4 +1,5 @@
 const texts = {
+  "wsl.server.label": "WSL",
   "error.serverSDK.noServerAvailable": "No server available",
   "error.chain.unknown": "Unknown error",
   "error.chain.unexpected": "Unexpected server error. The log lists it as {{ref}}.",

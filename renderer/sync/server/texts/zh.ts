@@ -2,6 +2,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "./en.ts"
 
 export default {
+  "wsl.server.label": "WSL",
   "error.serverSDK.noServerAvailable": "没有可用的服务器",
   "error.chain.unknown": "未知错误",
   "error.chain.unexpected": "服务器出现意外错误，在日志中的编号是 {{ref}}。",

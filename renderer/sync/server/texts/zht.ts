@@ -2,6 +2,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "./en.ts"
 
 export default {
+  "wsl.server.label": "WSL",
   "error.serverSDK.noServerAvailable": "沒有可用的伺服器",
   "error.chain.unknown": "未知的錯誤",
   "error.chain.unexpected": "伺服器發生意外的錯誤，在日誌中的編號是 {{ref}}。",

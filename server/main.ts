@@ -22,6 +22,7 @@ const fail: (text: string) => never = (text) => {
 const readOptions = () => {
   try {
     return parseArgs({
+      allowPositionals: true,
       options: {
         hostname: { type: "string", default: "127.0.0.1" },
         port: { type: "string", default: "4777" },
@@ -30,7 +31,7 @@ const readOptions = () => {
         version: { type: "boolean" },
         help: { type: "boolean" }
       }
-    }).values
+    })
   } catch (error) {
     return fail(`${(error as Error).message}\n\n${usage}`)
   }
@@ -39,14 +40,19 @@ const readOptions = () => {
 const levels = ["debug", "info", "warn", "error"] as const
 const isLevel = (text: string): text is (typeof levels)[number] => levels.some((level) => level === text)
 
-const { hostname, "print-logs": print, "log-level": level, ...options } = readOptions()
+const { values, positionals } = readOptions()
+const { hostname, "print-logs": print, ...options } = values
+const level = options["log-level"].toLowerCase()
 if (options.help === true || options.version === true) {
   console.log(options.help === true ? usage : version)
   process.exit()
 }
+// Serving is also a command of that name, which is how the desktop starts an installed server.
+const command = positionals.join(" ")
+if (command !== "" && command !== "serve") fail(`There is no command "${command}".\n\n${usage}`)
 const port = /^\d+$/.test(options.port) && Number(options.port) < 65_536 ? Number(options.port) : undefined
 if (port === undefined) fail(`"${options.port}" is no port number.`)
-if (!isLevel(level)) fail(`"${level}" is no log level; there are ${levels.join(", ")}.`)
+if (!isLevel(level)) fail(`"${options["log-level"]}" is no log level; there are ${levels.join(", ")}.`)
 
 if (!isLoopback(hostname) && !process.env["KESTRUNE_SERVER_PASSWORD"]) {
   fail("Whoever reaches the server can run commands here. Set KESTRUNE_SERVER_PASSWORD to listen beyond this computer.")

@@ -1,8 +1,17 @@
 import { Dialog } from "@kobalte/core/dialog"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { leaveToOverlay } from "#renderer/kit/dialog/overlay.tsx"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import type { ImagePart } from "../state/parts.ts"
 import "./preview.css"
+
+export function useImagePreview() {
+  const dialog = useDialog()
+  return ({ blob: { url }, filename }: ImagePart) => {
+    if (url) void dialog.show(() => <ImagePreview src={url} alt={filename} />)
+  }
+}
 
 /** One picture over the whole window. Show it through the dialog stack. */
 export function ImagePreview(props: { src: string; alt?: string | undefined }) {

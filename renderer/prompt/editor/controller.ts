@@ -196,7 +196,10 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     searching: list.loading,
     parts: prompt.current,
     attachments: store.attachments,
-    removeAttachment: store.removeAttachment,
+    removeAttachment(id: string) {
+      store.removeAttachment(id)
+      surface()?.focus()
+    },
     pendingAttachments: attachments.pending,
     pick: attachments.pick
   }

@@ -1,6 +1,6 @@
 // The editor of a session or draft, joined to the page's prompt, choices, history and submission.
 
-import { createMemo, mergeProps, onCleanup } from "solid-js"
+import { createMemo, createUniqueId, mergeProps, onCleanup } from "solid-js"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLocal } from "#renderer/state/model/local.ts"
@@ -92,6 +92,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options) {
   function removeContext(key: string) {
     const item = itemOf(key)
     if (item) comments.remove(item)
+    editor.restoreFocus()
   }
 
   const itemOf = (key: string) => prompt.context.items().find((item) => item.key === key)
@@ -117,6 +118,8 @@ export function usePromptInputV2Controller(props: PromptInputV2Options) {
   onCleanup(() => removeEventListener("focus", history.refresh))
 
   return mergeProps(editor, {
+    /** Of the list element, for the editor and the list's own field. */
+    listID: createUniqueId(),
     get agents() {
       return props.controls.agents
     },

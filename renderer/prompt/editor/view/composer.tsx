@@ -1,26 +1,19 @@
 // The whole composer, as the pages mount it.
 
-import { createEffect, type JSX, onCleanup, Show } from "solid-js"
+import { createEffect, onCleanup, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import { ProviderIcon } from "#renderer/dialogs/model/provider-icon.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { agentName } from "#renderer/state/model/agent-name.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
-import { ModelSelectorPopoverV2 } from "../../model/popover/popover.tsx"
 import { useComposerSlots } from "../slots.ts"
 import type { PromptInputV2Controller } from "../use-controller.ts"
-import { ChoiceButton, Hint, PromptInputV2Select } from "./controls.tsx"
+import { AgentControl, PromptInputV2ModelControl, VariantControl } from "./choices.tsx"
 import { PromptInputV2 } from "./input.tsx"
 
 interface Controlled {
   controller: PromptInputV2Controller
 }
-
-/** Stands for no variant in the list of variants. */
-const DEFAULT_VARIANT = "default"
 
 /** `--prompt-min-height` on an ancestor sets the height of the empty editor. */
 export function PromptInputV2Composer(props: Controlled & { borderUnderlay?: boolean; class?: string }) {
@@ -44,77 +37,6 @@ export function PromptInputV2Composer(props: Controlled & { borderUnderlay?: boo
         }
       />
     </>
-  )
-}
-
-function AgentControl(props: Controlled) {
-  const [command, { t }] = [useCommand(), useLanguage()]
-  const agents = () => props.controller.agents
-  return (
-    <Show when={agents().visible && agents().options.length > 0}>
-      <PromptInputV2Select
-        action="prompt-agent"
-        title={t("ui.promptInput.chooseAgent")}
-        keybind={command.keybindParts("agent.cycle")}
-        options={agents().options}
-        labelOf={(name) => agentName(name, t)}
-        current={agents().current}
-        onSelect={agents().select}
-        onClose={props.controller.restoreFocus}
-      />
-    </Show>
-  )
-}
-
-function PromptInputV2ModelControl(props: Controlled) {
-  const [command, { t }] = [useCommand(), useLanguage()]
-  const model = () => props.controller.model
-  const preview = () => (model().loading ? model().preview : undefined)
-  const providerID = () => model().selection.current()?.provider.id ?? preview()?.providerID
-  const name = () => model().selection.current()?.name ?? preview()?.name ?? t("dialog.model.select.title")
-
-  const Trigger = (trigger: JSX.ButtonHTMLAttributes<HTMLButtonElement>) => (
-    <ChoiceButton
-      {...trigger}
-      data-action="prompt-model"
-      data-control-type="popover"
-      disabled={model().loading}
-      aria-busy={model().loading}
-      text={name()}
-    >
-      <Show when={providerID()}>{(id) => <ProviderIcon id={id()} size="small" />}</Show>
-    </ChoiceButton>
-  )
-
-  return (
-    <Hint title={t("command.model.choose")} keybind={command.keybindParts("model.choose")}>
-      <ModelSelectorPopoverV2 model={model().selection} trigger={Trigger} onClose={props.controller.restoreFocus} />
-    </Hint>
-  )
-}
-
-function VariantControl(props: Controlled) {
-  const [command, { t }] = [useCommand(), useLanguage()]
-  const variant = () => props.controller.model.selection.variant
-  const levels = [DEFAULT_VARIANT, "none", "minimal", "low", "medium", "high", "xhigh", "max"] as const
-  function labelOf(name: string) {
-    const level = levels.find((level) => level === name)
-    return level ? t(`prompt.variant.${level}`) : name
-  }
-  return (
-    <Show when={!props.controller.model.loading && variant().list().length > 0}>
-      <PromptInputV2Select
-        action="prompt-model-variant"
-        title={t("ui.promptInput.chooseVariant")}
-        keybind={command.keybindParts("model.variant.cycle")}
-        options={[...new Set([DEFAULT_VARIANT, ...variant().list()])]}
-        labelOf={labelOf}
-        current={variant().current() ?? DEFAULT_VARIANT}
-        currentIcon={<Icon name="brain" size="small" />}
-        onSelect={(name) => variant().set(name === DEFAULT_VARIANT ? undefined : name)}
-        onClose={props.controller.restoreFocus}
-      />
-    </Show>
   )
 }
 

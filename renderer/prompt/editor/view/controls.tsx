@@ -8,22 +8,21 @@ import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { PromptMode } from "../../state/parts.ts"
+import type { PromptInputV2Controller } from "../use-controller.ts"
+import "./controls.css"
+
+interface Controlled {
+  controller: PromptInputV2Controller
+}
 
 const menuPlacement = { placement: "top-start", gutter: 6 } as const
 
-export function PromptInputV2AddMenu(props: {
-  onAttach: () => void
-  onCommands: () => void
-  onContext: () => void
-  onShell: () => void
-  onClose: () => void
-}) {
+export function PromptInputV2AddMenu(props: Controlled) {
   const [command, { t }] = [useCommand(), useLanguage()]
   const entries = [
-    { label: "ui.promptInput.commands", shortcut: "/", select: () => props.onCommands() },
-    { label: "ui.promptInput.context", shortcut: "@", select: () => props.onContext() },
-    { label: "ui.promptInput.shell", shortcut: "!", select: () => props.onShell() }
+    { label: "ui.promptInput.commands", shortcut: "/", event: "commands.open" },
+    { label: "ui.promptInput.context", shortcut: "@", event: "context.open" },
+    { label: "ui.promptInput.shell", shortcut: "!", event: "mode.shell" }
   ] as const
   return (
     <Hint title={t("ui.promptInput.add")} keybind={command.keybindParts("file.attach")}>
@@ -35,14 +34,18 @@ export function PromptInputV2AddMenu(props: {
           variant="ghost"
           aria-label={t("ui.promptInput.add")}
         />
-        <ReturningMenu onClose={props.onClose}>
-          <MenuV2.Item shortcut={command.keybind("file.attach")} onSelect={() => props.onAttach()}>
+        <ReturningMenu onClose={props.controller.restoreFocus}>
+          <MenuV2.Item shortcut={command.keybind("file.attach")} onSelect={props.controller.pick}>
             {t("prompt.action.attachFile")}
           </MenuV2.Item>
           <MenuV2.Separator />
           <For each={entries}>
             {(entry) => (
-              <MenuV2.Item deferSelect shortcut={entry.shortcut} onSelect={entry.select}>
+              <MenuV2.Item
+                deferSelect
+                shortcut={entry.shortcut}
+                onSelect={() => props.controller.dispatch({ type: entry.event })}
+              >
                 {t(entry.label)}
               </MenuV2.Item>
             )}
@@ -93,29 +96,55 @@ export function PromptInputV2Select(props: {
   )
 }
 
-export function PromptInputV2SubmitButton(props: {
-  stopping: boolean
-  disabled: boolean
-  mode: PromptMode
-  onSubmit: () => void
-  onStop: () => void
-}) {
+export function PromptInputV2SubmitButton(props: Controlled) {
   const { t } = useLanguage()
-  const label = () => t(props.stopping ? "prompt.action.stop" : "prompt.action.send")
-  // The second click of a double click on "send" would land on "stop".
-  const click = (event: MouseEvent) => event.detail < 2 && (props.stopping ? props.onStop() : props.onSubmit())
+  const isShell = () => props.controller.mode() === "shell"
+  const isStopping = () => props.controller.working() && props.controller.blank()
+  const label = () => t(isStopping() ? "prompt.action.stop" : "prompt.action.send")
+
+  function click({ detail }: MouseEvent) {
+    // The second click of a double click on "send" would land on "stop".
+    if (detail > 1) return
+    const act = isStopping() ? props.controller.stop : props.controller.submit
+    // The button is about to be disabled, and would take the keyboard with it.
+    props.controller.restoreFocus()
+    void act()
+  }
+
   return (
-    <Hint title={label()} keybind={[t(props.stopping ? "common.key.esc" : "common.key.enter")]}>
+    <Hint title={label()} keybind={[t(isStopping() ? "common.key.esc" : "common.key.enter")]}>
       <IconButton
         data-action="prompt-submit"
         variant="contrast"
-        icon={props.stopping ? "stop" : props.mode === "shell" ? "arrow-undo-down" : "arrow-up"}
-        disabled={props.disabled && !props.stopping}
-        tabIndex={props.mode === "normal" ? undefined : -1}
+        icon={isStopping() ? "stop" : isShell() ? "arrow-undo-down" : "arrow-up"}
+        disabled={props.controller.blank() && !isStopping()}
+        tabIndex={isShell() ? -1 : undefined}
         aria-label={label()}
         onClick={click}
       />
     </Hint>
+  )
+}
+
+/** Says that the next line is a command, and leads back to writing. */
+export function ShellMode(props: Controlled) {
+  const { t } = useLanguage()
+  function leave() {
+    props.controller.restoreFocus()
+    props.controller.dispatch({ type: "mode.normal" })
+  }
+  return (
+    <Show when={props.controller.mode() === "shell"}>
+      <div data-slot="choices">
+        <span data-slot="shell-mode">
+          <Icon name="console" size="small" />
+          {t("ui.promptInput.shell")}
+        </span>
+        <Button variant="ghost-muted" size="compact" onClick={leave}>
+          {t("common.cancel")}
+        </Button>
+      </div>
+    </Show>
   )
 }
 

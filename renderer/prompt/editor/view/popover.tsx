@@ -1,6 +1,7 @@
 // The "@" and "/" lists. The keyboard stays with the editor, or with the list's own search field.
 
-import { createEffect, For, Match, onMount, Show, Switch } from "solid-js"
+import { type Component, createEffect, For, Match, onMount, Show, Switch } from "solid-js"
+import { Dynamic } from "solid-js/web"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
@@ -20,6 +21,7 @@ export const optionID = (listID: string, id: string | undefined) =>
 export function PromptInputV2Popover(props: {
   id: string
   items: readonly PromptInputV2Suggestion[]
+  row: Component<{ item: PromptInputV2Suggestion }>
   activeID: string | undefined
   /** Stands below the rows, or in their place. */
   note: string | undefined
@@ -64,10 +66,7 @@ export function PromptInputV2Popover(props: {
               onMouseMove={(event) => (event.movementX || event.movementY) && props.onActiveChange(item)}
               onClick={() => props.onSelect(item)}
             >
-              <PromptInputV2SuggestionIcon item={item} />
-              <span data-slot="label">{item.kind === "file" ? getFilename(item.label) : item.label}</span>
-              <span data-slot="description">{item.kind === "file" ? getDirectory(item.label) : item.description}</span>
-              <span data-slot="keybind">{item.keybind?.join("+")}</span>
+              <Dynamic component={props.row} item={item} />
             </div>
           )}
         </For>
@@ -78,6 +77,17 @@ export function PromptInputV2Popover(props: {
     </div>
   )
 }
+
+export const SuggestionRow = (props: { item: PromptInputV2Suggestion }) => (
+  <>
+    <PromptInputV2SuggestionIcon item={props.item} />
+    <span data-slot="label">{props.item.kind === "file" ? getFilename(props.item.label) : props.item.label}</span>
+    <span data-slot="description">
+      {props.item.kind === "file" ? getDirectory(props.item.label) : props.item.description}
+    </span>
+    <span data-slot="keybind">{props.item.keybind?.join("+")}</span>
+  </>
+)
 
 function PromptInputV2SuggestionIcon(props: { item: PromptInputV2Suggestion }) {
   const path = () => props.item.path ?? props.item.label

@@ -1,0 +1,46 @@
+// The editable element, and what stands in it while it is empty.
+
+import { createMemo } from "solid-js"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { promptLength } from "../../state/parts.ts"
+import { activeSuggestionID } from "../machine.ts"
+import type { PromptInputV2Controller } from "../use-controller.ts"
+import { optionID } from "./popover.tsx"
+import "./field.css"
+
+export function PromptField(props: {
+  controller: PromptInputV2Controller
+  placeholder: string
+  /** Of the editable element. */
+  "data-component"?: string
+}) {
+  const { t } = useLanguage()
+  const isProse = () => props.controller.mode() === "normal"
+  const isEmpty = createMemo(() => !promptLength(props.controller.parts()) && !props.controller.surface()?.composing())
+  return (
+    <div data-component="prompt-field" data-mode={props.controller.mode()}>
+      <div
+        ref={(element) => props.controller.attach(element)}
+        data-component={props["data-component"]}
+        data-slot="editor"
+        role="textbox"
+        aria-multiline="true"
+        aria-label={t("ui.promptInput.label")}
+        aria-placeholder={props.placeholder}
+        aria-autocomplete="list"
+        aria-controls={props.controller.state.popover.type === "closed" ? undefined : props.controller.listID}
+        aria-activedescendant={optionID(props.controller.listID, activeSuggestionID(props.controller.state))}
+        contentEditable
+        autocapitalize={isProse() ? "sentences" : "off"}
+        autocorrect={isProse() ? "on" : "off"}
+        spellcheck={isProse()}
+        // Not delegated, so that the page's shortcuts see that a key is used up.
+        on:keydown={(event) => props.controller.onKeyDown(event)}
+        onPaste={(event) => props.controller.onPaste(event)}
+      />
+      <div data-slot="placeholder" aria-hidden="true" hidden={!isEmpty()}>
+        {props.placeholder}
+      </div>
+    </div>
+  )
+}

@@ -2,7 +2,7 @@
 
 import type { RouterProps } from "@solidjs/router"
 import { QueryClient, QueryClientProvider } from "@tanstack/solid-query"
-import { type Component, ErrorBoundary, type ParentProps, Show, Suspense } from "solid-js"
+import { type Component, ErrorBoundary, type JSX, lazy, type ParentProps, Show, Suspense } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import type { TitlebarTheme } from "#common/bridge.ts"
 import type { DesktopNativeBundle } from "#common/native/bundle.ts"
@@ -18,7 +18,7 @@ import { ErrorPage } from "#renderer/platform/error/page.tsx"
 import { FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { LanguageProvider } from "#renderer/platform/language/language.tsx"
 import { SettingsDialogProvider } from "#renderer/platform/settings/dialog.tsx"
-import { SettingsProvider } from "#renderer/platform/settings/settings.ts"
+import { SettingsProvider, useSettings } from "#renderer/platform/settings/settings.ts"
 import { WslServersProvider } from "#renderer/platform/wsl.ts"
 import { ProjectArtifactView } from "#renderer/review/artifact/project-view.tsx"
 import { File } from "#renderer/review/file/file.tsx"
@@ -115,17 +115,33 @@ export function AppInterface(props: InterfaceProps) {
       servers={props.servers}
     >
       <GlobalProvider>
-        <SettingsProvider>
+        <SettingsProvider classicLayout>
           <SettingsDialogProvider load={() => import("./settings.tsx")}>
             <ConnectionGate startup={props.startup}>
-              <Dynamic component={props.router} root={Window}>
-                <Routes />
-              </Dynamic>
+              <EachDesign>
+                {() => (
+                  <Dynamic component={props.router} root={Window}>
+                    <Routes classicLayout={LegacyLayout} />
+                  </Dynamic>
+                )}
+              </EachDesign>
             </ConnectionGate>
           </SettingsDialogProvider>
         </SettingsProvider>
       </GlobalProvider>
     </ServerProvider>
+  )
+}
+
+const LegacyLayout = lazy(() => import("#renderer/layout/classic/layout.tsx"))
+
+/** The router is built anew when the user changes to the other design. */
+function EachDesign(props: { children: () => JSX.Element }) {
+  const { general } = useSettings()
+  return (
+    <Show when={general.newLayoutDesigns() ? "second" : "classic"} keyed>
+      {(_design) => props.children()}
+    </Show>
   )
 }
 

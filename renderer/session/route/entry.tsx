@@ -1,9 +1,12 @@
-// The root address has no page of its own: it finds a directory and opens a draft there.
+// The root address has no page of its own: it finds a directory and opens a draft there, or in the classic design the page of its next session.
 
+import { useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, createResource, Match, Switch, untrack } from "solid-js"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useManagedWorkspaces } from "#renderer/prompt/composer/placements.ts"
+import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
@@ -38,7 +41,8 @@ const conversationDirectory = (last: string | undefined, projects: readonly { wo
 
 function createEntry() {
   const [server, tabs, slots, query] = [useServer(), useTabs(), useInterfaceSlots(), useQueryText()]
-  const [bundle, workspaces] = [useServerBundle({}), useManagedWorkspaces()]
+  const [bundle, workspaces, { general }] = [useServerBundle({}), useManagedWorkspaces(), useSettings()]
+  const [location, navigate] = [useLocation(), useNavigate()]
   const draftID = crypto.randomUUID()
 
   // The first launch opens a draft of its own, in a project that it has yet to make.
@@ -66,6 +70,8 @@ function createEntry() {
     if (!directory || hasOpened) return
     hasOpened = true
     untrack(() => {
+      if (!general.newLayoutDesigns())
+        return navigate(legacyNewSessionHref(directory) + location.search, { replace: true })
       const navigation = { draftID, replace: true, chooseProject: query("choose-project") === "1" }
       void tabs.newDraft({ server: server.key(), directory }, query("prompt"), undefined, navigation)
     })

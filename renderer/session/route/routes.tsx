@@ -1,19 +1,51 @@
 import { Navigate, Route, type RouteSectionProps } from "@solidjs/router"
+import { lazy, type ParentComponent, Show, untrack } from "solid-js"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { Layout } from "#renderer/state/directory/providers.tsx"
+import { ClassicDraftRedirect, ClassicTargetRedirect } from "./classic/redirects.tsx"
 import { DraftRoute } from "./draft.tsx"
 import { ConversationEntry } from "./entry.tsx"
 import { DirectoryDraftRoute, LegacySessionRedirect } from "./legacy.tsx"
 import { TargetSessionRoute } from "./target.tsx"
 
-export const Routes = () => (
+const ClassicDirectory = lazy(() => import("./classic/directory.tsx"))
+const ClassicSessionRoute = lazy(() => import("./classic/session.tsx"))
+
+/** Each design has a router of its own, so the setting is read once. The classic layout stands around its routes. */
+export function Routes(props: { classicLayout: ParentComponent }) {
+  const { general } = useSettings()
+  return (
+    <Show when={untrack(general.newLayoutDesigns)} fallback={<ClassicRoutes layout={props.classicLayout} />}>
+      <TargetRoutes />
+    </Show>
+  )
+}
+
+const TargetRoutes = () => (
   <>
     <Route path="/" component={ConversationEntry} />
     <Route path="/new-session" component={DraftRoute} />
     <Route path="/server/:serverKey/session/:id" component={TargetSessionRoute} />
+    {/* Before the nested route, which matches the same address equally well. */}
     <Route path="/:dir/session/:id" component={LegacySessionRedirect} />
     <Route path="/:dir" component={(route: RouteSectionProps) => <Layout>{route.children}</Layout>}>
       <Route path={["/", "/session"]} component={DirectoryDraftRoute} />
     </Route>
-    <Route path="*" component={() => <Navigate href="/" />} />
+    <Route path="*" component={ToStart} />
   </>
 )
+
+const ClassicRoutes = (props: { layout: ParentComponent }) => (
+  <Route component={props.layout}>
+    <Route path="/" component={ConversationEntry} />
+    <Route path="/new-session" component={ClassicDraftRedirect} />
+    <Route path="/server/:serverKey/session/:id" component={ClassicTargetRedirect} />
+    <Route path="/:dir" component={ClassicDirectory}>
+      <Route path="/" component={() => <Navigate href="session" />} />
+      <Route path="/session/:id?" component={ClassicSessionRoute} />
+    </Route>
+    <Route path="*" component={ToStart} />
+  </Route>
+)
+
+const ToStart = () => <Navigate href="/" />

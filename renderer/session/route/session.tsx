@@ -11,7 +11,6 @@ import { useSessionSlots } from "../slots.ts"
 import { ComposerProviders } from "./providers.tsx"
 
 export default function SessionPage(props: { serverKey: string; directory: string }) {
-  const slots = useSessionSlots()
   return (
     <SDKProvider directory={props.directory}>
       <DirectoryDataProvider
@@ -19,15 +18,22 @@ export default function SessionPage(props: { serverKey: string; directory: strin
         server={() => props.serverKey}
         renderAssistantMeta={(message) => <TurnBilling message={message} />}
       >
-        <Dynamic component={slots.workspaceProvider ?? Children}>
-          <ComposerProviders>
-            <SessionDerivedData>
-              <Page serverKey={props.serverKey} />
-            </SessionDerivedData>
-          </ComposerProviders>
-        </Dynamic>
+        <SessionProviders>
+          <Page serverKey={props.serverKey} />
+        </SessionProviders>
       </DirectoryDataProvider>
     </SDKProvider>
+  )
+}
+
+export function SessionProviders(props: ParentProps) {
+  const slots = useSessionSlots()
+  return (
+    <Dynamic component={slots.workspaceProvider ?? Children}>
+      <ComposerProviders>
+        <SessionDerivedData>{props.children}</SessionDerivedData>
+      </ComposerProviders>
+    </Dynamic>
   )
 }
 

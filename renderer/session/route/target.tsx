@@ -1,7 +1,7 @@
 // A session's address. The page stays mounted from session to session within one directory of one server.
 
 import { Navigate, useParams } from "@solidjs/router"
-import { createEffect, createMemo, lazy, on, Show } from "solid-js"
+import { createEffect, createMemo, type JSX, lazy, on, Show } from "solid-js"
 import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
@@ -14,7 +14,7 @@ import { SessionLoading, SessionPanelFrame } from "../page/frame.tsx"
 import { SessionRouteErrorBoundary } from "./boundary.tsx"
 import { TargetServerProviders } from "./providers.tsx"
 
-interface Target {
+export interface Target {
   serverKey: string
   sessionID: string
 }
@@ -25,17 +25,27 @@ export const preloadSessionPage = () =>
   void SessionPage.preload().catch((error: unknown) => console.warn("Could not load the session page", error))
 
 export function TargetSessionRoute() {
+  preloadSessionPage()
+  return <TargetRoute>{(target) => <TargetSessionRouteContent {...target} />}</TargetRoute>
+}
+
+/** Reads the address, and provides its server. */
+export function TargetRoute(props: { children: (target: Target) => JSX.Element }) {
   const params = useParams<{ serverKey?: string; id?: string }>()
   // The parameters are gone a moment before the route is.
   const segment = createMemo<string | undefined>((last) => params.serverKey ?? last)
   const sessionID = createMemo((last: string) => params.id ?? last, "")
-  preloadSessionPage()
 
   return (
     <Show when={decodeSegment(segment())} keyed fallback={<Navigate href="/" />}>
       {(serverKey) => (
         <TargetServerProviders serverKey={serverKey}>
-          <TargetSessionRouteContent serverKey={serverKey} sessionID={sessionID()} />
+          {props.children({
+            serverKey,
+            get sessionID() {
+              return sessionID()
+            }
+          })}
         </TargetServerProviders>
       )}
     </Show>
@@ -88,7 +98,7 @@ function ResolvedTargetSessionRoute(props: Target) {
   )
 }
 
-const Resolving = () => (
+export const Resolving = () => (
   <SessionPanelFrame>
     <SessionLoading />
   </SessionPanelFrame>

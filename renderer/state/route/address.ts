@@ -15,6 +15,10 @@ export const legacySessionHref = (directory: string, sessionID: string) =>
 
 export const draftHref = (draftID: string) => `/new-session?draftId=${encodeURIComponent(draftID)}`
 
+/** The page of a directory's next session; with a draft's id, that draft's. */
+export const legacyNewSessionHref = (directory: string, draftID?: string) =>
+  `/${base64Encode(directory)}/session${draftID ? `?draftId=${encodeURIComponent(draftID)}` : ""}`
+
 /** Many words happen to be base64; only what is encoded to the same segment again was made from a text. */
 export function decodeSegment(segment: string | undefined) {
   const text = decode64(segment)
@@ -23,15 +27,14 @@ export function decodeSegment(segment: string | undefined) {
 
 export function currentRoute(pathname: string, search: string): LayoutRoute {
   const [first = "", second, third, fourth] = pathname.split("/").filter(Boolean)
-  if (first === "new-session") {
-    const draftID = new URLSearchParams(search).get("draftId")
-    return draftID ? { type: "draft", draftID } : { type: "home" }
-  }
+  const draftID = new URLSearchParams(search).get("draftId")
+  if (first === "new-session") return draftID ? { type: "draft", draftID } : { type: "home" }
   if (first === "server") {
     const server = decodeSegment(second)
     return server && third === "session" && fourth ? { type: "session", sessionId: fourth, server } : { type: "home" }
   }
   const dir = decodeSegment(first)
   if (!dir || second !== "session") return { type: "home" }
-  return third ? { type: "session", sessionId: third } : { type: "dir-new-sesssion", dir, dirBase64: first }
+  if (third) return { type: "session", sessionId: third }
+  return draftID ? { type: "draft", draftID } : { type: "dir-new-sesssion", dir, dirBase64: first }
 }

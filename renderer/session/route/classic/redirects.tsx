@@ -1,0 +1,72 @@
+// The classic design names a conversation by its directory. Addresses of the other design lead on to that one.
+
+import { Navigate, useNavigate } from "@solidjs/router"
+import { batch, createEffect, on, Show } from "solid-js"
+import { legacyNewSessionHref, legacySessionHref } from "#renderer/state/route/address.ts"
+import { type DraftTab, tabHref } from "#renderer/state/tabs/tab.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { createSessionLineage } from "#renderer/sync/lineage.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import { SessionRouteErrorBoundary } from "../boundary.tsx"
+import { useQueryText } from "../query.ts"
+import { Resolving, type Target, TargetRoute } from "../target.tsx"
+
+export const ClassicTargetRedirect = () => (
+  <TargetRoute>
+    {(target) => (
+      <SessionRouteErrorBoundary {...target}>
+        <SessionRedirect {...target} />
+      </SessionRouteErrorBoundary>
+    )}
+  </TargetRoute>
+)
+
+function SessionRedirect(props: Target) {
+  const [sync, sdk, leave] = [useServerSync(), useServerSDK(), useLeave()]
+  const lineage = createSessionLineage(
+    () => props.sessionID,
+    () => sync().session.lineage,
+    () => sdk().streamStatus() === "lost"
+  )
+  createEffect(
+    on(
+      () => lineage()?.session.directory,
+      (directory) => directory && leave(props.serverKey, legacySessionHref(directory, props.sessionID))
+    )
+  )
+  return <Resolving />
+}
+
+/** The draft's id stays in the address: its text shows there, and the other design finds the draft again. */
+export function ClassicDraftRedirect() {
+  const [tabs, query] = [useTabs(), useQueryText()]
+  const draft = () => tabs.store.find((tab) => tab.type === "draft" && tab.draftID === query("draftId"))
+  const promotion = () => tabs.promotedDraft(query("draftId") ?? "")
+  return (
+    <Show when={tabs.ready()}>
+      <Show when={draft() as DraftTab | undefined} keyed fallback={<Navigate href={hrefOf(promotion())} />}>
+        {(draft) => <DraftRedirect draft={draft} />}
+      </Show>
+    </Show>
+  )
+}
+
+const hrefOf = (session: Parameters<typeof tabHref>[0] | undefined) => (session ? tabHref(session) : "/")
+
+function DraftRedirect(props: { draft: DraftTab }) {
+  const leave = useLeave()
+  createEffect(() => leave(props.draft.server, legacyNewSessionHref(props.draft.directory, props.draft.draftID)))
+  return null
+}
+
+/** A classic address is read on the active server, so that has to be the one on which the conversation is. */
+function useLeave() {
+  const [server, navigate] = [useServer(), useNavigate()]
+  return (serverKey: string, href: string) =>
+    batch(() => {
+      navigate(href, { replace: true })
+      if (server.find(serverKey)) server.setActive(serverKey)
+    })
+}

@@ -1,0 +1,12 @@
+import { GLOBAL_STORAGE } from "#common/store-name.ts"
+import { ask } from "./app/shell/bridge.ts"
+import type { Desk } from "./desk.ts"
+
+/** Loads the page again in the classic design, or in the other one. */
+export async function switchDesign({ page }: Desk, design: "classic" | "workbench") {
+  await page.locator("main").waitFor()
+  const next = JSON.stringify({ general: { newLayoutDesigns: design === "workbench" } })
+  await ask(page, "storeChange", GLOBAL_STORAGE, "settings", { base: "{}", next })
+  await page.reload()
+  await page.locator(`[data-slot="titlebar-${design === "classic" ? "classic" : "v2"}"]`).waitFor()
+}

@@ -1,4 +1,12 @@
-import { createSignal, Show } from "solid-js"
+import {
+  type Component,
+  createResource,
+  createSignal,
+  type ParentProps,
+  Show,
+  startTransition,
+  Suspense
+} from "solid-js"
 import { describe, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
@@ -18,7 +26,8 @@ const layers = () =>
   )
 const titled = (title: string) => () => <Dialog title={title} />
 const button = (name: string) => page.getByRole("button", { name })
-const openStack = async () => (await mountValue(useDialog, { wrapper: DialogProvider })).value
+const openStack = async (wrapper: Component<ParentProps> = DialogProvider) =>
+  (await mountValue(useDialog, { wrapper })).value
 
 describe("the stack", () => {
   test("a double Escape closes only the top dialog, and the one below takes over", async () => {
@@ -34,6 +43,33 @@ describe("the stack", () => {
     await expect.poll(() => dialog.active).toBeUndefined()
     expect(closed.mock.calls.flat()).toEqual(["服务商", "模型"])
     expect(getComputedStyle(document.body).pointerEvents).toBe("auto")
+  })
+
+  test("a dialog that opens while the next page loads, and another closes, can be closed itself", async () => {
+    const loaded = Promise.withResolvers<string>()
+    const [turned, turn] = createSignal(false)
+    const NextPage = () => {
+      const [text] = createResource(() => loaded.promise)
+      return <p>{text()}</p>
+    }
+    const dialog = await openStack((props) => (
+      <Suspense>
+        <Show when={turned()}>
+          <NextPage />
+        </Show>
+        <DialogProvider>{props.children}</DialogProvider>
+      </Suspense>
+    ))
+    await dialog.push(titled("模型"))
+    void startTransition(() => turn(true))
+    await userEvent.keyboard("{Escape}")
+    const opened = dialog.push(titled("设置"))
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    loaded.resolve("下一页")
+    await opened
+    await expect.element(page.getByRole("dialog", { name: "设置" })).toBeVisible()
+    await userEvent.keyboard("{Escape}")
+    await expect.poll(layers).toEqual([])
   })
 
   test("an open select takes the first Escape, and its dialog the second", async () => {

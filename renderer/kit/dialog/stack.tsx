@@ -78,6 +78,9 @@ export function useDialog() {
 
 function createDialogStack() {
   const [stack, setStack] = createSignal<readonly DialogEntry[]>([])
+  /** While the next page loads, the signal lacks what has opened since. Written from its value, it would lose that. */
+  let entries: readonly DialogEntry[] = []
+  const change = (next: readonly DialogEntry[]) => setStack((entries = next))
 
   function show(render: Render, owner: Owner, onClose?: () => void) {
     const returnFocus = stack()[0]?.returnFocus ?? rememberOpener()
@@ -99,8 +102,8 @@ function createDialogStack() {
     })
 
   function clear() {
-    for (const entry of stack()) entry.dispose()
-    setStack([])
+    for (const entry of entries) entry.dispose()
+    change([])
   }
 
   function mount(render: Render, owner: Owner, onClose: (() => void) | undefined, returnFocus: () => void) {
@@ -117,14 +120,14 @@ function createDialogStack() {
       }
       function remove() {
         dispose()
-        setStack((entries) => entries.filter((other) => other.id !== id))
+        change(entries.filter((other) => other.id !== id))
         if (document.activeElement === document.body) returnFocus()
       }
       const top = () => !stack().some((other) => other.layer > layer)
       const node = <Layer layer={layer} open={!closing()} top={top()} onClose={() => close(id)} render={render} />
       return { id, layer, node, owner, closing, close: begin, dispose, returnFocus }
     }, owner)
-    setStack((entries) => [...entries, entry])
+    change([...entries, entry])
   }
 
   function closeOnEscape(event: KeyboardEvent) {

@@ -1,13 +1,19 @@
 // The settings dialog, told which features this application has. Loaded when the settings are first opened.
 
+import { lazy, Show } from "solid-js"
 import { DialogSettings as Dialog } from "#renderer/dialogs/settings/dialog.tsx"
 import { createLatexEditorPreference } from "#renderer/latex/preference.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { SettingsDialogProps } from "#renderer/platform/settings/dialog.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useSessionSlots } from "#renderer/session/slots.ts"
 
+const ClassicDialog = lazy(async () => ({
+  default: (await import("#renderer/dialogs/settings/classic/dialog.tsx")).DialogSettings
+}))
+
 export function DialogSettings(props: SettingsDialogProps) {
-  const slots = useSessionSlots()
+  const [slots, { general }] = [useSessionSlots(), useSettings()]
   const features = {
     terminal: Boolean(slots.terminal),
     fileTree: Boolean(slots.createSidePanel),
@@ -15,5 +21,9 @@ export function DialogSettings(props: SettingsDialogProps) {
     status: Boolean(slots.loadStatusCards),
     latex: usePlatform().platform === "desktop" ? createLatexEditorPreference() : undefined
   }
-  return <Dialog {...props} features={features} />
+  return (
+    <Show when={general.newLayoutDesigns()} fallback={<ClassicDialog {...props} features={features} />}>
+      <Dialog {...props} features={features} />
+    </Show>
+  )
 }

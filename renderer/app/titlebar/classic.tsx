@@ -7,6 +7,7 @@ import { Tooltip, TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
 import { createWindowWidth } from "#renderer/kit/window-width.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import type { createRouteHistory } from "./history.ts"
 
@@ -14,7 +15,7 @@ const FIXED_SIDEBAR_WIDTH = 1280
 
 export default function ClassicNavigation(props: { history: ReturnType<typeof createRouteHistory> }) {
   const [{ sidebar, mobileSidebar, projects }, command, { t }] = [useLayout(), useCommand(), useLanguage()]
-  const width = createWindowWidth()
+  const [{ general }, width] = [useSettings(), createWindowWidth()]
   return (
     <>
       <Show when={width() < FIXED_SIDEBAR_WIDTH}>
@@ -43,7 +44,7 @@ export default function ClassicNavigation(props: { history: ReturnType<typeof cr
           />
         </TooltipKeybind>
       </Show>
-      <Show when={projects.list().length > 0}>
+      <Show when={general.showNavigation() && projects.list().length > 0}>
         <Step icon="chevron-left" label={t("common.goBack")} can={props.history.canBack()} go={props.history.back} />
         <Step
           icon="chevron-right"

@@ -1,9 +1,10 @@
-import { type ParentProps, Show } from "solid-js"
+import { type ParentProps, Show, untrack } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { ThemeProvider } from "#renderer/kit/theme/context.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
+import { base64Encode } from "#renderer/platform/base64.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import {
@@ -12,11 +13,13 @@ import {
   useSettingsCommand
 } from "#renderer/platform/settings/dialog.tsx"
 import { SettingsProvider, useSettings } from "#renderer/platform/settings/settings.ts"
+import { usePermission } from "#renderer/state/permission/permission.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { createSession, pageOn } from "#renderer/test/state.tsx"
+import { DialogSettings as ClassicSettings } from "./classic/dialog.tsx"
 import { DialogSettings } from "./dialog.tsx"
 import "#renderer/style.css"
 
@@ -27,13 +30,16 @@ const toggle = (name: string) => page.getByRole("switch", { name, exact: true })
 const flip = (name: string) => userEvent.type(toggle(name), " ")
 const configOf = async (server: TestServer) => (await server.client.global.config.get()).data
 
-/** As in the application, each design has its own pages, which register the command. */
-async function open(server: TestServer, abilities: Partial<Platform> = {}) {
+/** As in the application, each design has its own pages, which register the command, and its own dialog. */
+async function open(server: TestServer, abilities: Partial<Platform> = {}, href?: string) {
   await page.viewport(1100, 720)
-  const Page = pageOn(server)
-  const load = async () => ({
-    DialogSettings: (props: SettingsDialogProps) => <DialogSettings {...props} features={{}} />
-  })
+  const Page = pageOn(server, href)
+  function Dialog(props: SettingsDialogProps) {
+    const { general } = useSettings()
+    const View = untrack(general.newLayoutDesigns) ? DialogSettings : ClassicSettings
+    return <View {...props} features={{ terminal: true }} />
+  }
+  const load = async () => ({ DialogSettings: Dialog })
   function Layout() {
     const { general } = useSettings()
     const Command = () => void useSettingsCommand()
@@ -60,7 +66,13 @@ async function open(server: TestServer, abilities: Partial<Platform> = {}) {
   )
   const use = () => {
     useCommand().register(() => [{ id: "file.open", title: "打开文件", keybind: "mod+p" }])
-    return { settings: useSettings(), sync: useServerSync(), servers: useServer(), command: useCommand() }
+    return {
+      settings: useSettings(),
+      permission: usePermission(),
+      sync: useServerSync(),
+      servers: useServer(),
+      command: useCommand()
+    }
   }
   const { value } = await mountValue(use, { platform: createTestPlatform(abilities), wrapper })
   await expect.poll(() => value.sync().ready).toBe(true)
@@ -108,7 +120,7 @@ test("a failed write moves its switch back, a new shell asks first, and a design
   vi.spyOn(console, "error").mockImplementation(() => {})
   const setPinchZoomEnabled = () => Promise.reject(new Error("disk full"))
   const { settings } = await open(server, { managedSettings: true, setPinchZoomEnabled })
-  for (const absent of [tab("服务器"), toggle("显示终端"), toggle("新版界面")]) expect(absent.query()).toBeNull()
+  for (const absent of [tab("服务器"), toggle("新版界面")]) expect(absent.query()).toBeNull()
   await flip("双指缩放")
   await expect.element(page.getByText("无法保存这项设置")).toBeVisible()
   await expect.element(toggle("双指缩放")).not.toBeChecked()
@@ -127,6 +139,32 @@ test("a failed write moves its switch back, a new shell asks first, and a design
   await flip("新版界面")
   await expect.element(toggle("新版界面")).not.toBeChecked()
   expect(old.isConnected).toBe(false)
+})
+
+test("the classic settings have their own pages, and switch the auto-accept of a folder without a conversation", async () => {
+  const server = await startServer()
+  const folder = `/${base64Encode(server.directory)}/session`
+  const { settings, permission } = await open(server, {}, folder)
+  settings.general.setOldLayoutEligible(true)
+  await expect.element(toggle("自动允许许可请求")).toBeDisabled()
+  await flip("新版界面")
+  await expect.element(toggle("后退与前进")).toBeVisible()
+  expect(
+    page
+      .getByRole("tab")
+      .elements()
+      .map((tab) => tab.textContent)
+  ).toEqual(["通用", "快捷键", "服务器", "模型"])
+  expect(toggle("显示终端").query()).toBeNull()
+
+  await flip("自动允许许可请求")
+  expect(permission.isAutoAcceptingDirectory(server.directory)).toBe(true)
+  await tab("快捷键").click()
+  await expect.element(button(/^打开文件/)).toBeVisible()
+  await tab("通用").click()
+  await flip("新版界面")
+  await expect.element(tab("服务商")).toBeVisible()
+  expect(settings.current.general.newLayoutDesigns).toBe(true)
 })
 
 test("the update button tells that the version is the latest, and why a check has failed", async () => {

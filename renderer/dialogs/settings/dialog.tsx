@@ -1,82 +1,34 @@
-// The settings: a list of pages beside the page that is shown. Nothing is saved in a step of its own.
+// The settings. Nothing is saved in a step of its own.
 
-import { Dialog as Base } from "@kobalte/core/dialog"
-import { type Component, For, untrack } from "solid-js"
-import { DialogFrame, DialogHeader } from "#renderer/kit/dialog/frame.tsx"
-import { Icon } from "#renderer/kit/icon/icon.tsx"
-import type { IconName } from "#renderer/kit/icon/icons.ts"
-import { Tabs } from "#renderer/kit/panel/tabs.tsx"
+import type { Component } from "solid-js"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import type { SettingsDialogProps, SettingsTab } from "#renderer/platform/settings/dialog.tsx"
-import { type SettingsFeatures, SettingsGeneralV2 } from "./general/page.tsx"
+import type { SettingsDialogProps } from "#renderer/platform/settings/dialog.tsx"
+import { SettingsFrame } from "./frame.tsx"
+import { SettingsGeneralV2 } from "./general/page.tsx"
+import type { SettingsFeatures } from "./general/switches.tsx"
 import { SettingsModels } from "./models.tsx"
 import { SettingsPage } from "./page.tsx"
 import { SettingsProviders } from "./providers/page.tsx"
 import { SettingsServers } from "./server/page.tsx"
 import { SettingsServerScope } from "./server/scope.tsx"
 import { SettingsKeybindsV2 } from "./shortcuts/page.tsx"
-import "./dialog.css"
-
-const SECTIONS = ["desktop", "server"] as const
-
-interface Page {
-  tab: SettingsTab
-  section: (typeof SECTIONS)[number]
-  icon: IconName
-  /** Nothing where the platform has no use for the page. */
-  View: Component | undefined
-}
 
 export function DialogSettings(props: SettingsDialogProps & { features: SettingsFeatures }) {
-  const [platform, { t }] = [usePlatform(), useLanguage()]
-  const About = platform.aboutSettings
+  const { aboutSettings: About, managedSettings } = usePlatform()
   const General = () => <SettingsGeneralV2 sessionID={props.sessionID} features={props.features} />
-  const all: Page[] = [
-    { tab: "general", section: "desktop", icon: "sliders", View: General },
-    { tab: "shortcuts", section: "desktop", icon: "keyboard", View: SettingsKeybindsV2 },
-    { tab: "about", section: "desktop", icon: "info", View: About && aboutPage(About) },
-    { tab: "providers", section: "server", icon: "cloud", View: scoped(SettingsProviders) },
-    { tab: "models", section: "server", icon: "models", View: scoped(SettingsModels) },
-    { tab: "servers", section: "server", icon: "server", View: platform.managedSettings ? undefined : SettingsServers }
-  ]
-  const pages = all.flatMap(({ View, ...page }) => (View ? [{ ...page, View }] : []))
-  const first = untrack(() => pages.find(({ tab }) => tab === props.defaultTab)?.tab ?? "general")
-
   return (
-    <DialogFrame size="x-large" variant="settings" bodyLayout="edge-to-edge" containerClass="qv-settings">
-      <Base.Title class="sr-only">{t("settings.title")}</Base.Title>
-      <Tabs variant="settings" orientation="vertical" defaultValue={first}>
-        <nav>
-          <Tabs.List aria-label={t("settings.title")}>
-            <For each={SECTIONS}>
-              {(section) => (
-                <>
-                  <Tabs.SectionTitle>{t(`settings.group.${section}`)}</Tabs.SectionTitle>
-                  <For each={pages.filter((page) => page.section === section)}>
-                    {({ tab, icon }) => (
-                      <Tabs.Trigger value={tab} autofocus={tab === first}>
-                        <Icon name={icon} />
-                        {t(`settings.tab.${tab}`)}
-                      </Tabs.Trigger>
-                    )}
-                  </For>
-                </>
-              )}
-            </For>
-          </Tabs.List>
-          <footer>{`${t("app.name.desktop")} ${platform.version}`}</footer>
-        </nav>
-        <For each={pages}>
-          {(page) => (
-            <Tabs.Content value={page.tab}>
-              <page.View />
-            </Tabs.Content>
-          )}
-        </For>
-      </Tabs>
-      <DialogHeader closeLabel={t("common.close")} />
-    </DialogFrame>
+    <SettingsFrame
+      defaultTab={props.defaultTab}
+      pages={[
+        { tab: "general", section: "desktop", icon: "sliders", View: General },
+        { tab: "shortcuts", section: "desktop", icon: "keyboard", View: SettingsKeybindsV2 },
+        { tab: "about", section: "desktop", icon: "info", View: About && aboutPage(About) },
+        { tab: "providers", section: "server", icon: "cloud", View: scoped(SettingsProviders) },
+        { tab: "models", section: "server", icon: "models", View: scoped(SettingsModels) },
+        { tab: "servers", section: "server", icon: "server", View: managedSettings ? undefined : SettingsServers }
+      ]}
+    />
   )
 }
 

@@ -1,16 +1,23 @@
-import type { Accessor } from "solid-js"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePermission } from "#renderer/state/permission/permission.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { SwitchRow } from "../page.tsx"
 
-export function PermissionScopeSetting(props: { sessionID: string | undefined }) {
+interface PermissionScope {
+  /** The conversation that the settings were opened from. */
+  sessionID: string | undefined
+  /** The folder that the switch is for where there is no conversation. */
+  directory?: string | undefined
+}
+
+export function PermissionScopeSetting(props: PermissionScope) {
   const { t } = useLanguage()
-  const scope = createPermissionScopeController(() => props.sessionID)
+  const scope = createPermissionScopeController(props)
+  const description = () => (scope.enabled() ? (props.sessionID ? "description" : "directory") : "unavailable")
   return (
     <SwitchRow
       title={t("command.permissions.autoaccept.enable")}
-      description={t(`settings.general.row.autoAccept.${scope.enabled() ? "description" : "unavailable"}`)}
+      description={t(`settings.general.row.autoAccept.${description()}`)}
       checked={scope.accepting()}
       disabled={!scope.enabled()}
       onChange={scope.set}
@@ -18,22 +25,24 @@ export function PermissionScopeSetting(props: { sessionID: string | undefined })
   )
 }
 
-/** Auto-accept of the conversation that the settings were opened from. */
-function createPermissionScopeController(sessionID: Accessor<string | undefined>) {
+function createPermissionScopeController(scope: PermissionScope) {
   const [sync, permission] = [useServerSync(), usePermission()]
-  function session() {
-    const id = sessionID()
-    return id === undefined ? undefined : sync().session.peek(id)
+  const directory = () => (scope.sessionID ? sync().session.peek(scope.sessionID)?.directory : scope.directory)
+
+  function accepting() {
+    const shown = directory()
+    if (!shown) return false
+    return scope.sessionID
+      ? permission.isAutoAccepting(scope.sessionID, shown)
+      : permission.isAutoAcceptingDirectory(shown)
   }
-  return {
-    enabled: () => session() !== undefined,
-    accepting() {
-      const shown = session()
-      return shown !== undefined && permission.isAutoAccepting(shown.id, shown.directory)
-    },
-    set(on: boolean) {
-      const shown = session()
-      if (shown) permission[on ? "enableAutoAccept" : "disableAutoAccept"](shown.id, shown.directory)
-    }
+
+  function set(on: boolean) {
+    const shown = directory()
+    if (!shown || on === accepting()) return
+    if (scope.sessionID) permission[on ? "enableAutoAccept" : "disableAutoAccept"](scope.sessionID, shown)
+    else permission.toggleAutoAcceptDirectory(shown)
   }
+
+  return { enabled: () => directory() !== undefined, accepting, set }
 }

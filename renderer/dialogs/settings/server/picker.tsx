@@ -3,6 +3,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { ServerConnection, serverName } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { ServerHealthIndicator, ServerRow } from "../../server/row.tsx"
@@ -10,12 +11,12 @@ import "./picker.css"
 
 /** Chooses the server that the settings apply to; the window stays with its own. With one server there is no choice. */
 export function SettingsServerPicker() {
-  const [{ servers, settings }, { t }] = [useGlobal(), useLanguage()]
+  const [{ servers, settings }, { general }, { t }] = [useGlobal(), useSettings(), useLanguage()]
   const health = (server: ServerConnection) => servers.health[ServerConnection.key(server)]
   const isAway = (server: ServerConnection) => health(server)?.healthy === false
 
   return (
-    <Show when={servers.list().length > 1 && settings.server.selected()}>
+    <Show when={general.newLayoutDesigns() && servers.list().length > 1 && settings.server.selected()}>
       {(selected) => (
         <MenuV2 placement="bottom-end">
           <MenuV2.Trigger

@@ -1,7 +1,9 @@
-// The server whose providers, models and configuration the settings show. It need not be the one that the window uses.
+// The server whose providers, models and configuration the settings show. It need not be the one that the window uses,
+// except in the classic design, which has no choice of it.
 
 import { QueryClientProvider } from "@tanstack/solid-query"
 import { type ParentProps, Show } from "solid-js"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
 import { ServerSyncProvider } from "#renderer/sync/mirror/context.tsx"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
@@ -9,10 +11,12 @@ import { ServerSDKProvider, useServerBundle } from "#renderer/sync/server/contex
 import { useGlobal } from "#renderer/sync/server/global.ts"
 
 export function SettingsServerScope(props: ParentProps) {
-  const { settings } = useGlobal()
+  const [{ settings }, { general }] = [useGlobal(), useSettings()]
   return (
-    <Show when={settings.server.selected()} keyed>
-      {(server) => <SettingsServerDataProviders server={server}>{props.children}</SettingsServerDataProviders>}
+    <Show when={general.newLayoutDesigns()} fallback={props.children}>
+      <Show when={settings.server.selected()} keyed>
+        {(server) => <SettingsServerDataProviders server={server}>{props.children}</SettingsServerDataProviders>}
+      </Show>
     </Show>
   )
 }

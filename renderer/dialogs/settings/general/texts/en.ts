@@ -9,6 +9,8 @@ const texts = {
   "settings.general.row.language.description": "The language of menus, buttons and messages",
   "settings.general.row.autoAccept.description":
     "In this conversation, the assistant runs commands and changes files without asking",
+  "settings.general.row.autoAccept.directory":
+    "In this folder, the assistant runs commands and changes files without asking",
   "settings.general.row.autoAccept.unavailable": "Applies to one conversation: open one to switch it on",
   "settings.general.row.shell.title": "Shell",
   "settings.general.row.shell.description": "The terminal and the assistant run commands with it",
@@ -59,6 +61,8 @@ const texts = {
     "Sharper text on scaled screens in a Wayland session; takes effect after a restart",
   "settings.general.row.showFileTree.title": "File list",
   "settings.general.row.showFileTree.description": "Offer the project’s file list beside a conversation",
+  "settings.general.row.showNavigation.title": "Back and forward",
+  "settings.general.row.showNavigation.description": "Show their buttons in the title bar",
   "settings.general.row.showSearch.title": "Search box",
   "settings.general.row.showSearch.description": "Show the search for files and commands in the title bar",
   "settings.general.row.showStatus.title": "Status button",

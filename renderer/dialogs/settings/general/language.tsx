@@ -1,0 +1,16 @@
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { SelectRow } from "../page.tsx"
+
+export function LanguageSetting() {
+  const { t, locales, locale, label, setLocale } = useLanguage()
+  return (
+    <SelectRow
+      title={t("settings.general.row.language.title")}
+      description={t("settings.general.row.language.description")}
+      options={locales}
+      current={locale()}
+      label={label}
+      onSelect={setLocale}
+    />
+  )
+}

@@ -1,0 +1,54 @@
+// The switches that only store a setting.
+
+import { type Accessor, For } from "solid-js"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { SwitchRow } from "../page.tsx"
+
+/** What the application around the dialog has. The row of a feature that is absent does not show. */
+export interface SettingsFeatures {
+  terminal?: boolean
+  fileTree?: boolean
+  search?: boolean
+  status?: boolean
+  latex?: LatexPreference | undefined
+}
+
+export interface LatexPreference {
+  wordWrap: Accessor<boolean>
+  setWordWrap: (on: boolean) => void
+}
+
+/** By the row's name in the texts: the setting, and the feature that it needs. */
+const SWITCHES = {
+  showTerminal: { get: "showTerminal", set: "setShowTerminal", needs: "terminal" },
+  reasoningSummaries: { get: "showReasoningSummaries", set: "setShowReasoningSummaries" },
+  shellToolPartsExpanded: { get: "shellToolPartsExpanded", set: "setShellToolPartsExpanded" },
+  editToolPartsExpanded: { get: "editToolPartsExpanded", set: "setEditToolPartsExpanded" },
+  showFileTree: { get: "showFileTree", set: "setShowFileTree", needs: "fileTree" },
+  showNavigation: { get: "showNavigation", set: "setShowNavigation" },
+  showSearch: { get: "showSearch", set: "setShowSearch", needs: "search" },
+  showStatus: { get: "showStatus", set: "setShowStatus", needs: "status" },
+  showCustomAgents: { get: "showCustomAgents", set: "setShowCustomAgents" },
+  showGit: { get: "showGit", set: "setShowGit" }
+} as const
+
+export function Switches(props: { rows: readonly (keyof typeof SWITCHES)[]; features: SettingsFeatures }) {
+  const [{ general }, { t }] = [useSettings(), useLanguage()]
+  function isOffered(row: keyof typeof SWITCHES) {
+    const setting = SWITCHES[row]
+    return !("needs" in setting) || props.features[setting.needs]
+  }
+  return (
+    <For each={props.rows.filter(isOffered)}>
+      {(row) => (
+        <SwitchRow
+          title={t(`settings.general.row.${row}.title`)}
+          description={t(`settings.general.row.${row}.description`)}
+          checked={general[SWITCHES[row].get]()}
+          onChange={general[SWITCHES[row].set]}
+        />
+      )}
+    </For>
+  )
+}

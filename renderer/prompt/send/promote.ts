@@ -13,7 +13,6 @@ import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { isEditorComposing, untilComposed } from "../composer/handle.ts"
 import { type PromptSession, tabPrompt } from "../state/stored.ts"
 import type { SendingServer } from "./post.ts"
-import { createWorktree } from "./worktree.ts"
 
 interface DraftPromotion {
   server: SendingServer
@@ -93,7 +92,9 @@ async function promote(input: DraftPromotion) {
 async function createSession({ sdk }: SendingServer, directory: string, worktree: string) {
   const makeWorktree = async () => (await sdk.client.worktree.create({ directory })).data
   const chosen = worktree === "main" ? directory : worktree
-  const location = { directory: worktree === "create" ? (await createWorktree(sdk, makeWorktree)).directory : chosen }
+  const location = {
+    directory: worktree === "create" ? (await sdk.worktrees.create(directory, makeWorktree)).directory : chosen
+  }
   return normalizeSessionInfo(await sdk.createApi(location.directory).session.create({ location }))
 }
 

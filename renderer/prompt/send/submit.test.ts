@@ -8,7 +8,6 @@ import { createSession } from "#renderer/test/state.tsx"
 import { type Prompt, textPart } from "../state/parts.ts"
 import { type FollowupDraft, sendFollowupDraft } from "./followup.ts"
 import { createConversationRecord } from "./recorder.ts"
-import { createWorktree } from "./worktree.ts"
 
 vi.setConfig({ testTimeout: 60_000 })
 
@@ -195,7 +194,7 @@ test("a send waits for its worktree, and comes back when it is stopped or the wo
   const { server, network, page, working } = await open()
   const { sdk } = page.server()
   const create = async () => ({ directory: server.directory })
-  await createWorktree(sdk, create)
+  await sdk.worktrees.create(server.directory, create)
   page.type("开始")
 
   const stopped = page.handleSubmit()
@@ -210,7 +209,7 @@ test("a send waits for its worktree, and comes back when it is stopped or the wo
   expect([page.text(), network.posts, notices()]).toEqual(["开始", 0, ["磁盘已满"]])
 
   // The event overtakes the answer.
-  await createWorktree(sdk, () => {
+  await sdk.worktrees.create(server.directory, () => {
     sdk.event.emit(server.directory, { id: "2", type: "worktree.ready", properties: { name: "w" } })
     return create()
   })
@@ -221,7 +220,7 @@ test("a send waits for its worktree, and comes back when it is stopped or the wo
 test("a picture outlives a long wait for the worktree", async () => {
   const { server, page, stored } = await open()
   const { sdk } = page.server()
-  await createWorktree(sdk, async () => ({ directory: server.directory }))
+  await sdk.worktrees.create(server.directory, async () => ({ directory: server.directory }))
   await server.model.say("好的")
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
   onTestFinished(() => void vi.useRealTimers())

@@ -13,6 +13,7 @@ import { createEventQueue } from "./event/queue.ts"
 import { subscribe } from "./event/subscription.ts"
 import { createLastSentModel } from "./last-sent-model.ts"
 import { createProtocolDetection } from "./protocol.ts"
+import { createWorktrees } from "./worktrees.ts"
 
 export type ServerSDK = ReturnType<typeof createServerSdkContext>
 
@@ -37,6 +38,8 @@ export function createServerSdkContext(server: ServerConnection, scope: ServerSc
   const event = createEmitter<Record<string, ServerEvent>>()
   const lastSentModel = createLastSentModel(scope, platform)
   event.listen(({ details }) => lastSentModel.observe(details))
+  const client = legacy()
+  const worktrees = createWorktrees(event, async (directory) => (await client.worktree.list({ directory })).data)
 
   const deliver = (events: readonly QueuedEvent[]) =>
     batch(() => {
@@ -63,7 +66,7 @@ export function createServerSdkContext(server: ServerConnection, scope: ServerSc
       link.retryNow()
     },
     /** The first-generation client. Its calls reject when they fail. */
-    client: legacy(),
+    client,
     createClient,
     /** For either generation. */
     api: createApi(),
@@ -73,6 +76,7 @@ export function createServerSdkContext(server: ServerConnection, scope: ServerSc
     currentApi,
     /** By the directory as the server writes it, or "global". */
     event,
-    lastSentModel
+    lastSentModel,
+    worktrees
   }
 }

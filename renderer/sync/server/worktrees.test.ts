@@ -1,0 +1,22 @@
+import { createRoot } from "solid-js"
+import { afterEach, expect, test, vi } from "vitest"
+import { createEmitter } from "./event/emitter.ts"
+import type { ServerEvent } from "./event/event.ts"
+import { createWorktrees } from "./worktrees.ts"
+
+afterEach(() => void vi.useRealTimers())
+
+test("after a gap in the events the list tells which worktrees are there", async () => {
+  vi.useFakeTimers()
+  const event = createEmitter<Record<string, ServerEvent>>()
+  const list = vi.fn(async (_root: string) => ["/w/甲"])
+  const worktrees = createRoot(() => createWorktrees(event, list))
+  for (const directory of ["/w/甲", "/w/乙"]) await worktrees.create("/论文", async () => ({ directory }))
+  expect(["/w/甲/", "/w/乙"].map(worktrees.busy)).toEqual([true, true])
+
+  event.emit("global", { id: "1", type: "server.connected", properties: {} })
+  const outcomes = Promise.all(["/w/甲", "/w/乙"].map(worktrees.outcome))
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(await outcomes).toMatchObject([{ status: "ready" }, { status: "failed" }])
+  expect([list.mock.calls, worktrees.busy("/w/甲")]).toEqual([[["/论文"]], false])
+})

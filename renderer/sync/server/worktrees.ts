@@ -1,0 +1,99 @@
+// The worktrees that the server is making or changing. Whoever asked for that may be gone before it has ended.
+
+import { pathKey } from "#common/path-key.ts"
+import { createState } from "#renderer/kit/state.ts"
+import type { createEmitter } from "./event/emitter.ts"
+import type { ServerEvent } from "./event/event.ts"
+
+type Outcome = { status: "ready" } | { status: "failed"; message: string }
+
+/** How long a worktree that was made during a gap of the event stream may still be filled with its files. */
+const FILLING_MS = 3000
+
+/** `list` answers the worktrees of the project at that root. */
+export function createWorktrees(
+  event: ReturnType<typeof createEmitter<Record<string, ServerEvent>>>,
+  list: (root: string) => Promise<readonly string[]>
+) {
+  const [known, update] = createState<Record<string, { status: "pending" } | Outcome>>({})
+  const [changing, updateChanging] = createState<Record<string, true>>({})
+  const pending = new Map<string, PromiseWithResolvers<Outcome> & { root: string; directory: string }>()
+  /** What was told of worktrees whose creation has not been answered yet: the event may overtake the answer. */
+  const heard = new Map<string, Outcome>()
+  let creating = 0
+
+  event.listen(({ name, details: { type, properties } }) => {
+    if (type === "worktree.ready") settle(name, { status: "ready" })
+    if (type === "worktree.failed") settle(name, { status: "failed", message: properties.message })
+    if (type === "server.connected") for (const root of roots()) void lookAgain(root)
+  })
+
+  function settle(directory: string, outcome: Outcome) {
+    const key = pathKey(directory)
+    if (creating > 0) heard.set(key, outcome)
+    const waiting = pending.get(key)
+    if (!waiting) return
+    pending.delete(key)
+    update((draft) => (draft[key] = outcome))
+    waiting.resolve(outcome)
+  }
+
+  const roots = () => new Set([...pending.values()].map(({ root }) => root))
+
+  /** The server doesn't repeat what it told while nobody was listening. */
+  async function lookAgain(root: string) {
+    const waiting = [...pending].filter(([, worktree]) => worktree.root === root)
+    try {
+      const listed = new Set((await list(root)).map(pathKey))
+      for (const [key, { directory }] of waiting) {
+        if (listed.has(key)) setTimeout(() => settle(directory, { status: "ready" }), FILLING_MS)
+        else settle(directory, { status: "failed", message: `There is no worktree at ${directory}` })
+      }
+    } catch (error) {
+      console.warn(`Could not list the worktrees of ${root}`, error)
+    }
+  }
+
+  /** Runs the call that creates a worktree, which is answered before its files are there. */
+  async function create<Created extends { directory: string }>(root: string, work: () => Promise<Created>) {
+    creating++
+    try {
+      const created = await work()
+      const key = pathKey(created.directory)
+      const outcome = heard.get(key)
+      if (!outcome) pending.set(key, { ...Promise.withResolvers(), root, directory: created.directory })
+      update((draft) => (draft[key] = outcome ?? { status: "pending" }))
+      return created
+    } finally {
+      if (--creating === 0) heard.clear()
+    }
+  }
+
+  /** Marks the worktree as busy while it is removed or reset. */
+  async function change<Result>(directory: string, work: () => Promise<Result>) {
+    const key = pathKey(directory)
+    updateChanging((draft) => (draft[key] = true))
+    return work().finally(() => updateChanging((draft) => delete draft[key]))
+  }
+
+  function forget(directory: string) {
+    pending.delete(pathKey(directory))
+    update((draft) => delete draft[pathKey(directory)])
+  }
+
+  const status = (directory: string) => known[pathKey(directory)]?.status
+
+  return {
+    create,
+    change,
+    forget,
+    /** Nothing for a worktree that this page has not made. */
+    status,
+    busy: (directory: string) => status(directory) === "pending" || pathKey(directory) in changing,
+    /** How the creation has ended, or a promise of that. */
+    outcome(directory: string): Outcome | Promise<Outcome> | undefined {
+      const state = known[pathKey(directory)]
+      return state?.status === "pending" ? pending.get(pathKey(directory))?.promise : state
+    }
+  }
+}

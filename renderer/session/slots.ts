@@ -29,6 +29,7 @@ export interface SidePanel {
   /** Shown while the review or the file tree is open. `stacked` is above the terminal. */
   View: Component<{ stacked: boolean; sizing: ReturnType<typeof createSizing> }>
   showFile: (path: string) => void
+  changes: { count: () => number; show: () => void }
   commands: CommandPanel
 }
 

@@ -124,7 +124,7 @@ test("she reviews the changes line by line, and her comments go with the next pr
   const { page, project, model } = desk
   const git = (...args: string[]) =>
     execFileSync("git", ["-c", "user.name=林", "-c", "user.email=lin@example.org", ...args], { cwd: project })
-  const review = page.locator('[data-component="session-review"]')
+  const review = page.locator('[data-component="session-review-panel"]')
   const number = (line: number, type = "") => review.locator(`[data-column-number="${line}"]${type}`).last()
   const lastRequest = () => JSON.stringify(model.requests.at(-1))
   async function send(text: string, ...replies: Reply[]) {

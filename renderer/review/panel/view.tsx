@@ -3,17 +3,13 @@
 import { useLocale } from "@kobalte/core/i18n"
 import { For, type JSX, Match, onCleanup, Show, Switch } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
-import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
-import { Icon } from "#renderer/kit/icon/icon.tsx"
-import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { Tooltip, TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
+import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
+import { type DiffStyle, DiffStyleChoice, HINT_DELAY_MS, IconChoice } from "./choice.tsx"
 import { SessionFilePanelV2, SessionFilePanelV2Empty } from "./shell.tsx"
 import type { ExpandMode } from "./state.ts"
 import "./view.css"
-
-export type DiffStyle = "unified" | "split"
 
 interface ReviewProps {
   files: readonly string[]
@@ -32,8 +28,6 @@ interface ReviewProps {
   expandMode: ExpandMode
   onExpandModeChange: (mode: ExpandMode) => void
 }
-
-const HINT_DELAY_MS = 2000
 
 const STEPS = [
   { offset: -1, icon: "arrow-left", label: "ui.sessionReviewV2.previousFile" },
@@ -91,14 +85,7 @@ export function SessionReviewV2(props: ReviewProps) {
             value={props.expandMode}
             onChange={props.onExpandModeChange}
           />
-          <Show when={props.onDiffStyleChange}>
-            <IconChoice
-              label={t("ui.sessionReviewV2.diffView")}
-              options={{ unified: t("ui.sessionReviewV2.unifiedDiff"), split: t("ui.sessionReviewV2.splitDiff") }}
-              value={props.diffStyle}
-              onChange={(style) => props.onDiffStyleChange?.(style)}
-            />
-          </Show>
+          <DiffStyleChoice value={props.diffStyle} onChange={props.onDiffStyleChange} />
         </Show>
       }
     >
@@ -106,33 +93,6 @@ export function SessionReviewV2(props: ReviewProps) {
         <Match when={props.hasDiffs && props.activeFile}>{props.preview}</Match>
       </Switch>
     </SessionFilePanelV2>
-  )
-}
-
-/** Each value is also the name of its icon. */
-function IconChoice<Value extends IconName>(props: {
-  label: string
-  options: Record<Value, string>
-  value: Value
-  onChange: (value: Value) => void
-}) {
-  return (
-    <SegmentedControlV2
-      class="review-choice"
-      aria-label={props.label}
-      value={props.value}
-      onChange={(value) => value && props.onChange(value)}
-    >
-      <For each={Object.keys(props.options) as Value[]}>
-        {(value) => (
-          <Tooltip value={props.options[value]} openDelay={HINT_DELAY_MS}>
-            <SegmentedControlItemV2 value={value} aria-label={props.options[value]}>
-              <Icon name={value} size="small" />
-            </SegmentedControlItemV2>
-          </Tooltip>
-        )}
-      </For>
-    </SegmentedControlV2>
   )
 }
 

@@ -1,37 +1,28 @@
 // The page of a conversation that has no session yet.
 
-import { useSearchParams } from "@solidjs/router"
-import { createEffect, on, onCleanup, Show } from "solid-js"
+import { Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
+import { useMcpCommand } from "#renderer/dialogs/mcp/command.tsx"
+import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { PromptInputV2Composer } from "#renderer/prompt/editor/view/composer.tsx"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { announceQuorvelBrowserSession } from "#renderer/state/route/announce.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { ConversationToolsSlot } from "../documents/tools-slot.tsx"
 import { SessionPanelFrame } from "../page/frame.tsx"
+import { usePaletteCommand } from "../palette.tsx"
 import { useQueryText } from "../route/query.ts"
 import { useSessionSlots } from "../slots.ts"
-import { useNewSessionCommands } from "./commands.ts"
-import { createNewSessionDraftController } from "./controller.ts"
 import { ResearchIntro } from "./intro.tsx"
-import { createPromptProjectController, type PromptProjectController } from "./project/controller.ts"
-import { PromptProjectAddButton, PromptProjectSelector } from "./project/selector.tsx"
-import { NewSessionReadinessStatus } from "./readiness/status.tsx"
-import { createNewSessionWorkspaceController, type NewSessionWorkspace } from "./workspace/controller.ts"
-import { PromptGitStatus, PromptWorkspaceSelector } from "./workspace/view.tsx"
-import "./page.css"
+import { NewSession } from "./new-session.tsx"
 
 export function NewSessionPage() {
-  const [sdk, query, [, setSearch]] = [useSDK(), useQueryText(), useSearchParams()]
+  const [sdk, query, prompt] = [useSDK(), useQueryText(), usePrompt()]
   const [slots, interfaceSlots, { general }] = [useSessionSlots(), useInterfaceSlots(), useSettings()]
-  const workspace = createNewSessionWorkspaceController()
-  const draft = createNewSessionDraftController(workspace.selection)
-  const { restoreFocus } = draft.input
-  const project = createPromptProjectController({ controls: draft.projectControls, onDone: restoreFocus })
-  const asksForProject = () => query("choose-project") === "1"
-
-  useNewSessionCommands({ restoreFocus, project })
+  useSettingsCommand()
+  useMcpCommand()
+  // This page has no panel to show a file in: the file joins the first message.
+  usePaletteCommand((path) => prompt.context.add({ type: "file", path }))
   announceQuorvelBrowserSession(() => ({
     id: undefined,
     directory: sdk().directory,
@@ -39,55 +30,12 @@ export function NewSessionPage() {
     serverURL: sdk().url
   }))
 
-  createEffect(on(draft.promptReady, (ready) => ready && !asksForProject() && restoreFocus()))
-  createEffect(() => {
-    if (!draft.promptReady() || !asksForProject()) return
-    const frame = requestAnimationFrame(() => {
-      if (project.empty()) project.add()
-      else project.setOpen(true)
-      setSearch({ "choose-project": undefined }, { replace: true })
-    })
-    onCleanup(() => cancelAnimationFrame(frame))
-  })
-
   return (
     <SessionPanelFrame>
       <Show when={general.showStatus()}>
         <Dynamic component={slots.draftStatus} />
       </Show>
-      <div data-component="new-session">
-        <ConversationToolsSlot />
-        <div data-slot="column">
-          <Dynamic component={interfaceSlots.newSessionHeader ?? ResearchIntro} />
-          <div data-slot="composer">
-            <PromptInputV2Composer controller={draft.input} />
-            <NewSessionReadinessStatus readiness={draft.readiness} />
-          </div>
-          <Place project={project} workspace={workspace} onDone={restoreFocus} />
-        </div>
-      </div>
+      <NewSession intro={interfaceSlots.newSessionHeader ?? ResearchIntro} />
     </SessionPanelFrame>
-  )
-}
-
-/** Where the assistant will work: the project, and its checkout or branch. */
-function Place(props: { project: PromptProjectController; workspace: NewSessionWorkspace; onDone: () => void }) {
-  const { general } = useSettings()
-  const showsGit = () =>
-    general.showGit() && !props.project.preparing() && props.project.selected() && props.workspace.project.known()
-  return (
-    <div data-slot="place">
-      <Show when={!props.project.empty()} fallback={<PromptProjectAddButton controller={props.project} />}>
-        <PromptProjectSelector controller={props.project} />
-      </Show>
-      <Show when={showsGit()}>
-        <Show
-          when={props.workspace.bar.visible()}
-          fallback={<PromptGitStatus branch={props.workspace.bar.branch()} noGit={!props.workspace.project.git()} />}
-        >
-          <PromptWorkspaceSelector workspace={props.workspace} onDone={props.onDone} />
-        </Show>
-      </Show>
-    </div>
   )
 }

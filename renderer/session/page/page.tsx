@@ -1,34 +1,45 @@
-// One session: its conversation, and the panels that stand beside it.
+// One session: its conversation, and the panels that stand beside it. The classic layout also begins sessions here.
 
-import { useParams } from "@solidjs/router"
-import { createMemo, Show } from "solid-js"
+import { createMemo, lazy, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { useDraftID } from "#renderer/prompt/state/prompt.ts"
 import { announceQuorvelBrowserSession } from "#renderer/state/route/announce.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { SessionRouteErrorBoundary } from "../route/boundary.tsx"
 import { useSessionSlots } from "../slots.ts"
 import { ConversationPanel, createConversation } from "./conversation.tsx"
 import { PanelRow } from "./row.tsx"
 
+const ClassicPanels = lazy(() => import("./classic/panels.tsx"))
+const ClassicStart = lazy(() => import("./classic/start.tsx"))
+
 export function Page(props: { serverKey: string }) {
-  const [params, sdk, slots] = [useParams<{ id?: string }>(), useSDK(), useSessionSlots()]
+  const [{ params }, draftID, sdk, slots] = [useSessionLayout(), useDraftID(), useSDK(), useSessionSlots()]
+  const isClassic = !useSettings().general.newLayoutDesigns()
   const sessionID = createMemo(() => params.id)
   const sidePanel = slots.createSidePanel?.()
   const conversation = createConversation(sessionID, sidePanel)
-  announceQuorvelBrowserSession(() => ({ id: params.id, directory: sdk().directory, serverURL: sdk().url }))
+  announceQuorvelBrowserSession(() => ({
+    id: params.id,
+    directory: sdk().directory,
+    draftID: params.id ? undefined : draftID(),
+    serverURL: sdk().url
+  }))
 
   return (
     <>
       <Dynamic component={slots.header} />
-      <PanelRow sidePanel={sidePanel?.View} terminal={slots.terminal}>
-        <Show when={sessionID()} keyed>
+      <Dynamic component={isClassic ? ClassicPanels : PanelRow} sidePanel={sidePanel} terminal={slots.terminal}>
+        <Show when={sessionID()} keyed fallback={isClassic && <ClassicStart />}>
           {(sessionID) => (
             <SessionRouteErrorBoundary sessionID={sessionID} serverKey={props.serverKey}>
               <ConversationPanel sessionID={sessionID} conversation={conversation} />
             </SessionRouteErrorBoundary>
           )}
         </Show>
-      </PanelRow>
+      </Dynamic>
     </>
   )
 }

@@ -10,20 +10,23 @@ import { createSizing } from "#renderer/state/panel/sizing.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import type { SessionSlots, SidePanel } from "../slots.ts"
+import { TerminalPane } from "./terminal.tsx"
 import "./row.css"
 
 const SESSION_PANEL_WIDTH_MIN = 360
 const SIDE_WIDTH_MIN = 360
 const GAP = 8
-const TERMINAL_HEIGHT = { min: 100, collapse: 50, maxShare: 0.6 }
 
-type PanelRowProps = ParentProps<{ sidePanel: SidePanel["View"] | undefined; terminal: SessionSlots["terminal"] }>
+export interface PanelsProps {
+  sidePanel: SidePanel | undefined
+  terminal: SessionSlots["terminal"]
+}
 
-export function PanelRow(props: PanelRowProps) {
+export function PanelRow(props: ParentProps<PanelsProps>) {
   const [layout, { view }, sizing] = [useLayout(), useSessionLayout(), createSizing()]
-  const [room, setRoom] = createSignal({ row: innerWidth, width: innerWidth, height: innerHeight })
+  const [room, setRoom] = createSignal({ row: innerWidth, width: innerWidth })
   let row!: HTMLDivElement
-  const observer = new ResizeObserver(() => setRoom({ row: row.clientWidth, width: innerWidth, height: innerHeight }))
+  const observer = new ResizeObserver(() => setRoom({ row: row.clientWidth, width: innerWidth }))
   onMount(() => observer.observe(row))
   onCleanup(() => observer.disconnect())
 
@@ -44,16 +47,6 @@ export function PanelRow(props: PanelRowProps) {
   const wantedWidth = () =>
     isTreeAlone() ? room().row - GAP - layout.fileTree.width() : Math.min(layout.session.width(), maxWidth())
   const width = () => Math.max(SESSION_PANEL_WIDTH_MIN, wantedWidth())
-  const maxHeight = () => room().height * TERMINAL_HEIGHT.maxShare
-  const height = () => Math.min(layout.terminal.height(), maxHeight())
-
-  const dragging = (resize: (size: number) => void) => ({
-    onPointerDown: sizing.start,
-    onResize(size: number) {
-      sizing.touch()
-      resize(size)
-    }
-  })
 
   return (
     <div
@@ -71,30 +64,17 @@ export function PanelRow(props: PanelRowProps) {
             size={width()}
             min={SESSION_PANEL_WIDTH_MIN}
             max={maxWidth()}
-            {...dragging(layout.session.resize)}
+            {...sizing.dragging(layout.session.resize)}
           />
         </Show>
       </div>
       <Show when={hasPanel() || hasTerminal()}>
         <div data-slot="side-stack">
           <Show when={hasPanel()}>
-            <Dynamic component={props.sidePanel} stacked={isStacked()} sizing={sizing} />
+            <Dynamic component={props.sidePanel?.View} stacked={isStacked()} sizing={sizing} />
           </Show>
           <Show when={hasTerminal()}>
-            <div data-slot="terminal" style={isBelow() ? { flex: "none", height: `${height()}px` } : {}}>
-              <Show when={isBelow()}>
-                <ResizeHandle
-                  direction="vertical"
-                  size={height()}
-                  min={TERMINAL_HEIGHT.min}
-                  max={maxHeight()}
-                  collapseThreshold={TERMINAL_HEIGHT.collapse}
-                  onCollapse={view().terminal.close}
-                  {...dragging(layout.terminal.resize)}
-                />
-              </Show>
-              <Dynamic component={props.terminal} />
-            </div>
+            <TerminalPane terminal={props.terminal} isBelow={isBelow()} sizing={sizing} />
           </Show>
         </div>
       </Show>

@@ -20,11 +20,6 @@ export function FileTreeColumn(props: { panel: PanelController; sizing: ReturnTy
   const [{ fileTree }, { t }] = [useLayout(), useLanguage()]
   const review = () => props.panel.review
 
-  function resize(width: number) {
-    props.sizing.touch()
-    fileTree.resize(width)
-  }
-
   return (
     <div id="file-tree-panel" data-slot="side-panel-column" style={{ width: `${fileTree.width()}px` }}>
       <Tabs variant="pill" value={fileTree.tab()} onChange={(tab) => fileTree.setTab(tab === "all" ? tab : "changes")}>
@@ -55,8 +50,7 @@ export function FileTreeColumn(props: { panel: PanelController; sizing: ReturnTy
         size={fileTree.width()}
         min={FILE_TREE_WIDTH_MIN}
         max={FILE_TREE_WIDTH_MAX}
-        onPointerDown={() => props.sizing.start()}
-        onResize={resize}
+        {...props.sizing.dragging(fileTree.resize)}
       />
     </div>
   )

@@ -1,7 +1,10 @@
 // The tabs of the side panel, and the ways in which a file gets one.
 
 import { batch, createSignal } from "solid-js"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useFile } from "#renderer/state/file/file.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
 import { createSessionTabs } from "#renderer/state/panel/session-tabs.ts"
 import { SESSION_OPEN_FILE_TAB } from "#renderer/state/panel/tab-list.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
@@ -11,6 +14,9 @@ export type PanelController = ReturnType<typeof createPanelController>
 
 export function createPanelController() {
   const [{ tabs, view }, file, review] = [useSessionLayout(), useFile(), createSessionPageReview()]
+  const [{ fileTree }, { general }, command] = [useLayout(), useSettings(), useCommand()]
+  /** The classic layout has no browser: files are opened from the tree at the panel's edge, or by searching. */
+  const hasBrowser = general.newLayoutDesigns()
   const model = createSessionTabs({
     tabs,
     pathFromTab: file.pathFromTab,
@@ -18,7 +24,7 @@ export function createPanelController() {
     review: review.canReview,
     // Until the changes are known the review stands there, to say that they are loading or why they are not.
     hasReview: () => review.hasReview() || !review.diffsReady(),
-    fileBrowser: () => true
+    fileBrowser: () => hasBrowser
   })
   /** Until the browser, which may still be loading, has given its filter the focus. */
   const [wantsFilter, setWantsFilter] = createSignal(false)
@@ -30,12 +36,19 @@ export function createPanelController() {
       // After a reload it is no longer temporary, and would stay beside the chosen file.
       if (wasChoosing && file.pathFromTab(tab)) tabs().close(SESSION_OPEN_FILE_TAB)
       view().reviewPanel.open()
+      if (!hasBrowser && file.pathFromTab(tab)) fileTree.setTab("all")
     })
+  }
+
+  function openFileBrowser() {
+    show(SESSION_OPEN_FILE_TAB, "previewTab")
+    setWantsFilter(true)
   }
 
   return {
     ...model,
     review,
+    hasBrowser,
     wantsFilter,
     setWantsFilter,
     isTemporary: (tab: string) => tabs().preview() === tab,
@@ -51,9 +64,7 @@ export function createPanelController() {
     },
     openFile: (path: string) => show(file.tab(path), "open"),
     previewFile: (path: string) => show(file.tab(path), "previewTab"),
-    openFileBrowser() {
-      show(SESSION_OPEN_FILE_TAB, "previewTab")
-      setWantsFilter(true)
-    }
+    openFileBrowser,
+    chooseFile: () => (hasBrowser ? openFileBrowser() : command.trigger("file.open"))
   }
 }

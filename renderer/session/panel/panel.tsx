@@ -12,6 +12,7 @@ import { SessionContextTab } from "../context/tab.tsx"
 import { SessionFileBrowserTab } from "./browser/browser.tsx"
 import { FileTreeColumn } from "./column.tsx"
 import type { PanelController } from "./controller.ts"
+import { ActiveFile } from "./file/active.tsx"
 import { ChooseFileNotice, PaneBoundary } from "./notices.tsx"
 import { TabStrip } from "./strip/strip.tsx"
 import "./panel.css"
@@ -37,8 +38,8 @@ export default function SessionSidePanel(props: { panel: PanelController; sizing
 function TabContent(props: { panel: PanelController; id: string }) {
   const { t } = useLanguage()
   const active = () => props.panel.activeTab()
-  const showsBrowser = () => active() === SESSION_OPEN_FILE_TAB || props.panel.activeFileTab() !== undefined
-  const hasBrowser = createMemo((had) => had || showsBrowser(), false)
+  const showsFiles = () => active() === SESSION_OPEN_FILE_TAB || props.panel.activeFileTab() !== undefined
+  const wasBrowsing = createMemo((was) => was || (props.panel.hasBrowser && showsFiles()), false)
   return (
     <div id={props.id} role="tabpanel" data-slot="side-panel-content">
       <Switch>
@@ -52,17 +53,20 @@ function TabContent(props: { panel: PanelController; id: string }) {
             <SessionContextTab />
           </PaneBoundary>
         </Match>
-        <Match when={!showsBrowser()}>
+        <Match when={!props.panel.hasBrowser && showsFiles()}>
+          <ActiveFile panel={props.panel} />
+        </Match>
+        <Match when={!showsFiles()}>
           <ChooseFileNotice>
-            <Button variant="outline" size="small" onClick={() => props.panel.openFileBrowser()}>
+            <Button variant="outline" size="small" onClick={() => props.panel.chooseFile()}>
               {t("command.file.open")}
             </Button>
           </ChooseFileNotice>
         </Match>
       </Switch>
       {/* It stays, so that its filter and its place in the tree outlast a look at another tab. */}
-      <Show when={hasBrowser()}>
-        <div data-slot="side-panel-browser" inert={!showsBrowser()}>
+      <Show when={wasBrowsing()}>
+        <div data-slot="side-panel-browser" inert={!showsFiles()}>
           <SessionFileBrowserTab panel={props.panel} />
         </div>
       </Show>

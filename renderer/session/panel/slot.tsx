@@ -24,6 +24,7 @@ export function createSidePanel(): SidePanel {
   return {
     View: (props) => <SessionSidePanel panel={panel} sizing={props.sizing} />,
     showFile: panel.openFile,
+    changes: { count: panel.review.reviewCount, show: () => panel.open("review") },
     commands: { activeFileTab: panel.activeFileTab, closableTab: panel.closableTab, openFile }
   }
 }

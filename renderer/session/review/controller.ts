@@ -1,6 +1,8 @@
 // What the review of the routed session shows.
 
-import { batch, createMemo } from "solid-js"
+import { batch, createMemo, createSignal } from "solid-js"
+import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { filterFiles, inTreeOrder } from "#renderer/review/panel/files.ts"
 import { reviewDiffKinds } from "#renderer/review/panel/kinds.ts"
 import { createReviewPanelV2State } from "#renderer/review/panel/state.ts"
@@ -16,7 +18,10 @@ export type Review = ReturnType<typeof createReview>
 
 export function createReview() {
   const [layout, file, { params, sessionKey, tabs, view }] = [useLayout(), useFile(), useSessionLayout()]
-  const wanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened())
+  const [{ general }, windowWidth] = [useSettings(), createWindowWidth()]
+  // There a tab tells how many files have changed.
+  const isSmallClassic = () => !general.newLayoutDesigns() && windowWidth() < DESKTOP_WIDTH
+  const wanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened() || isSmallClassic())
   const data = createSessionReviewData(wanted)
   const panelState = createReviewPanelV2State()
   const paths = createMemo(() => inTreeOrder(data.diffs().map(({ file }) => file)), [], { equals: sameList })
@@ -28,6 +33,9 @@ export function createReview() {
   const activeDiff = createMemo<string | undefined>(
     (shown) => [view().review.file(), shown].find((path) => path && paths().includes(path)) ?? paths()[0]
   )
+
+  /** Until the list of all changes has brought it into view. */
+  const [wantedFile, setWantedFile] = createSignal<string>()
 
   const selectFile = (path: string) => view().review.setFile(path)
 
@@ -43,6 +51,7 @@ export function createReview() {
       view().reviewPanel.open()
       tabs().setActive("review")
       selectFile(path)
+      setWantedFile(path)
     })
 
   return {
@@ -58,6 +67,8 @@ export function createReview() {
     setMode,
     selectFile,
     focusReviewDiff,
+    wantedFile,
+    forgetWantedFile: () => void setWantedFile(),
     openFile: (path: string) => tabs().open(file.tab(path)),
     noteOf: createNotes(sessionKey),
     panelState

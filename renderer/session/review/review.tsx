@@ -1,11 +1,14 @@
 // The review of the routed session. Its view is loaded when it is first shown.
 
 import { lazy } from "solid-js"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { createReview } from "./controller.ts"
 
 const ReviewPanel = lazy(() => import("./panel.tsx"))
+const ReviewList = lazy(() => import("./list.tsx"))
 
 export function createSessionPageReview() {
-  const review = createReview()
-  return { ...review, preload: ReviewPanel.preload, Panel: () => <ReviewPanel review={review} /> }
+  const [review, { general }] = [createReview(), useSettings()]
+  const View = general.newLayoutDesigns() ? ReviewPanel : ReviewList
+  return { ...review, preload: View.preload, Panel: () => <View review={review} /> }
 }

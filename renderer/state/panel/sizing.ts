@@ -26,5 +26,14 @@ export function createSizing() {
     clearTimeout(timer)
   })
 
-  return { active, start, touch }
+  /** For the handle that resizes it. */
+  const dragging = (resize: (size: number) => void) => ({
+    onPointerDown: start,
+    onResize(size: number) {
+      touch()
+      resize(size)
+    }
+  })
+
+  return { active, start, touch, dragging }
 }

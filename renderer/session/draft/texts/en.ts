@@ -20,6 +20,8 @@ const texts = {
   "session.new.project.add": "Open a folder…",
   "session.new.project.new": "Choose a project folder",
   "session.new.project.noMatch": "No matching project",
+  "session.new.title": "New conversation",
+  "session.new.lastModified": "Last used",
   "session.new.git.none": "Not under Git",
   "session.new.worktree.main": "Main checkout",
   "session.new.worktree.mainWithBranch": "Main checkout ({{branch}})",

@@ -23,6 +23,8 @@ export default {
   "session.new.project.add": "打开文件夹…",
   "session.new.project.new": "选择项目文件夹",
   "session.new.project.noMatch": "没有匹配的项目",
+  "session.new.title": "新对话",
+  "session.new.lastModified": "上次使用",
   "session.new.git.none": "未使用 Git",
   "session.new.worktree.main": "主工作区",
   "session.new.worktree.mainWithBranch": "主工作区（{{branch}}）",

@@ -23,6 +23,8 @@ export default {
   "session.new.project.add": "開啟資料夾…",
   "session.new.project.new": "選擇專案資料夾",
   "session.new.project.noMatch": "沒有符合的專案",
+  "session.new.title": "新對話",
+  "session.new.lastModified": "上次使用",
   "session.new.git.none": "未使用 Git",
   "session.new.worktree.main": "主工作區",
   "session.new.worktree.mainWithBranch": "主工作區（{{branch}}）",

@@ -2,6 +2,8 @@ const texts = {
   "session.page.loading": "Loading the conversation…",
   "session.page.loadFailed": "Couldn’t load this conversation: {{reason}}",
   "quorvel.sessions.retry": "Try again",
+  "session.page.views": "What to show",
+  "session.tab.session": "Conversation",
   "session.page.openFailed": "Couldn’t open the file"
 } as const
 export default texts

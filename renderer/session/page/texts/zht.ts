@@ -5,5 +5,7 @@ export default {
   "session.page.loading": "正在載入對話…",
   "session.page.loadFailed": "無法載入對話：{{reason}}",
   "quorvel.sessions.retry": "重試",
+  "session.page.views": "顯示內容",
+  "session.tab.session": "對話",
   "session.page.openFailed": "無法開啟檔案"
 } satisfies Translation<typeof en>

@@ -1,6 +1,6 @@
 // The project's files as a tree or as search results, beside the one that is chosen.
 
-import { createEffect, createMemo, createSignal, createUniqueId, Match, Show, Switch } from "solid-js"
+import { createEffect, createMemo, createSignal, createUniqueId, Match, Switch } from "solid-js"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { SessionFilePanelV2 } from "#renderer/review/panel/shell.tsx"
 import { SessionReviewV2Sidebar } from "#renderer/review/panel/sidebar.tsx"
@@ -9,31 +9,19 @@ import { useFile } from "#renderer/state/file/file.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { placeName } from "#renderer/state/project/avatar.ts"
 import { projectForDirectory } from "#renderer/state/project/workspace.ts"
-import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import type { PanelController } from "../controller.ts"
-import { SessionFileView } from "../file/view.tsx"
-import { ChooseFileNotice, Loading, Note, PaneBoundary } from "../notices.tsx"
+import { ActiveFile } from "../file/active.tsx"
+import { ChooseFileNotice, Loading, Note } from "../notices.tsx"
 import { createFileSearch } from "./search.ts"
 import { DirectoryTree } from "./tree.tsx"
 
 export function SessionFileBrowserTab(props: { panel: PanelController }) {
-  const [file, { sessionKey }, { t }] = [useFile(), useSessionLayout(), useLanguage()]
+  const [file, { t }] = [useFile(), useLanguage()]
   const path = createMemo(() => file.pathFromTab(props.panel.activeFileTab() ?? ""))
-  // Another session has its own comments and its own place in the same file.
-  const shown = createMemo(() => {
-    const [session, shown] = [sessionKey(), path()]
-    return shown ? { session, path: shown } : undefined
-  })
   return (
     <SessionFilePanelV2 sidebar={<Sidebar panel={props.panel} active={path()} />}>
-      <Show when={shown()} keyed fallback={<ChooseFileNotice title={t("command.file.open")} />}>
-        {(shown) => (
-          <PaneBoundary>
-            <SessionFileView path={shown.path} review={props.panel.review} />
-          </PaneBoundary>
-        )}
-      </Show>
+      <ActiveFile panel={props.panel} fallback={<ChooseFileNotice title={t("command.file.open")} />} />
     </SessionFilePanelV2>
   )
 }

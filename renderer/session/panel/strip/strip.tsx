@@ -33,18 +33,20 @@ export function TabStrip(props: StripProps) {
   const sidebar = () => props.panel.review.panelState
   return (
     <header data-component="side-panel-strip">
-      <SessionReviewV2SidebarToggle
-        opened={sidebar().sidebarOpened()}
-        disabled={props.panel.activeTab() !== "review" && !props.panel.activeFileTab()}
-        onToggle={sidebar().toggleSidebar}
-      />
+      <Show when={props.panel.hasBrowser}>
+        <SessionReviewV2SidebarToggle
+          opened={sidebar().sidebarOpened()}
+          disabled={props.panel.activeTab() !== "review" && !props.panel.activeFileTab()}
+          onToggle={sidebar().toggleSidebar}
+        />
+      </Show>
       <TabList {...props} />
       <TooltipKeybind placement="bottom" title={t("command.file.open")} keybind={command.keybind("file.open")}>
         <IconButton
           variant="ghost"
           icon="plus-small"
           aria-label={t("command.file.open")}
-          onClick={() => props.panel.openFileBrowser()}
+          onClick={() => props.panel.chooseFile()}
         />
       </TooltipKeybind>
       <div data-slot="side-panel-strip-end">

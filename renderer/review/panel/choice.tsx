@@ -1,0 +1,54 @@
+import { For, Show } from "solid-js"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import "./choice.css"
+
+export type DiffStyle = "unified" | "split"
+
+/** For controls that are used all the time, and whose hints would only be in the way. */
+export const HINT_DELAY_MS = 2000
+
+/** Shows nothing where there is no room for both layouts. */
+export function DiffStyleChoice(props: { value: DiffStyle; onChange: ((style: DiffStyle) => void) | undefined }) {
+  const { t } = useI18n()
+  return (
+    <Show when={props.onChange}>
+      <IconChoice
+        label={t("ui.sessionReviewV2.diffView")}
+        options={{ unified: t("ui.sessionReviewV2.unifiedDiff"), split: t("ui.sessionReviewV2.splitDiff") }}
+        value={props.value}
+        onChange={(style) => props.onChange?.(style)}
+      />
+    </Show>
+  )
+}
+
+/** Each value is also the name of its icon. */
+export function IconChoice<Value extends IconName>(props: {
+  label: string
+  options: Record<Value, string>
+  value: Value
+  onChange: (value: Value) => void
+}) {
+  return (
+    <SegmentedControlV2
+      class="review-choice"
+      aria-label={props.label}
+      value={props.value}
+      onChange={(value) => value && props.onChange(value)}
+    >
+      <For each={Object.keys(props.options) as Value[]}>
+        {(value) => (
+          <Tooltip value={props.options[value]} openDelay={HINT_DELAY_MS}>
+            <SegmentedControlItemV2 value={value} aria-label={props.options[value]}>
+              <Icon name={value} size="small" />
+            </SegmentedControlItemV2>
+          </Tooltip>
+        )}
+      </For>
+    </SegmentedControlV2>
+  )
+}

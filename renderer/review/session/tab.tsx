@@ -1,0 +1,25 @@
+import { createEffect, splitProps } from "solid-js"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { SessionReview, type SessionReviewProps } from "./review.tsx"
+import { createScrollMemory } from "./scroll.ts"
+
+type TabProps = Omit<SessionReviewProps, "open" | "onOpenChange" | "viewportRef" | "onScroll">
+
+/** The review of one session, which remembers its unfolded files and the reader's place. */
+export function SessionReviewTab(props: TabProps) {
+  const { view } = useSessionLayout()
+  const scroll = createScrollMemory(view().scroll("review"), (place) => view().setScroll("review", place))
+  const [, rest] = splitProps(props, ["children"])
+  createEffect(() => props.focusedFile && scroll.stopRestoring())
+  return (
+    <SessionReview
+      {...rest}
+      open={view().review.open()}
+      onOpenChange={view().review.setOpen}
+      viewportRef={scroll.attach}
+      onScroll={scroll.handleScroll}
+    >
+      {props.children}
+    </SessionReview>
+  )
+}

@@ -1,0 +1,74 @@
+// The start of a conversation: its first prompt, and where the assistant will work.
+
+import { useSearchParams } from "@solidjs/router"
+import { type Component, createEffect, on, onCleanup, Show } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { PromptInputV2Composer } from "#renderer/prompt/editor/view/composer.tsx"
+import { ConversationToolsSlot } from "../documents/tools-slot.tsx"
+import { useQueryText } from "../route/query.ts"
+import { useNewSessionCommands } from "./commands.ts"
+import { createNewSessionDraftController } from "./controller.ts"
+import { createPromptProjectController, type PromptProjectController } from "./project/controller.ts"
+import { PromptProjectAddButton, PromptProjectSelector } from "./project/selector.tsx"
+import { NewSessionReadinessStatus } from "./readiness/status.tsx"
+import { createNewSessionWorkspaceController, type NewSessionWorkspace } from "./workspace/controller.ts"
+import { PromptGitStatus, PromptWorkspaceSelector } from "./workspace/view.tsx"
+import "./page.css"
+
+export function NewSession(props: { intro: Component }) {
+  const [query, [, setSearch]] = [useQueryText(), useSearchParams()]
+  const workspace = createNewSessionWorkspaceController()
+  const draft = createNewSessionDraftController(workspace.selection)
+  const { restoreFocus } = draft.input
+  const project = createPromptProjectController({ controls: draft.projectControls, onDone: restoreFocus })
+  const asksForProject = () => query("choose-project") === "1"
+  useNewSessionCommands({ restoreFocus, project })
+
+  createEffect(on(draft.promptReady, (ready) => ready && !asksForProject() && restoreFocus()))
+  createEffect(() => {
+    if (!draft.promptReady() || !asksForProject()) return
+    const frame = requestAnimationFrame(() => {
+      if (project.empty()) project.add()
+      else project.setOpen(true)
+      setSearch({ "choose-project": undefined }, { replace: true })
+    })
+    onCleanup(() => cancelAnimationFrame(frame))
+  })
+
+  return (
+    <div data-component="new-session">
+      <ConversationToolsSlot />
+      <div data-slot="column">
+        <Dynamic component={props.intro} />
+        <div data-slot="composer">
+          <PromptInputV2Composer controller={draft.input} />
+          <NewSessionReadinessStatus readiness={draft.readiness} />
+        </div>
+        <Place project={project} workspace={workspace} onDone={restoreFocus} />
+      </div>
+    </div>
+  )
+}
+
+/** Where the assistant will work: the project, and its checkout or branch. */
+function Place(props: { project: PromptProjectController; workspace: NewSessionWorkspace; onDone: () => void }) {
+  const { general } = useSettings()
+  const showsGit = () =>
+    general.showGit() && !props.project.preparing() && props.project.selected() && props.workspace.project.known()
+  return (
+    <div data-slot="place">
+      <Show when={!props.project.empty()} fallback={<PromptProjectAddButton controller={props.project} />}>
+        <PromptProjectSelector controller={props.project} />
+      </Show>
+      <Show when={showsGit()}>
+        <Show
+          when={props.workspace.bar.visible()}
+          fallback={<PromptGitStatus branch={props.workspace.bar.branch()} noGit={!props.workspace.project.git()} />}
+        >
+          <PromptWorkspaceSelector workspace={props.workspace} onDone={props.onDone} />
+        </Show>
+      </Show>
+    </div>
+  )
+}

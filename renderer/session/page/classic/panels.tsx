@@ -1,0 +1,54 @@
+// The panels of the classic page: the terminal has the whole width under all others.
+
+import { type ParentProps, Show } from "solid-js"
+import { Tabs } from "#renderer/kit/panel/tabs.tsx"
+import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { createSizing } from "#renderer/state/panel/sizing.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import type { SidePanel } from "../../slots.ts"
+import { PanelRow, type PanelsProps } from "../row.tsx"
+import { TerminalPane } from "../terminal.tsx"
+import "./panels.css"
+
+export default function ClassicPanels(props: ParentProps<PanelsProps>) {
+  const [{ params, view }, width, sizing] = [useSessionLayout(), createWindowWidth(), createSizing()]
+  const isNarrow = () => width() < DESKTOP_WIDTH
+  // The file tree alone takes no small window away from the conversation.
+  const sidePanel = () => (isNarrow() && !view().reviewPanel.opened() ? undefined : props.sidePanel)
+  return (
+    <div data-component="classic-panels">
+      <Show when={isNarrow() && params.id ? props.sidePanel : undefined}>
+        {(sidePanel) => <ViewTabs changes={sidePanel().changes} />}
+      </Show>
+      <PanelRow sidePanel={sidePanel()} terminal={undefined}>
+        {props.children}
+      </PanelRow>
+      <Show when={props.terminal && view().terminal.opened()}>
+        <TerminalPane terminal={props.terminal} isBelow sizing={sizing} />
+      </Show>
+    </div>
+  )
+}
+
+/** A small window shows either the conversation or its changes. */
+function ViewTabs(props: Pick<SidePanel, "changes">) {
+  const [{ view }, { t }] = [useSessionLayout(), useLanguage()]
+  const panel = () => view().reviewPanel
+  return (
+    <Tabs
+      variant="pill"
+      value={panel().opened() ? "changes" : "session"}
+      onChange={(tab) => (tab === "session" ? panel().close() : panel().opened() || props.changes.show())}
+    >
+      <Tabs.List aria-label={t("session.page.views")}>
+        <Tabs.Trigger value="session">{t("session.tab.session")}</Tabs.Trigger>
+        <Tabs.Trigger value="changes">
+          {props.changes.count() > 0
+            ? t("session.review.filesChanged", { count: props.changes.count() })
+            : t("session.tab.review")}
+        </Tabs.Trigger>
+      </Tabs.List>
+    </Tabs>
+  )
+}

@@ -1,0 +1,38 @@
+import { type Component, Show } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
+import { createWindowHeight } from "#renderer/kit/window-width.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import type { createSizing } from "#renderer/state/panel/sizing.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+
+const HEIGHT = { min: 100, collapse: 50, maxShare: 0.6 }
+
+interface TerminalPaneProps {
+  terminal: Component | undefined
+  /** Under the other panels it has a height of its own. */
+  isBelow: boolean
+  sizing: ReturnType<typeof createSizing>
+}
+
+export function TerminalPane(props: TerminalPaneProps) {
+  const [{ terminal }, { view }, windowHeight] = [useLayout(), useSessionLayout(), createWindowHeight()]
+  const maxHeight = () => windowHeight() * HEIGHT.maxShare
+  const height = () => Math.min(terminal.height(), maxHeight())
+  return (
+    <div data-slot="terminal" style={props.isBelow ? { flex: "none", height: `${height()}px` } : {}}>
+      <Show when={props.isBelow}>
+        <ResizeHandle
+          direction="vertical"
+          size={height()}
+          min={HEIGHT.min}
+          max={maxHeight()}
+          collapseThreshold={HEIGHT.collapse}
+          onCollapse={view().terminal.close}
+          {...props.sizing.dragging(terminal.resize)}
+        />
+      </Show>
+      <Dynamic component={props.terminal} />
+    </div>
+  )
+}

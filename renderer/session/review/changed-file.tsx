@@ -1,0 +1,96 @@
+// One changed file, for whichever view shows it: its lines or its picture, and the comments on them.
+
+import { createMemo, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { quoteDiff } from "#renderer/review/comment/quote.ts"
+import { mediaKindFromPath } from "#renderer/review/file/media/source.ts"
+import Viewer from "#renderer/review/file/viewer.tsx"
+import type { DiffStyle } from "#renderer/review/panel/choice.tsx"
+import { ReviewNotice } from "#renderer/review/panel/empty.tsx"
+import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+import { FailureLine } from "../page/failure.tsx"
+import { isBinary, lacksLines } from "./change.ts"
+import { useLineComments } from "./comments.ts"
+import type { Review } from "./controller.ts"
+import { createShownDiff } from "./shown-diff.ts"
+
+type ChangedFile = ReturnType<typeof createChangedFile>
+
+export function createChangedFile(review: Review, path: string, isExpanded: () => boolean) {
+  const sdk = useSDK()
+  const diff = createShownDiff(review, path)
+  const { change, fileDiff, loading, failure } = diff
+  const quote = (range: SelectedLineRange) => quoteDiff(fileDiff(), range)
+  const isMedia = /image|audio/.test(mediaKindFromPath(path) ?? "")
+  // With all lines shown, the changes alone would jump away a moment later.
+  const hasLines = createMemo(
+    (had) => fileDiff().hunks.length > 0 && (had || !isExpanded() || !fileDiff().isPartial || !loading())
+  )
+  // Made anew with each change of the file, which reads the picture again.
+  const media = createMemo(() => ({
+    path,
+    deleted: change().status === "deleted",
+    readFile: async () => (await sdk().client.file.read({ path })).data
+  }))
+  return {
+    ...diff,
+    path,
+    isExpanded,
+    isSlow: createDelayedPending(loading),
+    exists: () => change().status !== "deleted",
+    openFile: () => review.openFile(path),
+    /** There is something to show, though more may follow. */
+    isShown: () => isMedia || hasLines(),
+    staysPartial: () => !isMedia && change().status === "modified" && fileDiff().isPartial && !loading() && !failure(),
+    media: () => (isMedia ? media() : undefined),
+    comments: useLineComments({ path, origin: "review", quote, note: review.noteOf(path) })
+  }
+}
+
+export const ChangeViewer = (props: { file: ChangedFile; diffStyle: DiffStyle }) => (
+  <Viewer
+    mode="diff"
+    fileDiff={props.file.fileDiff()}
+    diffStyle={props.diffStyle}
+    expandUnchanged={props.file.isExpanded()}
+    media={props.file.media()}
+    {...props.file.comments}
+  />
+)
+
+export function ChangeFailure(props: { file: ChangedFile }) {
+  const { t } = useLanguage()
+  return (
+    <Show when={props.file.failure()}>
+      <FailureLine onRetry={props.file.retry}>
+        {t("session.review.fileFailed", { reason: formatServerError(props.file.failure(), t) })}
+      </FailureLine>
+    </Show>
+  )
+}
+
+export function NoLinesNotice(props: { file: ChangedFile }) {
+  const { t } = useLanguage()
+  function reason() {
+    const change = props.file.change()
+    return lacksLines(change) ? "large" : isBinary(change) ? "binary" : "same"
+  }
+  return (
+    <ReviewNotice
+      icon={<Icon name="file" size="large" />}
+      title={t("session.review.noLines")}
+      description={t(`session.review.noLines.${reason()}`)}
+    >
+      <Show when={props.file.exists()}>
+        <Button size="small" onClick={props.file.openFile}>
+          {t("session.review.openFile")}
+        </Button>
+      </Show>
+    </ReviewNotice>
+  )
+}

@@ -1,0 +1,60 @@
+// What both layouts of the review show beside the changes.
+
+import { Match, Show, Switch } from "solid-js"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { SessionReviewEmptyChangesV2, SessionReviewEmptyNoGitV2 } from "#renderer/review/panel/empty.tsx"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+import { SessionDocumentsEmpty } from "../documents/views.tsx"
+import { FailureLine } from "../page/failure.tsx"
+import type { Review } from "./controller.ts"
+
+export function ReviewModeSelect(props: { review: Review }) {
+  const { t } = useLanguage()
+  return (
+    <SelectV2
+      class="review-mode"
+      appearance="inline"
+      placement="bottom-start"
+      gutter={6}
+      aria-label={t("session.review.mode")}
+      options={props.review.modes()}
+      current={props.review.mode()}
+      label={(mode) => t(`session.review.mode.${mode}`)}
+      onSelect={props.review.setMode}
+    />
+  )
+}
+
+export function EmptyReview(props: { review: Review }) {
+  const [{ t }, { params }] = [useLanguage(), useSessionLayout()]
+  const isSlow = createDelayedPending(() => !props.review.diffsReady())
+  return (
+    <Switch fallback={<SessionDocumentsEmpty sessionID={params.id} fallback={<SessionReviewEmptyChangesV2 />} />}>
+      <Match when={props.review.failure()}>
+        <LoadFailure review={props.review} />
+      </Match>
+      <Match when={!props.review.diffsReady()}>
+        <Show when={isSlow()}>
+          <LoadingStatusV2>{t("session.review.loadingChanges")}</LoadingStatusV2>
+        </Show>
+      </Match>
+      <Match when={!props.review.hasGit()}>
+        <SessionReviewEmptyNoGitV2 pending={props.review.gitInit.pending()} onInitGit={props.review.gitInit.run} />
+      </Match>
+    </Switch>
+  )
+}
+
+export function LoadFailure(props: { review: Review }) {
+  const { t } = useLanguage()
+  return (
+    <Show when={props.review.failure()}>
+      <FailureLine onRetry={props.review.refresh}>
+        {t("session.review.loadFailed", { reason: formatServerError(props.review.failure(), t) })}
+      </FailureLine>
+    </Show>
+  )
+}

@@ -50,7 +50,10 @@ export function TabStrip(props: StripProps) {
         />
       </TooltipKeybind>
       <div data-slot="side-panel-strip-end">
-        <OpenInAppV2 />
+        {/* The classic layout has it in the title bar. */}
+        <Show when={props.panel.hasBrowser}>
+          <OpenInAppV2 />
+        </Show>
         <ToolButton icon="close" label={t("common.close")} onClick={() => view().reviewPanel.close()} />
       </div>
     </header>

@@ -7,21 +7,19 @@ import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
-import { NewSessionPage } from "../../draft/page.tsx"
 import { Page } from "../../page/page.tsx"
 import { SessionRouteErrorBoundary } from "../boundary.tsx"
 import { useQueryText } from "../query.ts"
 import { SessionProviders } from "../session.tsx"
 
 export default function ClassicSessionRoute() {
-  const [params, server] = [useParams<{ id?: string }>(), useServer()]
-  const isSession = createMemo(() => Boolean(params.id))
+  const [params, server, movedTo, query] = [useParams<{ id?: string }>(), useServer(), useMovedDraft(), useQueryText()]
   useSettingsCommand()
   return (
     <SessionRouteErrorBoundary sessionID={params.id} serverKey={server.key()}>
       <SessionProviders>
-        <Show when={isSession()} fallback={<NewSession />}>
-          <Page serverKey={server.key()} />
+        <Show when={movedTo()} keyed fallback={<Page serverKey={server.key()} />}>
+          {(directory) => <Navigate href={legacyNewSessionHref(directory, query("draftId"))} />}
         </Show>
       </SessionProviders>
     </SessionRouteErrorBoundary>
@@ -29,15 +27,11 @@ export default function ClassicSessionRoute() {
 }
 
 /** A draft can be moved to another project, and its address follows. */
-function NewSession() {
+function useMovedDraft() {
   const [tabs, sdk, query] = [useTabs(), useSDK(), useQueryText()]
-  const movedTo = createMemo(() => {
+  const directory = createMemo(() => {
     const draft = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === query("draftId"))
     return draft?.type === "draft" && draft.directory !== sdk().directory ? draft.directory : undefined
   })
-  return (
-    <Show when={movedTo()} keyed fallback={<NewSessionPage />}>
-      {(directory) => <Navigate href={legacyNewSessionHref(directory, query("draftId"))} />}
-    </Show>
-  )
+  return directory
 }

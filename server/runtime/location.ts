@@ -1,10 +1,10 @@
 // Services that exist once for each location: a directory, perhaps inside a workspace.
 
-import { realpath } from "node:fs/promises"
 import { resolve } from "node:path"
 import { Context, Effect, Latch, Layer, Option, RcMap, Scope } from "effect"
 import { Event, type GlobalEvent } from "#common/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
+import { realPath } from "#server/runtime/file/real-path.ts"
 import { currentInstance, type Instance, WorkspaceRef } from "#server/runtime/instance/instance.ts"
 import { InstanceBootstrap } from "#server/runtime/instance/store.ts"
 import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
@@ -149,7 +149,7 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
 
   /** A location that is open is found without asking git again. */
   const locate = Effect.fnUntraced(function* ({ directory, workspaceID }: Place) {
-    const path = yield* Effect.promise(() => realpath(directory).catch(() => resolve(directory)))
+    const path = yield* Effect.promise(() => realPath(directory).catch(() => resolve(directory)))
     const isMeant = (location: Location["Service"]) =>
       location.directory === path && location.workspaceID === (workspaceID || undefined)
     const known = [...(yield* RcMap.keys(map))].findLast(isMeant)

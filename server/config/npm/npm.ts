@@ -1,12 +1,13 @@
 // Packages of the registry: in the server's own store, or beside a manifest of the user's.
 
 import { existsSync } from "node:fs"
-import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises"
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { Context, Effect, Fiber, FiberSet, Layer } from "effect"
 import { registrySpecifier, reify } from "#server/config/npm/installer.ts"
 import { executableName, importEntry, type NpmError, npmError, readPackage } from "#server/config/npm/manifest.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
+import { move } from "#server/runtime/file/held.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -87,7 +88,7 @@ const fetchInto = Effect.fnUntraced(function* (root: string, spec: string) {
     await writeFile(join(staging, "package.json"), "{}")
   })
   yield* Effect.tapError(reify(staging, [spec]), () => onDisk(() => removeFolder(staging)))
-  yield* onDisk(() => removeFolder(root).then(() => rename(staging, root)))
+  yield* onDisk(() => removeFolder(root).then(() => move(staging, root)))
 })
 
 /** A stamp tells what was installed last, so that an unchanged directory needs neither the installer nor the network. */
@@ -109,5 +110,5 @@ const installIn = Effect.fnUntraced(function* (directory: string, specs: Readonl
 })
 
 const onDisk = <A>(work: () => Promise<A>) => Effect.tryPromise({ try: work, catch: npmError })
-const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true })
+const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 5 })
 const textOf = (path: string) => Effect.promise(() => readFile(path, "utf8").catch(() => undefined))

@@ -24,7 +24,7 @@ export const newSession = (
   slug: Slug.create(),
   projectID,
   directory,
-  path: relative(worktree, directory).split(sep).join("/"),
+  path: pathIn(worktree, directory),
   version,
   cost: 0,
   tokens: EmptyTokens,
@@ -32,3 +32,7 @@ export const newSession = (
   ...given,
   title: given.title || defaultTitle(now, given.parentID !== undefined)
 })
+
+/** Outside of any repository the worktree is "/", below which all drives of a Windows computer lie. */
+const pathIn = (worktree: string, directory: string) =>
+  (worktree === "/" ? directory : relative(worktree, directory)).split(sep).join("/").replace(/^\//, "")

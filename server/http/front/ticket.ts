@@ -1,11 +1,11 @@
 // A browser can put no credentials on a websocket. It fetches a ticket that opens one terminal, once.
 
 import { randomBytes } from "node:crypto"
-import { realpath } from "node:fs/promises"
 import { Clock, Context, Effect, Layer } from "effect"
 import { HttpRouter, HttpServerRequest } from "effect/http"
 import { HttpApiError, HttpApiMiddleware } from "effect/http-api"
 import { requestedLocation, requestedPlace } from "#server/http/workspace/routing.ts"
+import { realPath } from "#server/runtime/file/real-path.ts"
 
 const lifetimeMs = 60_000
 
@@ -48,7 +48,7 @@ function make() {
       const grant = tickets.get(ticket)
       if (grant === undefined || grant.ptyID !== ptyID || grant.workspace !== workspace) return false
       // An open folder is known by its real path.
-      return grant.directory === (yield* Effect.promise(() => realpath(directory).catch(() => directory)))
+      return grant.directory === (yield* Effect.promise(() => realPath(directory).catch(() => directory)))
     }),
     consume: (ticket) => Effect.sync(() => tickets.delete(ticket))
   })

@@ -14,7 +14,7 @@ import { serveTerminal } from "#server/http/socket/terminal.ts"
 import { WebSockets } from "#server/http/socket/tracker.ts"
 import { requestedPlace, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { Pty, PtyNotFoundError } from "#server/project/pty/pty.ts"
-import { Shell } from "#server/project/shell.ts"
+import { Shell } from "#server/project/shell/shell.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 
 const text = Schema.String

@@ -11,7 +11,8 @@ import { type Command, type Environment, runProgram } from "#server/lsp/program.
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Module } from "#server/runtime/import-module.ts"
-import { commandEnvironment, which } from "#server/runtime/process/environment.ts"
+import { commandEnvironment } from "#server/runtime/process/environment.ts"
+import { which } from "#server/runtime/process/which.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
 /** Gives the path of a program. */

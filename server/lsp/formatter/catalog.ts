@@ -4,7 +4,8 @@ import { Effect, type PlatformError } from "effect"
 import { isRecord } from "#common/json.ts"
 import { type Command, type Environment } from "#server/lsp/program.ts"
 import { type FSUtil } from "#server/runtime/file/file-util.ts"
-import { commandEnvironment, which } from "#server/runtime/process/environment.ts"
+import { commandEnvironment } from "#server/runtime/process/environment.ts"
+import { which } from "#server/runtime/process/which.ts"
 
 export interface FormatterContext {
   readonly fs: FSUtil["Service"]

@@ -1,6 +1,6 @@
 // Installs a language server among the server's own programs: whole or not at all, and once however many need it.
 
-import { chmod, rename, rm, stat, symlink, mkdir } from "node:fs/promises"
+import { chmod, rm, stat, symlink, mkdir } from "node:fs/promises"
 import { join, relative } from "node:path"
 import { Effect } from "effect"
 import { LSPError } from "#server/lsp/error.ts"
@@ -9,6 +9,7 @@ import { download, fetchText } from "#server/lsp/install/download.ts"
 import { type Release } from "#server/lsp/install/release.ts"
 import { errorMessage, innermost } from "#server/runtime/error/text.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
+import { move } from "#server/runtime/file/held.ts"
 import { Path } from "#server/runtime/global.ts"
 
 const limitMs = 10 * 60 * 1000
@@ -61,7 +62,7 @@ const fetchAndPlace = async ({ program, find }: Release, signal: AbortSignal) =>
     if (!(await stat(staged).catch(() => undefined))) throw new Error(`${name} does not hold ${place}`)
     await chmod(staged, 0o755)
     await remove(join(Path.bin, top))
-    await rename(join(content, entry), join(Path.bin, top))
+    await move(join(content, entry), join(Path.bin, top))
     if (linked === undefined) return
     await remove(join(Path.bin, program))
     await symlink(linked, join(Path.bin, program))
@@ -71,4 +72,4 @@ const fetchAndPlace = async ({ program, find }: Release, signal: AbortSignal) =>
 }
 
 const firstSegment = (path: string) => path.split("/")[0]!
-const remove = (path: string) => rm(path, { recursive: true, force: true })
+const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 })

@@ -1,9 +1,9 @@
 // The ways in which a project can be copied.
 
-import { realpath } from "node:fs/promises"
 import { Effect } from "effect"
 import { type CopyError, DirectoryUnavailableError, ForceRequiredError } from "#server/project/copy/error.ts"
 import { type Git } from "#server/project/git/git.ts"
+import { realPath } from "#server/runtime/file/real-path.ts"
 
 interface Strategy {
   readonly id: string
@@ -52,4 +52,4 @@ export const makeGitWorktreeStrategy = (git: Git["Service"]): Strategy => {
 
 /** The real path of a directory that is there. */
 export const existing = (directory: string) =>
-  Effect.tryPromise({ try: () => realpath(directory), catch: () => new DirectoryUnavailableError({ directory }) })
+  Effect.tryPromise({ try: () => realPath(directory), catch: () => new DirectoryUnavailableError({ directory }) })

@@ -3,6 +3,7 @@
 import { isUtf8 } from "node:buffer"
 import { lstat } from "node:fs/promises"
 import { join, resolve } from "node:path"
+import { windowsPath } from "#server/runtime/file/path.ts"
 
 /**
  * An old archive unpacks to names in GBK. Their bytes become lone surrogates, which survive JSON and give the same
@@ -40,8 +41,11 @@ export const splitNames = (output: Buffer): Array<string> => {
 
 export const joinNames = (names: ReadonlyArray<string>) => encodeName(names.map((name) => `${name}\0`).join(""))
 
-/** A name of a working tree, as the file system takes it. */
-export const pathOf = (worktree: string, name: string) => encodeName(join(worktree, name))
+/** A name of a working tree, as the file system takes it. On Windows, only texts may be longer than 260 characters. */
+export const pathOf = (worktree: string, name: string) => {
+  const path = join(worktree, name)
+  return path.isWellFormed() ? path : encodeName(path)
+}
 
 /** What stands under a name, without following a link; nothing when it can't be seen. */
 export const lookAt = (worktree: string, name: string) => lstat(pathOf(worktree, name)).catch(() => undefined)
@@ -50,7 +54,8 @@ export const lookAt = (worktree: string, name: string) => lstat(pathOf(worktree,
 export const foldersOf = (name: string) => Array.from(name.matchAll(/\//g), ({ index }) => name.slice(0, index))
 
 /** A path that git has printed, resolved against the directory that it ran in. */
-export const resolvePath = (directory: string, text: string) => resolve(directory, text.replace(/[\r\n]+$/, ""))
+export const resolvePath = (directory: string, text: string) =>
+  resolve(directory, windowsPath(text.replace(/[\r\n]+$/, "")))
 
 /** Decodes git's C-style quoting; a name without quotes stays as it is. */
 export const unquoteGitPath = (text: string) => {

@@ -1,7 +1,7 @@
 // Copies of other people's repositories, for reading only: the newest state of one branch, without its history.
 
 import { randomUUID } from "node:crypto"
-import { mkdir, rename, rm } from "node:fs/promises"
+import { mkdir, rm } from "node:fs/promises"
 import { dirname } from "node:path"
 import { Effect, Layer } from "effect"
 import {
@@ -18,6 +18,7 @@ import { type RepositoryReference } from "#server/config/v2/reference/repository
 import { gitOutput } from "#server/project/git/run.ts"
 import { Flock, FlockError } from "#server/runtime/file/directory-lock.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
+import { move } from "#server/runtime/file/held.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 /** An address comes from a project's settings, and some of git's transports run programs. */
@@ -30,7 +31,7 @@ const clone = ({ reference, branch }: CachedRepository, folder: string) => {
   return Effect.gen(function* () {
     yield* onDisk(reference, () => mkdir(dirname(folder), { recursive: true }))
     yield* Effect.mapError(gitOutput(args, { cwd: dirname(folder), environment }), failing(CloneFailedError, reference))
-    yield* onDisk(reference, () => rename(staging, folder))
+    yield* onDisk(reference, () => move(staging, folder))
   }).pipe(Effect.ensuring(Effect.promise(() => rm(staging, { recursive: true, force: true }).catch(() => {}))))
 }
 

@@ -5,7 +5,7 @@ import { finished } from "node:stream/promises"
 import { Duration, Effect, Schema } from "effect"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { startGroup } from "#server/runtime/process/group.ts"
-import { send } from "#server/runtime/process/tree.ts"
+import { signalGroup } from "#server/runtime/process/tree.ts"
 
 /** Git could not be started, took too long, or has said that it failed. */
 export class GitError extends Schema.TaggedError<GitError>()("GitError", {
@@ -79,7 +79,7 @@ const start = async (args: ReadonlyArray<string>, options: GitOptions) => {
   let isRunning = true
   const stop = (signal: NodeJS.Signals) => {
     if (signal === "SIGKILL") child.stdout.destroy()
-    if (isRunning && !send(-child.pid, signal)) send(child.pid, signal)
+    if (isRunning) signalGroup(child.pid, signal)
   }
 
   const chunks: Array<Buffer> = []

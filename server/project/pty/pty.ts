@@ -8,13 +8,14 @@ import { type Pty as PtyRecord, type PtyCreateInput, type PtyUpdateInput } from 
 import { Config } from "#server/config/config.ts"
 import { loadSpawn } from "#server/project/pty/spawn.ts"
 import { Terminal } from "#server/project/pty/terminal.ts"
-import { Shell } from "#server/project/shell.ts"
+import { Shell } from "#server/project/shell/shell.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { commandEnvironment, which } from "#server/runtime/process/environment.ts"
+import { commandEnvironment } from "#server/runtime/process/environment.ts"
+import { which } from "#server/runtime/process/which.ts"
 
 export class PtyNotFoundError extends Schema.TaggedError<PtyNotFoundError>()("PtyNotFoundError", {
   ptyID: Schema.String,
@@ -64,7 +65,7 @@ function* make() {
     if (!(yield* Effect.promise(() => isDirectory(cwd)))) {
       return yield* new PtyStartError({ message: `No such folder: ${cwd}` })
     }
-    if (which(command.includes("/") ? resolve(cwd, command) : command, env) === undefined) {
+    if (which(/[/\\]/.test(command) ? resolve(cwd, command) : command, env) === undefined) {
       return yield* new PtyStartError({ message: `No such program: ${command}` })
     }
     return { command, args: input.args ?? [], cwd, env }

@@ -1,9 +1,11 @@
 // The permissions of files and folders. A git tree knows only whether a file is executable.
 
-import { readFile, rename, writeFile } from "node:fs/promises"
+import { type Stats } from "node:fs"
+import { readFile, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { foldersOf, lookAt } from "#server/project/git/name.ts"
 import { type Repository } from "#server/project/git/repository.ts"
+import { move } from "#server/runtime/file/held.ts"
 
 /** Only those other than 644 and 755, by name in the working tree; a folder's ends in "/". */
 export type Modes = ReadonlyMap<string, number>
@@ -29,7 +31,7 @@ export const updateModes = async ({ worktree, gitDirectory }: Repository, change
     for (const name of queue) {
       const found = await lookAt(worktree, name)
       const isThere = found !== undefined && (name.endsWith("/") ? found.isDirectory() : found.isFile())
-      const mode = isThere ? found.mode & 0o7777 : usualMode
+      const mode = isThere ? modeOf(found) : usualMode
       if (mode === usualMode || mode === 0o755) modes.delete(name)
       else modes.set(name, mode)
       if (isThere && Date.now() - found.ctimeMs < 2000) recent.push(name)
@@ -37,9 +39,13 @@ export const updateModes = async ({ worktree, gitDirectory }: Repository, change
   }
   await Promise.all(Array.from({ length: 8 }, work))
   const next = JSON.stringify({ modes: [...modes], recent: recent.sort() } satisfies Stored)
-  if (next !== text) await writeFile(`${file}.new`, next).then(() => rename(`${file}.new`, file))
+  if (next !== text) await writeFile(`${file}.new`, next).then(() => move(`${file}.new`, file))
   return modes
 }
+
+/** Windows knows only whether a file may be written, and calls that 666. */
+const modeOf = ({ mode }: Stats) =>
+  process.platform === "win32" && (mode & 0o777) === 0o666 ? usualMode : mode & 0o7777
 
 /** What a patch has to remember so that its files, and the folders that they need, get their permissions back. */
 export const modesBefore = (names: ReadonlyArray<string>, before: Modes, after: Modes) => {

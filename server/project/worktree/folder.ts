@@ -1,10 +1,11 @@
 // The folders of worktrees: where the server makes them, what they are really called, and their deletion.
 
-import { realpath, rm } from "node:fs/promises"
+import { rm } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { Effect, Schedule } from "effect"
 import { RemoveFailedError } from "#server/project/worktree/error.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+import { realPath } from "#server/runtime/file/real-path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 
@@ -15,7 +16,7 @@ export const homeOfWorktrees = (projectID: string) =>
 /** The real path, as far as it exists. */
 export const canonical = (path: string): Effect.Effect<string> =>
   Effect.catch(
-    Effect.tryPromise(() => realpath(path)),
+    Effect.tryPromise(() => realPath(path)),
     () =>
       dirname(path) === path
         ? Effect.succeed(path)

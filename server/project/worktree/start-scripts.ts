@@ -1,8 +1,8 @@
 // The commands that make a fresh worktree ready for work.
 
 import { Effect } from "effect"
-import { ChildProcess } from "effect/process"
-import { Shell } from "#server/project/shell.ts"
+import { shellCommand } from "#server/project/shell/command.ts"
+import { Shell } from "#server/project/shell/shell.ts"
 import { type AppProcess } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
 
@@ -12,7 +12,7 @@ export const runStartScripts = Effect.fnUntraced(
     const shell = Shell.preferred(undefined)
     for (const command of commands.flatMap((line) => line?.trim() || [])) {
       const { exitCode, stderr } = yield* processes.run(
-        ChildProcess.make(shell, Shell.args(shell, command, directory), { cwd: directory, env: commandEnvironment() }),
+        shellCommand(shell, command, { cwd: directory, env: commandEnvironment(), asUser: true }),
         { maxOutputBytes: 0, maxErrorBytes: 4000 }
       )
       if (exitCode !== 0) return yield* Effect.logError(failed, { directory, exitCode, error: stderr.toString() })

@@ -7,6 +7,7 @@ import { dirname, join } from "node:path"
 import { Effect, Random, Schema } from "effect"
 import { isRecord } from "#common/json.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+import { isHeld, whenReleased } from "#server/runtime/file/held.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
@@ -93,10 +94,12 @@ const hold = (folder: string, token: string, staleMs: number) => {
   const beat = () => utimes(join(folder, "heartbeat"), new Date(), new Date(), () => {})
   const heartbeat = setInterval(beat, Math.max(100, staleMs / 3)).unref()
   return {
-    release: attempt(() => {
-      clearInterval(heartbeat)
-      release(folder, token)
-    })
+    release: whenReleased(
+      attempt(() => {
+        clearInterval(heartbeat)
+        release(folder, token)
+      })
+    )
   }
 }
 
@@ -187,11 +190,12 @@ const makeFolder = (folder: string) => {
     mkdirSync(folder, { mode: 0o700 })
     return true
   } catch (error) {
-    if (hasCode(error, "EEXIST")) return false
+    // Windows goes on deleting the last owner's folder for a moment.
+    if (hasCode(error, "EEXIST") || isHeld(error as Error)) return false
     throw error
   }
 }
 
-const removeFolder = (folder: string) => rmSync(folder, { recursive: true, force: true })
+const removeFolder = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 
 const hasCode = (error: unknown, code: string) => isRecord(error) && error["code"] === code

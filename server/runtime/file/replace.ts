@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto"
 import { dirname, join, resolve } from "node:path"
 import { Effect, FileSystem, Option, PlatformError } from "effect"
+import { impossibleName } from "#server/runtime/file/path.ts"
 
 type FileEffect<A> = Effect.Effect<A, PlatformError.PlatformError>
 type FileInfo = FileSystem.File.Info
@@ -16,6 +17,8 @@ export const replaceFile = (
   explicitMode?: number
 ): FileEffect<void> =>
   Effect.gen(function* () {
+    const impossible = impossibleName(path)
+    if (impossible !== undefined) return yield* Effect.fail(unusable(path, impossible))
     const file = yield* linkTarget(fs, path)
     const old = yield* fs.stat(file).pipe(Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined))
     if (old === undefined) {
@@ -40,6 +43,15 @@ export const replaceFile = (
     Effect.mapError((error) => describe(path, error)),
     Effect.uninterruptible
   )
+
+const unusable = (path: string, name: string) =>
+  PlatformError.systemError({
+    _tag: "InvalidData",
+    module: "FileSystem",
+    method: "writeFile",
+    pathOrDescriptor: path,
+    cause: new Error(`Windows has no files of the name "${name}"`)
+  })
 
 const moveIntoPlace = (
   fs: FileSystem.FileSystem,

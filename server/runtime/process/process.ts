@@ -1,10 +1,12 @@
 // Child processes for plain asynchronous code, and for libraries that want Node's own streams.
 
-import { type ChildProcess, type IOType, spawn as launch } from "node:child_process"
+import { type ChildProcess, type IOType } from "node:child_process"
 import { type Stream } from "node:stream"
 import { buffer } from "node:stream/consumers"
+import launch from "cross-spawn"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
+import { hasGroups, killTreeOnWindows } from "#server/runtime/process/tree.ts"
 
 type Command = ReadonlyArray<string>
 
@@ -16,7 +18,7 @@ export interface SpawnOptions {
   readonly stdin?: IOType | Stream
   readonly stdout?: IOType | Stream
   readonly stderr?: IOType | Stream
-  /** Makes it the leader of a process group of its own. */
+  /** Makes it the leader of a process group of its own, where there are groups. */
   readonly detached?: boolean
   readonly abort?: AbortSignal
   /** What `abort` sends. */
@@ -59,10 +61,12 @@ const spawn = ([program, ...args]: Command, options: SpawnOptions = {}): Child =
   const { cwd, shell, env, stdin = "ignore", stdout = "ignore", stderr = "ignore", abort } = options
   if (program === undefined) throw new Error("Command is required")
   abort?.throwIfAborted()
+  // Node itself can't start "npx.cmd" on Windows, or would have its arguments read as commands.
   const child = launch(program, args, {
     cwd,
     shell,
-    detached: options.detached,
+    // On Windows it would get a console window of its own.
+    detached: options.detached && hasGroups,
     env: env === null ? {} : { ...commandEnvironment(), ...env },
     stdio: [stdin, stdout, stderr],
     windowsHide: true
@@ -72,6 +76,7 @@ const spawn = ([program, ...args]: Command, options: SpawnOptions = {}): Child =
 
   let force: NodeJS.Timeout | undefined
   const end = () => {
+    if (!hasGroups) return void stop(child)
     const { kill = "SIGTERM", timeout = 5000 } = options
     child.kill(kill)
     if (timeout > 0) force = setTimeout(() => child.kill("SIGKILL"), timeout)
@@ -107,7 +112,11 @@ const text = async (command: Command, options?: RunOptions) => {
   return { ...result, text: result.stdout.toString() }
 }
 
-/** Asks the child to end, and doesn't wait. `endTree` insists, and includes what the child has started. */
-const stop = (child: ChildProcess) => void child.kill()
+/** Asks the child to end, and doesn't wait. On Windows, nobody can be asked. */
+const stop = async (child: ChildProcess) => {
+  const { pid, exitCode, signalCode } = child
+  if (exitCode !== null || signalCode !== null) return
+  if (hasGroups || pid === undefined || !(await killTreeOnWindows(pid))) child.kill()
+}
 
 export const Process = { spawn, run, text, stop }

@@ -8,7 +8,7 @@ import { resolve, sep } from "node:path"
 import { createInterface } from "node:readline"
 import { type Readable } from "node:stream"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
-import { which } from "#server/runtime/process/environment.ts"
+import { which } from "#server/runtime/process/which.ts"
 
 export interface Program {
   readonly command: string

@@ -1,12 +1,28 @@
 // A program together with all that it has started.
 
-import { type ChildProcess, execFile } from "node:child_process"
+import { type ChildProcess, execFile, spawnSync } from "node:child_process"
 import { readdirSync, readFileSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
 import { promisify } from "node:util"
 
-/** The children of a process, their children, and so on. Ask before it ends: orphans belong to nobody. */
+/** Windows has neither process groups nor signals that a program could act on: there "taskkill" ends whole trees. */
+export const hasGroups = process.platform !== "win32"
+
+const taskkill = (pids: ReadonlyArray<number>) => [...pids.flatMap((pid) => ["/pid", String(pid)]), "/T", "/F"]
+
+/** False when it has ended, or may not be ended. */
+export const killTreeOnWindows = (pid: number) =>
+  promisify(execFile)("taskkill", taskkill([pid]), { windowsHide: true }).then(
+    () => true,
+    () => false
+  )
+
+/**
+ * The children of a process, their children, and so on. Ask before it ends: orphans belong to nobody. On Windows none are
+ * told, as their list would take a second; whoever ends the process there ends them too.
+ */
 export const descendants = async (pid: number): Promise<ReadonlyArray<number>> => {
+  if (!hasGroups) return []
   const all = (await processes()).filter(({ pid }) => !disowned.has(pid))
   const children = Map.groupBy(all, ({ parent }) => parent)
   // What a terminal's shell has left to itself is still in its session.
@@ -31,6 +47,7 @@ export const disown = (child: ChildProcess) => {
  * the server ends. Returns when they are gone or have been killed.
  */
 export const endTree = async (pid: number, { signal = "SIGTERM", graceMs = 1000 }: EndOptions = {}) => {
+  if (!hasGroups) return void ((await killTreeOnWindows(pid)) || send(pid, signal))
   const targets = [-pid, pid, ...(await descendants(pid))]
   const release = killAtExit(...targets)
   for (const target of targets) send(target, signal)
@@ -46,7 +63,9 @@ interface EndOptions {
 
 const doomed = new Set<ReadonlyArray<number>>()
 process.once("exit", () => {
-  for (const target of [...doomed].flat()) send(target, "SIGKILL")
+  const targets = [...doomed].flat()
+  if (hasGroups) for (const target of targets) send(target, "SIGKILL")
+  else if (targets.length > 0) spawnSync("taskkill", taskkill(targets.map(Math.abs)), { windowsHide: true })
 })
 
 /** These don't outlive the server, unless the returned function is called first. A negative number is a group. */
@@ -62,6 +81,12 @@ export const isAlive = (pid: number) => {
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === "EPERM"
   }
+}
+
+/** Signals a program that leads a group, with all that is in it. */
+export const signalGroup = (pid: number, signal: NodeJS.Signals) => {
+  if (!hasGroups) void killTreeOnWindows(pid)
+  else if (!send(-pid, signal)) send(pid, signal)
 }
 
 /** Signals a process or, by its negative number, a group. False when that has ended. */

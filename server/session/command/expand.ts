@@ -1,14 +1,14 @@
 // A command's template, made into the text of a prompt.
 
 import { Effect } from "effect"
-import { ChildProcess } from "effect/process"
 import { type CommandInfo } from "#common/command.ts"
 import { generateID } from "#common/identifier.ts"
 import { NamedError } from "#common/named-error.ts"
 import { Config } from "#server/config/config.ts"
 import { shell as shellSpans } from "#server/config/markdown/template.ts"
 import { redact } from "#server/history/redact.ts"
-import { Shell } from "#server/project/shell.ts"
+import { shellCommand } from "#server/project/shell/command.ts"
+import { Shell } from "#server/project/shell/shell.ts"
 import { BackgroundJob } from "#server/runtime/background-job.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -53,11 +53,13 @@ export const makeExpand = Effect.gen(function* () {
   /** Runs as a job of the session, so that stopping the session stops it. */
   const outputOf = Effect.fnUntraced(function* (command: string, valueOf: (name: string) => Value, sessionID: string) {
     const { directory: cwd } = yield* currentInstance
-    const shell = Shell.preferred((yield* config.get()).shell)
+    const chosen = Shell.preferred((yield* config.get()).shell)
+    // Cmd.exe would read what stands in a variable as commands.
+    const shell = Shell.toKind(chosen) === "cmd" ? Shell.preferred("powershell") : chosen
     const { line, environment } = shellLine(command, valueOf, Shell.ps(shell))
     const env = { ...readableGit, ...commandEnvironment(), ...environment }
     const work = Effect.map(
-      processes.run(ChildProcess.make(shell, Shell.plainArgs(shell, line), { cwd, env }), limits),
+      processes.run(shellCommand(shell, line, { cwd, env }), limits),
       ({ stdout, stdoutTruncated }) => readableText(stdout) + (stdoutTruncated ? "\n...output truncated..." : "")
     )
     const id = generateID("job")

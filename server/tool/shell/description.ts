@@ -1,6 +1,6 @@
 // Tells the model how to use the shell tool with the shell that runs here.
 
-import { Shell } from "#server/project/shell.ts"
+import { Shell } from "#server/project/shell/shell.ts"
 import { Path } from "#server/runtime/global.ts"
 import { type Limits } from "#server/tool/output-limits.ts"
 

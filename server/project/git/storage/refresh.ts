@@ -111,7 +111,7 @@ const readableFiles = (worktree: string, names: ReadonlySet<string>) =>
     return new Map([...sizes].sort(([one], [other]) => (one < other ? -1 : 1)))
   })
 
-const isReadable = async (path: Buffer, { uid, mode }: Stats) =>
+const isReadable = async (path: string | Buffer, { uid, mode }: Stats) =>
   (uid === process.getuid?.() && (mode & 0o400) !== 0) ||
   access(path, constants.R_OK).then(
     () => true,

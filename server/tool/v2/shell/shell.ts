@@ -3,10 +3,10 @@
 import { platform } from "node:os"
 import { resolve } from "node:path"
 import { Effect, Schedule, Schema } from "effect"
-import { ChildProcess } from "effect/process"
 import { ConfigV2, latest } from "#server/config/v2/config.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
-import { Shell } from "#server/project/shell.ts"
+import { shellCommand } from "#server/project/shell/command.ts"
+import { Shell } from "#server/project/shell/shell.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
@@ -84,7 +84,7 @@ function* make() {
     })
     yield* Effect.forkScoped(Effect.schedule(show, Schedule.spaced("1 second")))
     const env = { ...readableGit, ...commandEnvironment() }
-    const line = ChildProcess.make(shell, Shell.plainArgs(shell, command), { cwd, env, stdin: "ignore" })
+    const line = shellCommand(shell, command, { cwd, env })
     const end = yield* runCommand(processes, line, {
       onOutput: output.add,
       stopWhen: Effect.as(awakeFor(timeoutMs + 100, 1000), "timeout")

@@ -1,9 +1,10 @@
-// Which shell runs the commands of the user and of the agent, and how it is called.
+// Which shell runs the commands of the user and of the agent, and its arguments.
 
 import { readFileSync, realpathSync } from "node:fs"
-import { basename } from "node:path"
 import { type ShellItem } from "#common/shell.ts"
-import { which } from "#server/runtime/process/environment.ts"
+import { gitBashPlaces, isLinuxLauncher } from "#server/project/shell/git-bash.ts"
+import { windowsPath } from "#server/runtime/file/path.ts"
+import { which } from "#server/runtime/process/which.ts"
 
 type ShellKind = "posix" | "powershell" | "cmd" | "other"
 
@@ -30,7 +31,8 @@ const shells = new Map<string, KnownShell>([
 
 /** The name by which a shell is known: "bash" for "/usr/bin/bash". */
 const name = (shell: string) =>
-  basename(shell)
+  shell
+    .replace(/^.*[/\\]/s, "")
     .toLowerCase()
     .replace(/\.exe$/, "")
 
@@ -39,24 +41,46 @@ const posix = (shell: string) => toKind(shell) === "posix"
 const ps = (shell: string) => toKind(shell) === "powershell"
 
 /** Others have a syntax of their own, which neither the model nor the check of its commands expects. */
-const isAcceptable = (shell: string) => posix(shell) || ps(shell)
+const isAcceptable = (shell: string) => toKind(shell) !== "other"
+
+interface Machine {
+  readonly platform: NodeJS.Platform
+  readonly find: typeof which
+}
+const thisMachine: Machine = { platform: process.platform, find: which }
+
+const gitbash = (environment = process.env, find = which) =>
+  gitBashPlaces(environment, find("git", environment)).find((path) => find(path, environment))
+
+/** The shell as a path that can be started. On Windows, "bash" and "/usr/bin/bash" mean that of Git. */
+const full = (shell: string, environment = process.env, { platform, find } = thisMachine) => {
+  if (platform !== "win32") return shell
+  const path = windowsPath(shell, platform)
+  const isBare = !/[/\\]/.test(path)
+  if (name(path) === "bash" && (isBare || path.startsWith("/"))) {
+    const own = gitbash(environment, find)
+    if (own !== undefined) return own
+  }
+  return (isBare ? find(path, environment) : undefined) ?? path
+}
 
 /** The configured shell, else the user's, else what the machine has. */
 const choose =
-  (fits: (shell: string) => boolean) =>
-  (configured: string | undefined, environment = process.env) => {
-    for (const shell of [configured, environment["SHELL"], "bash", "zsh"]) {
-      const path = shell && fits(shell) ? which(shell, environment) : undefined
-      if (path !== undefined) return path
+  (fits: (shell: string) => boolean, onWindows: ReadonlyArray<string>) =>
+  (configured: string | undefined, environment = process.env, machine = thisMachine) => {
+    const isWindows = machine.platform === "win32"
+    for (const shell of [configured, environment["SHELL"], ...(isWindows ? onWindows : ["bash", "zsh"])]) {
+      const path = shell && fits(shell) ? machine.find(full(shell, environment, machine), environment) : undefined
+      if (path !== undefined && !isLinuxLauncher(path)) return path
     }
-    return "/bin/sh"
+    return isWindows ? "cmd.exe" : "/bin/sh"
   }
 
 /** The shell for terminals and for the user's own commands. Service accounts have one that only turns people away. */
-const preferred = choose((shell) => !["nologin", "false"].includes(name(shell)))
+const preferred = choose((shell) => !["nologin", "false"].includes(name(shell)), ["pwsh", "powershell"])
 
-/** The shell for the agent's commands. */
-const acceptable = choose(isAcceptable)
+/** The shell for the agent's commands. Models know bash best, and it writes no file in an encoding of its own. */
+const acceptable = choose(isAcceptable, ["bash", "pwsh", "powershell"])
 
 /** The arguments with which a shell runs one command line as in the user's terminal, with her aliases and search path. */
 const args = (shell: string, command: string, directory: string) => {
@@ -69,19 +93,30 @@ const args = (shell: string, command: string, directory: string) => {
 }
 
 /** The arguments with which a shell runs one command line as it stands, without start files. */
-const plainArgs = (shell: string, command: string) =>
-  ps(shell) ? ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", command] : ["-c", command]
+const plainArgs = (shell: string, command: string) => {
+  if (ps(shell)) return ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", command]
+  return [toKind(shell) === "cmd" ? "/c" : "-c", command]
+}
 
 /** The shells of this machine. "/bin/bash" and "/usr/bin/bash" are often one file, which is listed once. */
 const list = (environment = process.env, register = "/etc/shells"): ReadonlyArray<ShellItem> => {
   const found = new Map<string, ShellItem>()
   for (const shell of [...shells.keys(), preferred(undefined, environment), ...registered(register)]) {
-    const path = which(shell, environment)
-    if (path === undefined) continue
-    const key = `${name(path)} ${realpathSync(path)}`
+    const path = which(full(shell, environment), environment)
+    if (path === undefined || isLinuxLauncher(path)) continue
+    const key = `${name(path)} ${fileOf(path)}`
     if (!found.has(key)) found.set(key, { path, name: name(path), acceptable: isAcceptable(path) })
   }
   return [...found.values()]
+}
+
+const fileOf = (path: string) => {
+  try {
+    return realpathSync(path)
+  } catch {
+    // Programs from the Windows store can only be started.
+    return path
+  }
 }
 
 const registered = (register: string) => {
@@ -93,4 +128,4 @@ const registered = (register: string) => {
   }
 }
 
-export const Shell = { name, toKind, posix, ps, preferred, acceptable, args, plainArgs, list }
+export const Shell = { name, toKind, posix, ps, gitbash, full, preferred, acceptable, args, plainArgs, list }

@@ -1,0 +1,44 @@
+// How a shell is called with one command line.
+
+import { ChildProcess } from "effect/process"
+import { Shell } from "#server/project/shell/shell.ts"
+
+interface Place {
+  readonly cwd: string
+  readonly env: NodeJS.ProcessEnv
+  /** Reads the start files of the user's shell, so that her aliases and programs are there. */
+  readonly asUser?: boolean
+}
+
+/** The child process that runs the line. It gets no input. */
+export const shellCommand = (shell: string, line: string, place: Place, platform = process.platform) => {
+  const { cwd, env, asUser = false } = place
+  const options = { cwd, env, stdin: "ignore" } as const
+  const call = asUser ? Shell.args : Shell.plainArgs
+  if (platform !== "win32") return ChildProcess.make(shell, call(shell, line, cwd), options)
+  // It takes what is written by rules of its own, which Node keeps to only in this mode.
+  if (Shell.toKind(shell) === "cmd") return ChildProcess.make(inOneLine(line), [], { ...options, shell })
+  if (!Shell.posix(shell)) return ChildProcess.make(shell, call(shell, inUtf8(line), cwd), options)
+
+  // Git Bash takes its arguments apart in a way that costs backslashes, so the line travels as a variable.
+  const args = call(shell, `eval "unset ${variable}; $${variable}"`, cwd.replaceAll("\\", "/"))
+  return ChildProcess.make(shell, args, { ...options, env: { LANG: "C.UTF-8", ...env, [variable]: line } })
+}
+
+const variable = "KESTRUNE_COMMAND_LINE"
+
+/** PowerShell writes into pipes, and reads from programs, in the old encoding of the system: GBK for most of our users. */
+const inUtf8 = (line: string) =>
+  // Nothing may stand before these.
+  /^\s*(using|param)\b/i.test(line)
+    ? line
+    : `try { [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($false) } catch {}\n${line}`
+
+/** Cmd.exe would run the first line and drop the others without a word. */
+const inOneLine = (text: string) =>
+  text
+    .trim()
+    .replace(/"[^"]*"/g, (quoted) => quoted.replace(/\r?\n/g, " "))
+    .replace(/\^\r?\n/g, "")
+    .replace(/(?<=[(&|])\s*\n\s*|\s*\n\s*(?=[)&|])/g, " ")
+    .replace(/\s*\n\s*/g, " & ")

@@ -1,0 +1,78 @@
+import { assert, describe, it } from "vitest"
+import {
+  contains,
+  impossibleName,
+  normalizePath,
+  normalizePathPattern,
+  windowsPath
+} from "#server/runtime/file/path.ts"
+import { spelledAs } from "#server/runtime/file/real-path.ts"
+
+const B = String.raw
+
+describe("on Windows", () => {
+  it.each([
+    [B`C:\论文`, B`c:\论文\第一章.tex`, true],
+    [B`C:\Papers`, "c:/papers", true],
+    [B`C:\Papers`, B`C:\Papers 2`, false],
+    [B`C:\Papers`, B`C:\Papers\..x`, true],
+    [B`C:\Papers`, B`D:\Papers\a`, false],
+    [B`\\nas\share`, B`\\NAS\share\a`, true],
+    [B`C:\Papers`, B`\\nas\share\Papers`, false]
+  ])("%s holds %s: %s", (parent, path, expected) => assert.strictEqual(contains(parent, path, "win32"), expected))
+
+  it.each([
+    ["/c/Users/安/a b.tex", B`C:\Users\安\a b.tex`],
+    ["/cygdrive/d", "D:\\"],
+    ["/mnt/e/x/", B`E:\x`],
+    ["/C:/x", B`C:\x`],
+    ["/usr/bin/bash", "/usr/bin/bash"],
+    ["c/x", "c/x"],
+    [B`C:\x`, B`C:\x`]
+  ])("a shell's %s is %s", (text, expected) => assert.strictEqual(windowsPath(text, "win32"), expected))
+
+  it.each([
+    [B`C:\papers\A`, B`C:\Papers\a`, B`C:\Papers\a`],
+    [B`z:\papers`, B`\\nas\ann\papers`, B`Z:\papers`]
+  ])("%s, which the system calls %s, is %s", (followed, named, expected) =>
+    assert.strictEqual(spelledAs(followed, named, "win32"), expected)
+  )
+
+  it.each([
+    ["c:/Users/ann/../bob/", B`C:\Users\bob`],
+    [B`\\?\c:\long\path`, B`C:\long\path`],
+    [B`\\?\UNC\nas\share\a`, B`\\nas\share\a`],
+    ["d:/", "D:\\"]
+  ])("%s is properly %s", (path, expected) => assert.strictEqual(normalizePath(path, "win32"), expected))
+
+  it.each([
+    ["*", "*"],
+    ["c:/*", B`C:\*`],
+    [B`c:\a b/*`, B`C:\a b\*`],
+    ["c:/a/b.tex", B`C:\a\b.tex`]
+  ])("the pattern %s is properly %s", (pattern, expected) =>
+    assert.strictEqual(normalizePathPattern(pattern, "win32"), expected)
+  )
+
+  it.each([
+    [B`C:\papers\nul`, "nul"],
+    [B`C:\papers\Aux.tex`, "Aux.tex"],
+    [B`C:\papers\con\a.tex`, "con"],
+    ["C:/papers/a: b.md", "a: b.md"],
+    [B`C:\papers\what?.md`, "what?.md"],
+    [B`C:\papers\draft.`, "draft."],
+    [B`C:\papers\console.tex`, undefined],
+    [B`C:\论文\..\.git\第 1 章 (终稿).tex`, undefined],
+    [B`\\nas\share\a.tex`, undefined]
+  ])("of %s, it can't name %s", (path, expected) => assert.strictEqual(impossibleName(path, "win32"), expected))
+})
+
+it("leaves paths elsewhere as they are", () => {
+  for (const path of ["/c/x", "/a/../b/*", "nul", "a:b?"]) {
+    assert.strictEqual(windowsPath(path, "linux"), path)
+    assert.strictEqual(normalizePath(path, "linux"), path)
+    assert.strictEqual(normalizePathPattern(path, "linux"), path)
+    assert.isUndefined(impossibleName(path, "linux"))
+  }
+  assert.isFalse(contains("/Papers", "/papers/a", "linux"))
+})

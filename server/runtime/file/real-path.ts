@@ -1,0 +1,25 @@
+// One folder, one name: conversations, locks and open folders are known by it.
+
+import { realpath as followLinks } from "node:fs"
+import { realpath as askSystem } from "node:fs/promises"
+import { promisify } from "node:util"
+import { normalizePath } from "#server/runtime/file/path.ts"
+
+/** The path without links, in the letters that the disk has. Rejects when nothing is there. */
+export const realPath = async (path: string) => {
+  // Only here do two spellings never name one folder.
+  return process.platform === "linux" ? askSystem(path) : spelledByDisk(await promisify(followLinks)(path))
+}
+
+/** Mends the letters of a path whose links have been followed. */
+export const spelledByDisk = async (followed: string) =>
+  process.platform === "linux" ? followed : spelledAs(followed, await askSystem(followed).catch(() => followed))
+
+/**
+ * Node leaves "c:\PAPERS" as it was typed. The system knows its letters, but also turns a network drive into the share
+ * behind it, where cmd.exe can't work: then only the drive's letter is mended.
+ */
+export const spelledAs = (followed: string, named: string, platform = process.platform) =>
+  fold(followed) === fold(named) ? named : normalizePath(followed, platform)
+
+const fold = (path: string) => path.normalize("NFC").toLowerCase()

@@ -1,0 +1,36 @@
+// Where a program is found.
+
+import { accessSync, constants, lstatSync, statSync } from "node:fs"
+import { posix, win32 } from "node:path"
+import { Path } from "#server/runtime/global.ts"
+
+/** The path of a program, looked up as a shell does it and then among the server's own. */
+export const which = (command: string, environment = process.env) => candidates(command, environment).find(isProgram)
+
+/** All places where it may be, the first before the others. Windows leaves the end of its name open. */
+export const candidates = (command: string, environment: NodeJS.ProcessEnv, platform = process.platform) => {
+  const isWindows = platform === "win32"
+  const { delimiter, isAbsolute, join } = isWindows ? win32 : posix
+  const folders = (environment["PATH"] ?? environment["Path"] ?? "")
+    .split(delimiter)
+    .map((folder) => (isWindows ? folder.replaceAll('"', "") : folder))
+  const paths = isAbsolute(command)
+    ? [command]
+    : [...folders.filter(isAbsolute), Path.bin].map((folder) => join(folder, command))
+  if (!isWindows) return paths
+  const endings = (environment["PATHEXT"] || environment["PathExt"] || ".COM;.EXE;.BAT;.CMD").toLowerCase().split(";")
+  const isWhole = endings.some((ending) => ending !== "" && command.toLowerCase().endsWith(ending))
+  // A script for other systems often lies beside the one for Windows, under the bare name.
+  return paths.flatMap((path) => (isWhole ? [path] : endings.filter(Boolean).map((ending) => path + ending)))
+}
+
+const isProgram = (path: string) => {
+  try {
+    // A program from the Windows store is a link that can only be started.
+    if (process.platform === "win32") return !lstatSync(path).isDirectory()
+    accessSync(path, constants.X_OK)
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}

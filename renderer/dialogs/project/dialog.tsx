@@ -8,7 +8,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { getProjectAvatarSource, getProjectAvatarVariant } from "#renderer/state/project/avatar.ts"
+import { getAvatarColors, getProjectAvatarSource } from "#renderer/state/project/avatar.ts"
 import { createEditProjectModel, type EditedProject, type EditProjectModel, PROJECT_COLORS } from "./model.ts"
 import "./dialog.css"
 
@@ -149,6 +149,6 @@ const ColoredAvatar = (props: { model: EditProjectModel; color: string; src?: st
   <Avatar
     fallback={props.model.form.name.trim() || props.model.folderName}
     src={props.src ?? ""}
-    background={`var(--v2-avatar-bg-${getProjectAvatarVariant(props.color)})`}
+    {...getAvatarColors(props.color)}
   />
 )

@@ -1,11 +1,11 @@
 // Makes the tabs that are already on the page draggable. It draws nothing itself.
 
 import { RestrictToHorizontalAxis } from "@dnd-kit/abstract/modifiers"
-import { AutoScroller, Cursor, Feedback, PointerActivationConstraints, PointerSensor } from "@dnd-kit/dom"
 import { RestrictToElement } from "@dnd-kit/dom/modifiers"
-import { DragDropProvider, useDragDropManager } from "@dnd-kit/solid"
+import { DragDropProvider } from "@dnd-kit/solid"
 import { isSortable, useSortable } from "@dnd-kit/solid/sortable"
-import { For, onCleanup, onMount } from "solid-js"
+import { For, onMount } from "solid-js"
+import { CancelOnEscape, dragPlugins, pointerSensor } from "./drag.ts"
 
 interface TabSortingProps {
   keys: readonly string[]
@@ -16,20 +16,8 @@ interface TabSortingProps {
   onMove: (key: string, to: number) => void
 }
 
-const sensors = [
-  PointerSensor.configure({
-    // A finger that moves at once means to scroll the row.
-    activationConstraints: ({ pointerType }) => [
-      pointerType === "touch"
-        ? new PointerActivationConstraints.Delay({ value: 250, tolerance: 5 })
-        : new PointerActivationConstraints.Distance({ value: 4 })
-    ],
-    preventActivation: ({ target }) =>
-      target instanceof Element && target.closest('button:not([role="tab"]), input') !== null
-  })
-]
-// Without the library's accessibility plugin, which would turn each link into a button and speak English.
-const plugins = [AutoScroller.configure({ acceleration: 8, threshold: { x: 0.05, y: 0 } }), Cursor, Feedback]
+const sensors = [pointerSensor('button:not([role="tab"]), input')]
+const plugins = dragPlugins({ x: 0.05, y: 0 })
 
 export default function TabSorting(props: TabSortingProps) {
   const modifiers = [RestrictToHorizontalAxis, RestrictToElement.configure({ element: () => props.list ?? null })]
@@ -59,17 +47,4 @@ export default function TabSorting(props: TabSortingProps) {
       </For>
     </DragDropProvider>
   )
-}
-
-/** The library hears Escape only after the focused editor, where it would also stop a running answer. */
-function CancelOnEscape() {
-  const drag = useDragDropManager()
-  function cancel(event: KeyboardEvent) {
-    if (event.key !== "Escape" || !drag?.dragOperation.status.dragging) return
-    event.stopPropagation()
-    drag.actions.stop({ canceled: true })
-  }
-  addEventListener("keydown", cancel, true)
-  onCleanup(() => removeEventListener("keydown", cancel, true))
-  return null
 }

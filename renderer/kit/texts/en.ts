@@ -43,6 +43,8 @@ const texts = {
   "common.export": "Export",
   "common.archive": "Archive",
   "common.retry": "Try again",
+  "common.reset": "Reset",
+  "common.loadMore": "Load more",
   "common.loading": "Loading…",
   "common.edit": "Edit",
   "common.default": "Default",

@@ -46,6 +46,8 @@ export default {
   "common.export": "导出",
   "common.archive": "归档",
   "common.retry": "重试",
+  "common.reset": "重置",
+  "common.loadMore": "加载更多",
   "common.loading": "正在加载…",
   "common.edit": "编辑",
   "common.default": "默认",

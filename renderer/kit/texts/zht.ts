@@ -46,6 +46,8 @@ export default {
   "common.export": "匯出",
   "common.archive": "封存",
   "common.retry": "重試",
+  "common.reset": "重設",
+  "common.loadMore": "載入更多",
   "common.loading": "正在載入…",
   "common.edit": "編輯",
   "common.default": "預設",

@@ -14,6 +14,11 @@ type ProjectAvatarVariant = (typeof VARIANTS)[number]
 export const getProjectAvatarVariant = (color = ""): ProjectAvatarVariant =>
   VARIANTS.find((variant) => variant === (FORMER_COLORS.get(color) ?? color)) ?? "gray"
 
+/** For an `Avatar`. */
+export const getAvatarColors = (color?: string) => ({
+  background: `var(--v2-avatar-bg-${getProjectAvatarVariant(color)})`
+})
+
 /** The user's own picture, else the one found in the project, unless she has chosen a colour in its place. */
 export const getProjectAvatarSource = (icon: Project["icon"]) => icon?.override || (icon?.color ? undefined : icon?.url)
 

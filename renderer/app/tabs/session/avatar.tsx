@@ -6,9 +6,9 @@ import { SessionProgressIndicatorV2 } from "#renderer/kit/display/session-progre
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 import { usePermission } from "#renderer/state/permission/permission.ts"
+import { awaitsUser } from "#renderer/state/permission/waiting.ts"
 import { displayName, getProjectAvatarSource, getProjectAvatarVariant } from "#renderer/state/project/avatar.ts"
 import { isManagedFolder } from "#renderer/state/project/workspace.ts"
-import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
@@ -40,12 +40,7 @@ function useSessionTabAvatarState(key: Accessor<string>, directory: Accessor<str
   const asks = createMemo(() => {
     const mirror = sync()
     if (!mirror || !directory()) return false
-    const [tree, { data }] = [mirror.sessionTree(directory()), mirror.session]
-    const { autoResponds } = permission.ensureServerState(key())
-    const request =
-      sessionTreeRequest(tree, data.permission, id(), (request) => !autoResponds(request, directory())) ??
-      sessionTreeRequest(tree, data.question, id())
-    return request !== undefined
+    return awaitsUser(mirror, permission.ensureServerState(key()), { id: id(), directory: directory() })
   })
 
   return {

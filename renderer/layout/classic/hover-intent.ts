@@ -1,0 +1,103 @@
+// Whether the pointer that crosses a list's items is on its way to the flyout at the list's right. Then the flyout waits.
+
+import type { Accessor } from "solid-js"
+
+interface AimOptions {
+  enabled: Accessor<boolean>
+  /** The item whose flyout is open. */
+  active: Accessor<string | undefined>
+  el: Accessor<Element | undefined>
+  onActivate: (id: string) => void
+  /** How long another item's flyout is held back, in milliseconds. */
+  delay?: number
+  /** How many pointer positions are compared. */
+  max?: number
+  /** How far above and below the list the flyout is taken to reach, in pixels. */
+  tolerance?: number
+  /** So near the list's right edge, in pixels, the pointer is always on its way. */
+  edge?: number
+}
+
+interface Point {
+  x: number
+  y: number
+}
+
+export function createAim({ delay = 250, max = 4, tolerance = 80, edge = 18, ...options }: AimOptions) {
+  /** The latest positions inside the list, oldest first. */
+  let locs: Point[] = []
+  let over: string | undefined
+  /** Where a delay was last granted. */
+  let last: Point | undefined
+  let pending: { id: string; timer: number } | undefined
+
+  function move({ clientX: x, clientY: y }: MouseEvent) {
+    const area = options.enabled() && options.el()?.getBoundingClientRect()
+    if (area && contains(area, { x, y })) locs = [...locs, { x, y }].slice(-max)
+  }
+
+  function delayFor() {
+    const [oldest, current] = [locs[0], locs.at(-1)]
+    const area = options.enabled() && options.active() ? options.el()?.getBoundingClientRect() : undefined
+    if (!area || !oldest || !current || locs.length < 2 || !contains(area, oldest)) return 0
+    // The user rests on the item.
+    if (last && current.x === last.x && current.y === last.y) return 0
+    const isHeading = area.right - current.x <= edge || approaches(oldest, current, area, tolerance)
+    last = isHeading ? current : undefined
+    return isHeading ? delay : 0
+  }
+
+  function request(id: string) {
+    if (!id || id === options.active()) return
+    const wait = options.active() ? delayFor() : 0
+    if (wait === 0) return activate(id)
+    cancel()
+    const timer = setTimeout(() => {
+      pending = undefined
+      if (options.enabled() && options.active() && over === id) options.onActivate(id)
+    }, wait)
+    pending = { id, timer }
+  }
+
+  function activate(id: string) {
+    cancel()
+    options.onActivate(id)
+  }
+
+  function cancel() {
+    clearTimeout(pending?.timer)
+    pending = undefined
+  }
+
+  return {
+    move,
+    enter(id: string, event: MouseEvent) {
+      if (!options.enabled()) return
+      over = id
+      move(event)
+      request(id)
+    },
+    leave(id: string) {
+      if (over === id) over = undefined
+      if (pending?.id === id) cancel()
+    },
+    request,
+    activate,
+    cancel,
+    reset() {
+      cancel()
+      locs = []
+      over = last = undefined
+    }
+  }
+}
+
+const contains = ({ left, right, top, bottom }: DOMRect, { x, y }: Point) =>
+  x >= left && x <= right && y >= top && y <= bottom
+
+/** On the way to the flyout, its near corners are seen ever farther apart. */
+function approaches(oldest: Point, current: Point, { right, top, bottom }: DOMRect, tolerance: number) {
+  const slope = (from: Point, y: number) => (y - from.y) / (right - from.x)
+  const [upper, lower] = [top - tolerance, bottom + tolerance]
+  return slope(current, upper) < slope(oldest, upper) && slope(current, lower) > slope(oldest, lower)
+}

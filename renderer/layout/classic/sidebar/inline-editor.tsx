@@ -1,0 +1,123 @@
+// Renames in place: the text turns into a field. One controller has at most one field open.
+
+import { onCleanup, onMount, Show } from "solid-js"
+import { InlineInput } from "#renderer/kit/control/field/inline-input.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { createState } from "#renderer/kit/state.ts"
+
+export type InlineEditorController = ReturnType<typeof createInlineEditorController>
+
+interface InlineEditorProps {
+  id: string
+  /** What stands there while the field is closed. */
+  value: () => string
+  onSave: (name: string) => void
+  /** Of the field, and of the text too unless that has its own. */
+  class?: string
+  displayClass?: string
+  /** Unless given, the controller tells whether the field is open. */
+  editing?: boolean
+  /** The row behind sees nothing of what is done here. */
+  stopPropagation?: boolean
+  openOnDblClick?: boolean
+}
+
+type Save = (name: string) => void
+
+export function createInlineEditorController() {
+  /** The open field's id, or an empty text. */
+  const [editor, update] = createState({ active: "", value: "" })
+  const setEditor = (change: Partial<typeof editor>) => update((draft) => Object.assign(draft, change))
+
+  const editorOpen = (id: string) => editor.active === id
+  const closeEditor = () => setEditor({ active: "", value: "" })
+
+  function openEditor(id: string, value: string) {
+    if (id) setEditor({ active: id, value })
+  }
+
+  function saveEditor(save: Save) {
+    const name = editor.value.trim()
+    closeEditor()
+    if (name) save(name)
+  }
+
+  function editorKeyDown(event: KeyboardEvent, save: Save) {
+    if (isComposing(event) || (event.key !== "Enter" && event.key !== "Escape")) return
+    event.preventDefault()
+    if (event.key === "Enter") saveEditor(save)
+    else closeEditor()
+  }
+
+  function InlineEditor(props: InlineEditorProps) {
+    return (
+      <Show when={props.editing ?? editorOpen(props.id)} fallback={<Text {...props} />}>
+        <Field {...props} />
+      </Show>
+    )
+  }
+
+  const Text = (props: InlineEditorProps) => (
+    <span
+      ref={(element) => props.stopPropagation && keepToItself(element)}
+      class={props.displayClass ?? props.class}
+      title={props.value()}
+      on:dblclick={() => props.openOnDblClick !== false && openEditor(props.id, props.value())}
+    >
+      {props.value()}
+    </span>
+  )
+
+  function Field(props: InlineEditorProps) {
+    let field!: HTMLInputElement
+    let frame = 0
+    onMount(() => {
+      frame = requestAnimationFrame(() => {
+        if (!field.isConnected) return
+        field.focus()
+        field.select()
+      })
+    })
+    onCleanup(() => cancelAnimationFrame(frame))
+
+    // A window that loses the focus leaves it to the field, and the user will come back. Another field may be open already.
+    const leave = () => document.activeElement !== field && editorOpen(props.id) && closeEditor()
+
+    return (
+      <InlineInput
+        ref={(element) => {
+          field = element
+          if (props.stopPropagation) keepToItself(element)
+        }}
+        class={props.class}
+        value={editor.value}
+        spellcheck={false}
+        onInput={(event) => setEditor({ value: event.currentTarget.value })}
+        // Natively, so that no shortcut sees the typing.
+        on:keydown={(event: KeyboardEvent) => {
+          event.stopPropagation()
+          editorKeyDown(event, props.onSave)
+        }}
+        onBlur={leave}
+      />
+    )
+  }
+
+  return {
+    editor,
+    editorOpen,
+    editorValue: () => editor.value,
+    openEditor,
+    closeEditor,
+    saveEditor,
+    editorKeyDown,
+    setEditor,
+    InlineEditor
+  }
+}
+
+/** Natively, as the listeners that start a drag are native too. */
+function keepToItself(element: HTMLElement) {
+  for (const type of ["pointerdown", "mousedown", "mouseup", "click", "dblclick", "touchstart"])
+    element.addEventListener(type, (event) => event.stopPropagation(), { passive: true })
+}

@@ -1,0 +1,88 @@
+import { For, Show } from "solid-js"
+import type { Session } from "#common/session.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { displayName } from "#renderer/state/project/avatar.ts"
+import type { LocalProject } from "#renderer/sync/server/bundle.ts"
+import type { SessionListContext } from "../context.ts"
+import { SessionItem } from "../session/item.tsx"
+import "./preview.css"
+
+const SHOWN_SESSIONS = 2
+
+export interface ProjectPreviewContext {
+  sessionProps: SessionListContext
+  openSidebar: () => void
+  /** Of the preview beside that project's tile. */
+  onHoverOpenChanged: (directory: string, open: boolean) => void
+  navigateToProject: (directory: string) => unknown
+}
+
+export interface ProjectPreviewProps {
+  project: LocalProject
+  /** It is the current project. */
+  selected: () => boolean
+  workspaceEnabled: () => boolean
+  projectSessions: () => readonly Session[]
+  /** The project's directories in the sidebar's order. */
+  workspaces: () => readonly string[]
+  workspaceSessions: (directory: string) => readonly Session[]
+  label: (directory: string) => string
+  mobile?: boolean
+  ctx: ProjectPreviewContext
+}
+
+/** A project's latest sessions, beside its tile. */
+export function ProjectPreviewPanel(props: ProjectPreviewProps) {
+  const { t } = useLanguage()
+
+  function showAll() {
+    const root = props.project.worktree
+    props.ctx.openSidebar()
+    props.ctx.onHoverOpenChanged(root, false)
+    if (!props.selected()) void props.ctx.navigateToProject(root)
+  }
+
+  const Latest = (list: { directory: string; sessions: readonly Session[] }) => (
+    <For each={list.sessions.slice(0, SHOWN_SESSIONS)}>
+      {(session) => (
+        <SessionItem
+          session={session}
+          list={list.sessions}
+          slug={base64Encode(list.directory)}
+          mobile={props.mobile}
+          dense
+          {...props.ctx.sessionProps}
+        />
+      )}
+    </For>
+  )
+
+  return (
+    <div data-component="project-preview">
+      <strong>{displayName(props.project)}</strong>
+      <h3>{t("sidebar.project.recentSessions")}</h3>
+      <Show
+        when={props.workspaceEnabled()}
+        fallback={<Latest directory={props.project.worktree} sessions={props.projectSessions()} />}
+      >
+        <For each={props.workspaces()}>
+          {(directory) => (
+            <section>
+              <h4>
+                <Icon name="branch" size="small" />
+                <span>{props.label(directory)}</span>
+              </h4>
+              <Latest directory={directory} sessions={props.workspaceSessions(directory)} />
+            </section>
+          )}
+        </For>
+      </Show>
+      <Button variant="ghost" size="compact" onClick={showAll}>
+        {t("sidebar.project.viewAllSessions")}
+      </Button>
+    </div>
+  )
+}

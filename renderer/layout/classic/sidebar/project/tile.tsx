@@ -1,0 +1,52 @@
+import { createMemo } from "solid-js"
+import { pathKey } from "#common/path-key.ts"
+import { HoverCard } from "#renderer/kit/popup/hover-card.tsx"
+import { displayName } from "#renderer/state/project/avatar.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import type { createAim } from "../../hover-intent.ts"
+import { ProjectIcon } from "./icon.tsx"
+import { type ProjectPreviewContext, ProjectPreviewPanel, type ProjectPreviewProps } from "./preview.tsx"
+
+export interface ProjectTileContext extends ProjectPreviewContext {
+  /** Whether the panel is open. Only then is there a preview; else the panel itself flies out. */
+  sidebarOpened: () => boolean
+  previewOpen: (directory: string) => boolean
+  aim: Pick<ReturnType<typeof createAim>, "enter" | "leave">
+}
+
+/** A project's place in the rail. Belongs in a `SortableList` whose keys are the projects' roots. */
+export function ProjectTile(props: ProjectPreviewProps & { ctx: ProjectTileContext }) {
+  const sync = useServerSync()
+  const root = () => props.project.worktree
+
+  const working = createMemo(() => {
+    const { activity, data } = sync().session
+    const keys = new Set([root(), ...(props.project.sandboxes ?? [])].map(pathKey))
+    return [...activity.active()].some(([id, directory]) => keys.has(pathKey(directory)) && data.session_working(id))
+  })
+
+  return (
+    <HoverCard
+      placement="right-start"
+      openDelay={400}
+      closeDelay={150}
+      open={!props.mobile && props.ctx.sidebarOpened() && props.ctx.previewOpen(root())}
+      onOpenChange={(open) => props.ctx.onHoverOpenChanged(root(), open)}
+      trigger={
+        <button
+          type="button"
+          data-component="project-button"
+          aria-label={displayName(props.project)}
+          aria-current={props.selected() ? "true" : undefined}
+          onPointerEnter={(event) => props.ctx.aim.enter(root(), event)}
+          onPointerLeave={() => props.ctx.aim.leave(root())}
+          onClick={() => void props.ctx.navigateToProject(root())}
+        >
+          <ProjectIcon project={props.project} notify working={working()} />
+        </button>
+      }
+    >
+      <ProjectPreviewPanel {...props} />
+    </HoverCard>
+  )
+}

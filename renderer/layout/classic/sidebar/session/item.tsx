@@ -1,0 +1,95 @@
+import { useParams } from "@solidjs/router"
+import { createMemo, Show } from "solid-js"
+import type { Session } from "#common/session.ts"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { useNotification } from "#renderer/state/notification/notification.ts"
+import { usePermission } from "#renderer/state/permission/permission.ts"
+import { awaitsUser } from "#renderer/state/permission/waiting.ts"
+import { childSessionOnPath } from "#renderer/state/project/lineage.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerProtocol } from "#renderer/sync/server/context.ts"
+import { taskAgent } from "#renderer/timeline/tool/card/subagent.ts"
+import type { SessionListContext } from "../context.ts"
+import { SessionRow } from "./row.tsx"
+
+interface SessionItemProps extends SessionListContext {
+  session: Session
+  /** The sessions among which it stands. */
+  list: readonly Session[]
+  slug: string
+  mobile?: boolean | undefined
+  dense?: boolean
+  /** Below it, the session that leads from it to the open one. */
+  showChild?: boolean
+}
+
+export function SessionItem(props: SessionItemProps) {
+  const [{ sidebar }, protocol, { t }] = [useLayout(), useServerProtocol(), useLanguage()]
+  const status = useSessionStatus(() => props.session)
+  const child = useChildOnPath(() => props.session)
+
+  /** Loads the session, and those that the user can reach from it with one key. */
+  function warm(list: readonly Session[]) {
+    props.prefetchSession(props.session, "high")
+    const index = list.findIndex(({ id }) => id === props.session.id)
+    for (const neighbour of [list[index + 1], list[index - 1]]) {
+      if (index >= 0 && neighbour) props.prefetchSession(neighbour)
+    }
+  }
+
+  return (
+    <div data-component="classic-session" data-session-id={props.session.id}>
+      <SessionRow
+        session={props.session}
+        slug={props.slug}
+        dense={props.dense}
+        warmPress={() => warm(props.navList())}
+        warmFocus={() => warm(props.list)}
+        sidebarOpened={sidebar.opened}
+        clearHoverProjectSoon={props.clearHoverProjectSoon}
+        {...status}
+      />
+      <Show when={!props.dense && protocol() === "v1"}>
+        <IconButton
+          variant="ghost-muted"
+          size="small"
+          icon="archive"
+          aria-label={t("common.archive")}
+          title={t("common.archive")}
+          onClick={() => void props.archiveSession(props.session)}
+        />
+      </Show>
+      <Show when={props.showChild && child()} keyed>
+        {(child) => <SessionItem {...props} session={child} dense />}
+      </Show>
+    </div>
+  )
+}
+
+function useSessionStatus(session: () => Session) {
+  const [sync, permission, notification] = [useServerSync(), usePermission(), useNotification()]
+  const hasPermissions = createMemo(() => awaitsUser(sync(), permission, session()))
+  const tint = createMemo(() => {
+    const [directory] = sync().child(session().directory, { bootstrap: false })
+    return taskAgent(sync().session.data.message[session().id]?.at(-1)?.agent, directory.agent).color
+  })
+  return {
+    // While a session waits for the user it is busy only in name.
+    isWorking: () => !hasPermissions() && sync().session.data.session_working(session().id),
+    hasPermissions,
+    hasError: () => notification.session.unseenHasError(session().id),
+    unseenCount: () => notification.session.unseenCount(session().id),
+    tint
+  }
+}
+
+function useChildOnPath(session: () => Session) {
+  const [sync, params] = [useServerSync(), useParams<{ id?: string }>()]
+  return createMemo(() => {
+    if (!params.id || !sync().session.peek(params.id)?.parentID) return undefined
+    const [directory] = sync().child(session().directory, { bootstrap: false })
+    return childSessionOnPath(directory.session, session().id, params.id)
+  })
+}

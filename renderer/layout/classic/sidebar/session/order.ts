@@ -1,0 +1,18 @@
+import type { Session } from "#common/session.ts"
+import { isArchived } from "#renderer/sync/directory/trim.ts"
+import { byId } from "#renderer/sync/read/sorted.ts"
+
+/** Sessions at work change all the time, and their rows would keep changing places. */
+const SETTLED_AFTER_MS = 60_000
+
+/** The root sessions as the sidebar lists them: those that changed in the last minute by their age, then the latest first. */
+export function sortedRootSessions(sessions: readonly Session[], now: number) {
+  const rankOf = ({ time }: Session) => (now - time.updated < SETTLED_AFTER_MS ? Infinity : time.updated)
+  return sessions
+    .filter((session) => !session.parentID && !isArchived(session))
+    .map((session) => ({ session, rank: rankOf(session) }))
+    .sort((a, b) => (a.rank === b.rank ? byAge(a.session, b.session) : b.rank - a.rank))
+    .map(({ session }) => session)
+}
+
+const byAge = (a: Session, b: Session) => b.time.created - a.time.created || byId(a, b)

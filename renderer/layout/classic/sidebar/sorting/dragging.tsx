@@ -1,0 +1,52 @@
+// Makes the rows that are already on the page draggable. It draws nothing but what follows the pointer.
+
+import { type CollisionDetector, CollisionPriority, CollisionType } from "@dnd-kit/abstract"
+import { RestrictToVerticalAxis } from "@dnd-kit/abstract/modifiers"
+import { DragDropProvider, DragOverlay, useDraggable, useDroppable } from "@dnd-kit/solid"
+import { For, onMount } from "solid-js"
+import { CancelOnEscape, dragPlugins, pointerSensor } from "#renderer/kit/panel/drag.ts"
+import type { RowDragHandlers } from "./list.tsx"
+
+const sensors = [pointerSensor("input")]
+const plugins = dragPlugins({ x: 0, y: 0.05 })
+
+export default function RowDragging(props: RowDragHandlers & { keys: readonly string[]; list: Element }) {
+  const rowOf = (key: string) => [...props.list.children].find((row) => row.getAttribute("data-key") === key)
+  return (
+    <DragDropProvider
+      sensors={sensors}
+      plugins={plugins}
+      modifiers={[RestrictToVerticalAxis]}
+      onDragStart={({ operation }) => props.onDragStart(dragOf(operation))}
+      onDragOver={({ operation }) => props.onDragOver(dragOf(operation))}
+      onDragEnd={() => props.onDragEnd()}
+    >
+      <CancelOnEscape />
+      <For each={props.keys}>
+        {(id) => {
+          const [draggable, droppable] = [useDraggable({ id }), useDroppable({ id, collisionDetector: closestCenter })]
+          onMount(() => {
+            const row = rowOf(id)
+            draggable.ref(row)
+            draggable.handleRef(row?.querySelector("[data-drag-handle]") ?? row)
+            droppable.ref(row)
+          })
+          return null
+        }}
+      </For>
+      <DragOverlay dropAnimation={null}>{props.renderOverlay()}</DragOverlay>
+    </DragDropProvider>
+  )
+}
+
+const dragOf = (operation: { source: { id: unknown } | null; target: { id: unknown } | null }) => ({
+  draggable: String(operation.source?.id),
+  droppable: operation.target ? String(operation.target.id) : undefined
+})
+
+const closestCenter: CollisionDetector = ({ dragOperation: { shape }, droppable }) => {
+  const [from, to] = [shape?.current.center, droppable.shape?.center]
+  if (!from || !to) return null
+  const distance = Math.hypot(from.x - to.x, from.y - to.y)
+  return { id: droppable.id, value: 1 / distance, type: CollisionType.Collision, priority: CollisionPriority.Normal }
+}

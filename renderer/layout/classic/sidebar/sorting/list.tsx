@@ -1,0 +1,49 @@
+import { createSignal, For, type JSX, lazy, Show } from "solid-js"
+
+/** What is dragged, and the row of the same list that it is over. */
+export interface RowDrag {
+  draggable: string
+  droppable: string | undefined
+}
+
+export interface RowDragHandlers {
+  onDragStart: (drag: RowDrag) => void
+  /** Each time that it comes over another row. The list's order changes meanwhile, not at the end. */
+  onDragOver: (drag: RowDrag) => void
+  onDragEnd: () => void
+  /** What follows the pointer. */
+  renderOverlay: () => JSX.Element
+}
+
+interface SortableListProps extends RowDragHandlers {
+  /** In their order; also the rows' own ids. */
+  keys: readonly string[]
+  "aria-label"?: string
+  ref?: (element: HTMLUListElement) => void
+  children: (key: string) => JSX.Element
+}
+
+const RowDragging = lazy(() => import("./dragging.tsx"))
+
+/** Its rows can be dragged up and down, by the part of a row that has `data-drag-handle` or else by the whole. */
+export function SortableList(props: SortableListProps) {
+  const [list, setList] = createSignal<HTMLUListElement>()
+  // The drag library is large, and nothing can be dragged before a pointer has come.
+  const [pointed, setPointed] = createSignal(false)
+  return (
+    <>
+      <ul
+        ref={(element) => {
+          setList(element)
+          props.ref?.(element)
+        }}
+        data-component="sortable-list"
+        aria-label={props["aria-label"]}
+        onPointerEnter={() => setPointed(true)}
+      >
+        <For each={props.keys}>{(key) => <li data-key={key}>{props.children(key)}</li>}</For>
+      </ul>
+      <Show when={pointed() && list()}>{(list) => <RowDragging {...props} list={list()} />}</Show>
+    </>
+  )
+}

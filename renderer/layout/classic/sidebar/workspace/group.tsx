@@ -1,0 +1,112 @@
+// One workspace of the panel: its head, and the sessions below it while it is open.
+
+import { useNavigate } from "@solidjs/router"
+import { createMemo, createSignal, Show } from "solid-js"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import type { LocalProject } from "#renderer/sync/server/bundle.ts"
+import type { WorkspaceSidebarContext } from "../context.ts"
+import { WorkspaceActions } from "./actions.tsx"
+import { useDirectorySessions } from "./directory-sessions.ts"
+import { WorkspaceHeader, workspaceEditorID } from "./header.tsx"
+import { WorkspaceSessionList } from "./sessions.tsx"
+import "./group.css"
+
+interface SortableWorkspaceProps {
+  directory: string
+  project: LocalProject
+  sortNow: () => number
+  mobile?: boolean
+  ctx: WorkspaceSidebarContext
+}
+
+/** Belongs in a `SortableList` whose keys are the directories. */
+export function SortableWorkspace(props: SortableWorkspaceProps) {
+  const [sync, navigate] = [useServerSync(), useNavigate()]
+  const [menuOpen, setMenuOpen] = createSignal(false)
+  const [pendingRename, setPendingRename] = createSignal(false)
+  const editor = () => props.ctx.editor
+
+  const slug = () => base64Encode(props.directory)
+  const branch = createMemo(() => sync().child(props.directory, { bootstrap: false })[0].vcs.branch)
+  const local = () => props.directory === props.project.worktree
+  const busy = () => props.ctx.isBusy(props.directory)
+  const open = () => props.ctx.isExpanded(props.directory)
+  const name = () => props.ctx.workspaceLabel(props.directory, branch(), props.project.id)
+  const isRenamed = () => editor().editorOpen(workspaceEditorID(props.directory))
+
+  const Header = () => (
+    <WorkspaceHeader
+      directory={props.directory}
+      projectId={props.project.id}
+      local={local}
+      busy={busy}
+      branch={branch}
+      open={open}
+      InlineEditor={editor().InlineEditor}
+      workspaceValue={name}
+      workspaceEditActive={isRenamed}
+      renameWorkspace={props.ctx.renameWorkspace}
+      setEditor={editor().setEditor}
+    />
+  )
+
+  return (
+    <section data-component="workspace-group" data-workspace={slug()}>
+      <div data-slot="head">
+        <div data-slot="handle" data-drag-handle="">
+          {/* A button would take the field's spaces for clicks. */}
+          <Show when={!isRenamed()} fallback={<Header />}>
+            <button
+              type="button"
+              aria-expanded={open()}
+              onClick={() => props.ctx.setExpanded(props.directory, !open())}
+            >
+              <Header />
+            </button>
+          </Show>
+        </div>
+        <WorkspaceActions
+          directory={props.directory}
+          root={props.project.worktree}
+          local={local}
+          busy={busy}
+          touch={isTouchDriven}
+          sidebarHovering={props.ctx.sidebarHovering}
+          menuOpen={menuOpen}
+          setMenuOpen={setMenuOpen}
+          pendingRename={pendingRename}
+          setPendingRename={setPendingRename}
+          openEditor={editor().openEditor}
+          workspaceValue={name}
+          showResetWorkspaceDialog={props.ctx.showResetWorkspaceDialog}
+          showDeleteWorkspaceDialog={props.ctx.showDeleteWorkspaceDialog}
+          clearHoverProjectSoon={props.ctx.clearHoverProjectSoon}
+          navigateToNewSession={() => navigate(`/${slug()}/session`)}
+        />
+      </div>
+      <Show when={open()}>
+        <Sessions {...props} slug={slug()} />
+      </Show>
+    </section>
+  )
+}
+
+/** Apart, as a directory is loaded only once its group is open. */
+function Sessions(props: SortableWorkspaceProps & { slug: string }) {
+  const list = useDirectorySessions(
+    () => props.directory,
+    () => props.sortNow()
+  )
+  return (
+    <WorkspaceSessionList
+      slug={() => props.slug}
+      mobile={props.mobile}
+      showNew={() => isTouchDriven() || (!list.loading() && list.sessions().length === 0)}
+      ctx={props.ctx}
+      {...list}
+    />
+  )
+}
+
+const isTouchDriven = () => matchMedia("(hover: none)").matches

@@ -1,0 +1,16 @@
+import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
+import type { ServerSync } from "#renderer/sync/mirror/server-sync.ts"
+import type { ServerPermissionState } from "./server.ts"
+
+/** Whether the session, or one that it has started, waits for the user: for her answer, or for a permission that only she gives. */
+export function awaitsUser(
+  sync: ServerSync,
+  { autoResponds }: Pick<ServerPermissionState, "autoResponds">,
+  session: { id: string; directory: string }
+) {
+  const [tree, { data }] = [sync.sessionTree(session.directory), sync.session]
+  const request =
+    sessionTreeRequest(tree, data.permission, session.id, (request) => !autoResponds(request, session.directory)) ??
+    sessionTreeRequest(tree, data.question, session.id)
+  return request !== undefined
+}

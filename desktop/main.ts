@@ -41,7 +41,8 @@ import { wireSessionPolicy } from "./shell/window/page/policy.ts"
 import { registerRendererProtocol, registerRendererScheme } from "./shell/window/page/scheme.ts"
 import { saveTexts } from "./shell/window/unsaved.ts"
 import { createMainWindows } from "./shell/window/windows.ts"
-import { unavailableWslHandlers } from "./shell/wsl/unavailable.ts"
+import { createWslServersController } from "./shell/wsl/controller.ts"
+import { unavailableWslHandlers, wslHandlers } from "./shell/wsl/handlers.ts"
 import { createQuorvelDesktop } from "./workbench/facade.ts"
 import { confirmOpenAccount } from "./workbench/operations/account.ts"
 import { createDesktopRuntime } from "./workbench/runtime.ts"
@@ -91,6 +92,7 @@ function start(userDataPath: string) {
       Promise.all([
         storage.close().catch(logFailure("main", "failed to close the storage")),
         server.close(),
+        wsl?.close(),
         agentBridge.close(),
         closeStarted(runtime, local)
       ]),
@@ -121,6 +123,16 @@ function start(userDataPath: string) {
     spawn: createSpawn(join(build, "desktop", "sidecar.mjs"), userDataPath, agentBridge.environment),
     onCrash: notices.serverStopped
   })
+  const wsl =
+    process.platform === "win32"
+      ? createWslServersController({
+          settings,
+          version: app.getVersion(),
+          packaged: app.isPackaged,
+          installer: undefined
+        })
+      : undefined
+  if (wsl) server.connection().then(wsl.initialize).catch(logFailure("main", "wsl server initialization failed"))
   const windows = createMainWindows({
     settings,
     preloadPath: join(build, "desktop", "preload.cjs"),
@@ -160,7 +172,7 @@ function start(userDataPath: string) {
       ...windowHandlers(windows, settings, setWritingTheme),
       ...fileHandlers(),
       ...wireLaunches(windows, started, shutdown.isFinishing),
-      ...unavailableWslHandlers,
+      ...(wsl ? wslHandlers(wsl) : unavailableWslHandlers),
       ...createQuorvelDesktop(runtime),
       ...research.operations,
       ...approvalOperations({ runtime, connection, readResearchPage: readResearchPage(research) })

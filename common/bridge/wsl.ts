@@ -18,26 +18,26 @@ export interface WslServersState {
   job: WslJob | null
 }
 
-interface WslRuntime {
+export interface WslRuntime {
   available: boolean
   version: string | null
   error: string | null
 }
 
-interface InstalledDistro {
+export interface InstalledDistro {
   name: string
   /** Of WSL; null when the list gives none. */
   version: number | null
   isDefault: boolean
 }
 
-interface OnlineDistro {
+export interface OnlineDistro {
   name: string
   label: string
 }
 
 /** The agent server's installer needs all three. */
-interface DistroProbe {
+export interface DistroProbe {
   name: string
   canExecute: boolean
   hasBash: boolean
@@ -46,7 +46,7 @@ interface DistroProbe {
 }
 
 /** The agent server inside a distribution, which should have the desktop's version. */
-interface KestruneCheck {
+export interface KestruneCheck {
   distro: string
   resolvedPath: string | null
   version: string | null
@@ -61,24 +61,25 @@ interface WslServer {
   runtime: WslServerRuntime
 }
 
-interface WslServerConfig {
+export interface WslServerConfig {
   /** Also the key of its connection. */
   id: string
   distro: string
 }
 
-type WslServerRuntime =
+export type WslServerRuntime =
   | { kind: "stopped" | "starting" }
   | { kind: "ready"; url: string; username: string | null; password: string | null }
   | { kind: "failed"; message: string }
 
-type WslJob = { startedAt: number } & (
+type WslJob = WslTask & { startedAt: number }
+
+export type WslTask =
   | { kind: "runtime" | "install-wsl" }
   | { kind: "install-distro" | "install-kestrune"; distro: string }
   | { kind: "probe-addable"; distros: string[] }
-)
 
-interface WslServersEvent {
+export interface WslServersEvent {
   type: "state"
   state: WslServersState
 }

@@ -93,6 +93,7 @@ export default {
   "desktop.wsl.error.alreadyAdded": "{{distro}} has been added already.",
   "desktop.wsl.error.commandTimeout": "“{{command}} {{args}}” did not finish within {{timeout}} ms.",
   "desktop.wsl.error.executeDistro": "This distribution could not run a command. Open it once and finish its setup.",
+  "desktop.wsl.error.exited": "The assistant has ended ({{reason}}).",
   "desktop.wsl.error.failedPort": "No free port was found for the assistant.",
   "desktop.wsl.error.healthTimeout": "The assistant in {{distro}} did not answer within {{timeout}} ms.",
   "desktop.wsl.error.installDistro": "{{distro}} could not be installed.",
@@ -101,6 +102,7 @@ export default {
   "desktop.wsl.error.kestruneCannotRun": "The assistant is installed but does not run.",
   "desktop.wsl.error.kestruneMissing": "The assistant is not installed in this distribution.",
   "desktop.wsl.error.kestruneNotInstalled": "The assistant is not installed in {{distro}}.",
+  "desktop.wsl.error.noInstaller": "This build can't install the assistant in a distribution.",
   "desktop.wsl.error.unavailable": "WSL is not available.",
   "desktop.wsl.error.unknownDistro": "There is no distribution named {{distro}}.",
   "desktop.wsl.error.windowsOnly": "WSL exists only on Windows."

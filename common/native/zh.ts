@@ -90,6 +90,7 @@ export default {
   "desktop.wsl.error.alreadyAdded": "{{distro}} 已经添加过了。",
   "desktop.wsl.error.commandTimeout": "“{{command}} {{args}}”在 {{timeout}} 毫秒内没有完成。",
   "desktop.wsl.error.executeDistro": "该发行版无法运行命令。请先打开它一次并完成初始设置。",
+  "desktop.wsl.error.exited": "助手已退出（{{reason}}）。",
   "desktop.wsl.error.failedPort": "没有找到可供助手使用的空闲端口。",
   "desktop.wsl.error.healthTimeout": "{{distro}} 中的助手在 {{timeout}} 毫秒内没有响应。",
   "desktop.wsl.error.installDistro": "无法安装 {{distro}}。",
@@ -98,6 +99,7 @@ export default {
   "desktop.wsl.error.kestruneCannotRun": "助手已安装，但无法运行。",
   "desktop.wsl.error.kestruneMissing": "该发行版中没有安装助手。",
   "desktop.wsl.error.kestruneNotInstalled": "{{distro}} 中没有安装助手。",
+  "desktop.wsl.error.noInstaller": "此版本无法在发行版中安装助手。",
   "desktop.wsl.error.unavailable": "WSL 不可用。",
   "desktop.wsl.error.unknownDistro": "没有名为 {{distro}} 的发行版。",
   "desktop.wsl.error.windowsOnly": "WSL 仅在 Windows 上可用。"

@@ -90,6 +90,7 @@ export default {
   "desktop.wsl.error.alreadyAdded": "{{distro}} 已經加入過了。",
   "desktop.wsl.error.commandTimeout": "「{{command}} {{args}}」在 {{timeout}} 毫秒內沒有完成。",
   "desktop.wsl.error.executeDistro": "該發行版無法執行命令。請先開啟它一次並完成初始設定。",
+  "desktop.wsl.error.exited": "助手已結束（{{reason}}）。",
   "desktop.wsl.error.failedPort": "沒有找到可供助手使用的空閒連接埠。",
   "desktop.wsl.error.healthTimeout": "{{distro}} 中的助手在 {{timeout}} 毫秒內沒有回應。",
   "desktop.wsl.error.installDistro": "無法安裝 {{distro}}。",
@@ -98,6 +99,7 @@ export default {
   "desktop.wsl.error.kestruneCannotRun": "助手已安裝，但無法執行。",
   "desktop.wsl.error.kestruneMissing": "該發行版中沒有安裝助手。",
   "desktop.wsl.error.kestruneNotInstalled": "{{distro}} 中沒有安裝助手。",
+  "desktop.wsl.error.noInstaller": "此版本無法在發行版中安裝助手。",
   "desktop.wsl.error.unavailable": "WSL 無法使用。",
   "desktop.wsl.error.unknownDistro": "沒有名為 {{distro}} 的發行版。",
   "desktop.wsl.error.windowsOnly": "WSL 僅在 Windows 上可用。"

@@ -1,9 +1,8 @@
 // Keeps one local agent server running for the current account, and tells the pages how to reach it.
 
 import { randomUUID } from "node:crypto"
-import { once } from "node:events"
-import { createServer } from "node:net"
 import type { SidecarConnection } from "#common/bridge.ts"
+import { freePort } from "#desktop/shell/free-port.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import type { Account } from "#desktop/shell/storage/account/layout.ts"
 import { within } from "#desktop/shell/within.ts"
@@ -114,15 +113,6 @@ function configuredPort() {
   const port = Number.parseInt(process.env["KESTRUNE_PORT"] ?? "", 10)
   // Port 0 asks for a free one.
   return port || undefined
-}
-
-async function freePort() {
-  const server = createServer().listen(0, HOSTNAME)
-  await once(server, "listening")
-  const address = server.address()
-  await once(server.close(), "close")
-  if (address === null || typeof address === "string") throw new Error("Failed to get port")
-  return address.port
 }
 
 const isPortTaken = (error: unknown) => error instanceof Error && "code" in error && error.code === "EADDRINUSE"

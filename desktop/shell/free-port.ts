@@ -1,0 +1,12 @@
+import { once } from "node:events"
+import { createServer } from "node:net"
+
+/** A port of the loopback address that was free a moment ago. */
+export async function freePort(failure = "Failed to get port") {
+  const server = createServer().listen(0, "127.0.0.1")
+  await once(server, "listening")
+  const address = server.address()
+  await once(server.close(), "close")
+  if (address === null || typeof address === "string") throw new Error(failure)
+  return address.port
+}

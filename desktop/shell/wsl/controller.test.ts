@@ -1,0 +1,173 @@
+import { createHash } from "node:crypto"
+import { once } from "node:events"
+import { createServer } from "node:http"
+import type { AddressInfo } from "node:net"
+import { afterEach, expect, onTestFinished, test, vi } from "vitest"
+import type { WslServerRuntime } from "#common/bridge/wsl.ts"
+import { getStore } from "#desktop/shell/storage/store/store.ts"
+import { scratchFolder } from "#test/scratch.ts"
+import { installScript, playWsl } from "#test/stand-in/wsl.ts"
+import packageFile from "../../../package.json" with { type: "json" }
+import { createWslServersController } from "./controller.ts"
+import { spawnWslSidecar } from "./sidecar.ts"
+
+afterEach(() => vi.unstubAllEnvs())
+
+const { version } = packageFile
+const UBUNTU = "Ubuntu-24.04"
+const ID = `wsl:${UBUNTU}`
+
+function setUp(installer = { installScript: "http://127.0.0.1:1", installScriptChecksum: "" }) {
+  const play = playWsl()
+  const settings = getStore("settings", scratchFolder())
+  const create = () => {
+    const wsl = createWslServersController({ settings, version, packaged: false, installer })
+    onTestFinished(wsl.close)
+    return wsl
+  }
+  const wsl = create()
+  const runtime = (of = wsl): WslServerRuntime | undefined => of.getState().servers[0]?.runtime
+  const ready = (of = wsl) => expect.poll(() => runtime(of)).toMatchObject({ kind: "ready" })
+  return { ...play, wsl, create, runtime, ready }
+}
+
+async function publish(script: string, checksum = createHash("sha256").update(script).digest("hex")) {
+  const site = createServer((_, response) => response.end(script)).listen(0, "127.0.0.1")
+  onTestFinished(() => void site.close().closeAllConnections())
+  await once(site, "listening")
+  return {
+    installScript: `http://127.0.0.1:${(site.address() as AddressInfo).port}/install`,
+    installScriptChecksum: checksum
+  }
+}
+
+/** The status of a question to the agent server. */
+async function ask(runtime: WslServerRuntime | undefined, path = "/config") {
+  if (runtime?.kind !== "ready") throw new Error("It is not ready")
+  const credentials = Buffer.from(`${runtime.username}:${runtime.password}`).toString("base64")
+  const answer = await fetch(runtime.url + path, { headers: { authorization: `Basic ${credentials}` } })
+  return answer.status
+}
+
+const isAlive = (pid: number) => {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
+test("installs the agent server in a distribution, runs it, notices its end, and leaves none behind", async () => {
+  const { wsl, install, create, runtime, ready, process: pidOf } = setUp(await publish(installScript()))
+  install(UBUNTU)
+  await wsl.refreshDistros()
+  await wsl.probeAddable([UBUNTU, UBUNTU])
+  expect(wsl.getState()).toMatchObject({
+    distroProbes: { [UBUNTU]: { canExecute: true, hasBash: true, hasCurl: true } },
+    kestruneChecks: { [UBUNTU]: { resolvedPath: null, error: "The assistant is not installed in this distribution." } }
+  })
+
+  await wsl.installKestrune(UBUNTU)
+  expect(wsl.getState().kestruneChecks[UBUNTU]).toMatchObject({ version, matchesDesktop: true, error: null })
+  expect(await wsl.addServer(UBUNTU)).toEqual({ id: ID, distro: UBUNTU })
+  await expect(wsl.addServer(UBUNTU)).rejects.toThrow(`${UBUNTU} has been added already.`)
+  await ready()
+  const [first, firstProcess] = [runtime(), pidOf(UBUNTU)]
+  expect(await ask(first)).toBe(200)
+
+  process.kill(firstProcess, "SIGKILL")
+  await expect.poll(() => runtime()).toEqual({ kind: "failed", message: "The assistant has ended (137)." })
+  await wsl.startServer(ID)
+  expect(runtime()).not.toMatchObject({ url: first && "url" in first && first.url })
+  expect(await ask(runtime())).toBe(200)
+
+  await wsl.close()
+  expect(isAlive(pidOf(UBUNTU))).toBe(false)
+
+  const next = create()
+  await next.initialize()
+  expect(await ask(runtime(next))).toBe(200)
+  await next.removeServer(ID)
+  expect(isAlive(pidOf(UBUNTU))).toBe(false)
+  expect(next.getState()).toMatchObject({ servers: [], distroProbes: {}, kestruneChecks: {} })
+})
+
+test("an install script with another checksum is not run", async () => {
+  const { wsl, install } = setUp(await publish(installScript(), "0".repeat(64)))
+  install(UBUNTU)
+  await expect(wsl.installKestrune(UBUNTU)).rejects.toThrow(/FAILED/)
+  await wsl.probeAddable([UBUNTU])
+  expect(wsl.getState()).toMatchObject({ kestruneChecks: { [UBUNTU]: { resolvedPath: null } }, job: null })
+})
+
+test("a name that WSL does not list reaches no command line", async () => {
+  const { wsl, calls } = setUp()
+  const name = "x & calc.exe"
+  for (const operation of ["installDistro", "installKestrune", "openTerminal", "addServer"] as const)
+    await expect(wsl[operation](name)).rejects.toThrow(`There is no distribution named ${name}.`)
+  await expect(wsl.probeAddable([UBUNTU, name])).rejects.toThrow(name)
+  expect(new Set(calls())).toEqual(new Set(["--list --verbose", "--list --online"]))
+})
+
+test("checking again probes anew, as the user may have opened the distribution meanwhile", async () => {
+  const { wsl, install, answer } = setUp()
+  await wsl.probeAddable([UBUNTU])
+  expect(wsl.getState().distroProbes[UBUNTU]).toMatchObject({ canExecute: false, error: /不存在.*DISTRO_NOT_FOUND/ })
+  install(UBUNTU)
+  answer("--list --online", "与服务器的连接意外终止", 1)
+  await expect(wsl.refreshDistros()).rejects.toThrow("与服务器的连接意外终止")
+  await wsl.probeAddable([UBUNTU])
+  expect(wsl.getState().distroProbes[UBUNTU]).toMatchObject({ canExecute: true })
+  expect(wsl.getState().online).toHaveLength(3)
+})
+
+test("WSL is installed with the user's consent, and may need a restart of Windows", async () => {
+  const { wsl, answer, calls } = setUp()
+  answer("--version", "适用于 Linux 的 Windows 子系统尚未安装。", 1)
+  answer("powershell.exe", "Start-Process : 操作已被用户取消。", 1)
+  await expect(wsl.installWsl()).rejects.toThrow("操作已被用户取消。")
+  answer("powershell.exe", "")
+  await wsl.installWsl()
+  expect(calls().at(-2)).toMatch(/Start-Process wsl.exe -Verb RunAs .*'--no-distribution'/)
+  expect(wsl.getState()).toMatchObject({ runtime: { available: false, error: /尚未安装/ }, pendingRestart: true })
+
+  await wsl.probeRuntime()
+  expect(wsl.getState().pendingRestart).toBe(true)
+  answer("--version", "WSL 版本： 2.4.13.0")
+  await wsl.probeRuntime()
+  expect(wsl.getState()).toMatchObject({ runtime: { version: "WSL 版本： 2.4.13.0" }, pendingRestart: false })
+})
+
+test("a start that fails says why", async () => {
+  const { wsl, install, runtime } = setUp(
+    await publish(installScript("for line in $(seq 20); do echo; echo 行 $line; done; exit 3"))
+  )
+  install(UBUNTU)
+  await expect(wsl.installKestrune(UBUNTU)).rejects.toThrow("The assistant is installed but does not run.")
+  await wsl.addServer(UBUNTU)
+  const lines = Array.from({ length: 12 }, (_, index) => `[stdout] 行 ${index + 9}`)
+  await expect
+    .poll(() => runtime())
+    .toEqual({ kind: "failed", message: ["The assistant has ended (3).", ...lines].join("\n") })
+})
+
+test("a server that never answers is ended, by its removal or after some time", async () => {
+  const {
+    wsl,
+    install,
+    process: pidOf
+  } = setUp(await publish(installScript(`echo ${version}; [ "$1" = --version ] || exec sleep 600`)))
+  install(UBUNTU)
+  await wsl.installKestrune(UBUNTU)
+  await wsl.addServer(UBUNTU)
+  await expect.poll(() => isAlive(pidOf(UBUNTU))).toBe(true)
+  await wsl.removeServer(ID)
+  expect(isAlive(pidOf(UBUNTU))).toBe(false)
+  expect(wsl.getState()).toMatchObject({ servers: [], kestruneChecks: {} })
+
+  const { signal } = new AbortController()
+  await expect(spawnWslSidecar(UBUNTU, { packaged: true, healthTimeoutMs: 500, signal })).rejects.toThrow(
+    `The assistant in ${UBUNTU} did not answer within 500 ms.`
+  )
+  expect(isAlive(pidOf(UBUNTU))).toBe(false)
+})

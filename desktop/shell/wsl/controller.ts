@@ -1,0 +1,211 @@
+// What pages can do about agent servers in Linux distributions. Two windows may ask at the same time.
+
+import { wslServerID, type WslTask } from "#common/bridge/wsl.ts"
+import { logFailure } from "#desktop/shell/log/log.ts"
+import { nativeT } from "#desktop/shell/native-text.ts"
+import type { Store } from "#desktop/shell/storage/store/store.ts"
+import { listDistros, openWslTerminal } from "./distro.ts"
+import { type Installer, installWslDistro, installWslKestrune, installWslRuntimeElevated } from "./install.ts"
+import { failureReason } from "./output.ts"
+import { checkKestrune, isReady, probeWslDistro, probeWslRuntime } from "./probe.ts"
+import type { CommandResult } from "./run.ts"
+import { createRunningServers } from "./running.ts"
+import { createWslState } from "./state.ts"
+import { persistServers, readPersistedServers } from "./stored.ts"
+
+export type WslServersController = ReturnType<typeof createWslServersController>
+
+interface ControllerInput {
+  settings: Store
+  /** The desktop's, which the agent servers should have too. */
+  version: string
+  packaged: boolean
+  /** Absent in a build that nobody has published. */
+  installer: Installer | undefined
+}
+
+export function createWslServersController({ settings, version, packaged, installer }: ControllerInput) {
+  const state = createWslState()
+  const running = createRunningServers(packaged, state.setRuntime)
+  const closing = new AbortController()
+  const { signal } = closing
+  let last: Promise<unknown> = Promise.resolve()
+
+  /** One after the other. What is asked for while the app quits is not begun, and what runs then ends without an error. */
+  function inTurn<Result>(run: () => Promise<Result>) {
+    const turn = last.then(async () => {
+      if (signal.aborted) return undefined
+      return run().catch((error: unknown) => {
+        if (!signal.aborted) throw error
+        return undefined
+      })
+    })
+    last = turn.catch(() => undefined)
+    return turn
+  }
+
+  const runJob = (task: WslTask, run: () => Promise<void>) =>
+    inTurn(async () => {
+      state.update({ job: { ...task, startedAt: Date.now() } })
+      await run().finally(() => state.update({ job: null }))
+    })
+
+  async function readLists() {
+    const { onlineFailure, ...lists } = await listDistros({ signal })
+    return { onlineFailure, lists: onlineFailure === undefined ? lists : { installed: lists.installed } }
+  }
+
+  /** Before a name from a page becomes part of a command. */
+  async function requireListed(distro: string) {
+    const isListed = () => {
+      const { installed, online, servers } = state.get()
+      const names = [...installed, ...online].map(({ name }) => name)
+      return [...names, ...servers.map(({ config }) => config.distro)].includes(distro)
+    }
+    if (!isListed()) state.update((await readLists()).lists)
+    if (!isListed()) throw new Error(nativeT("desktop.wsl.error.unknownDistro", { distro }))
+  }
+
+  const findServer = (id: string) => state.get().servers.find(({ config }) => config.id === id)?.config
+
+  async function startServer(id: string) {
+    const config = findServer(id)
+    if (!config || signal.aborted) return
+    await running.start(config)
+    if (state.get().servers.some(({ config, runtime }) => config.id === id && runtime.kind === "ready"))
+      void refreshCheck(id, config.distro)
+  }
+
+  async function refreshCheck(id: string, distro: string) {
+    try {
+      const check = await checkKestrune(distro, version, { signal })
+      if (findServer(id)) state.update({ kestruneChecks: state.withChecks([check]) })
+    } catch (error) {
+      if (!signal.aborted) logFailure("wsl", "wsl kestrune check failed")({ id, distro, error })
+    }
+  }
+
+  return {
+    getState: state.get,
+    subscribe: state.subscribe,
+
+    /** Starts the servers that the user has added earlier. */
+    async initialize() {
+      const servers = readPersistedServers(settings)
+      state.update({ servers: servers.map((config) => ({ config, runtime: { kind: "stopped" } })) })
+      await Promise.all(servers.map(({ id }) => startServer(id)))
+    },
+
+    probeRuntime: () =>
+      runJob({ kind: "runtime" }, async () => {
+        const runtime = await probeWslRuntime({ signal })
+        state.update({ runtime, pendingRestart: state.get().pendingRestart && !runtime.available })
+      }),
+
+    /** What was found out about the distributions may no longer hold: the user has opened one, or installed curl. */
+    refreshDistros: () =>
+      inTurn(async () => {
+        const { lists, onlineFailure } = await readLists()
+        const added = new Set(state.get().servers.map(({ config }) => config.distro))
+        const { distroProbes, kestruneChecks } = state.get()
+        state.update({
+          ...lists,
+          distroProbes: pick(distroProbes, (name) => added.has(name)),
+          kestruneChecks: pick(kestruneChecks, (name) => added.has(name))
+        })
+        if (onlineFailure !== undefined) throw new Error(onlineFailure || nativeT("desktop.wsl.error.unavailable"))
+      }),
+
+    installWsl: () =>
+      runJob({ kind: "install-wsl" }, async () => {
+        requireSuccess(await installWslRuntimeElevated({ signal }), nativeT("desktop.wsl.error.installWsl"))
+        const runtime = await probeWslRuntime({ signal })
+        state.update({ runtime, pendingRestart: !runtime.available })
+      }),
+
+    async installDistro(distro: string) {
+      await requireListed(distro)
+      await runJob({ kind: "install-distro", distro }, async () => {
+        const result = await installWslDistro(distro, { signal })
+        requireSuccess(result, nativeT("desktop.wsl.error.installDistro", { distro }))
+        const [{ lists }, probe] = [await readLists(), await probeWslDistro(distro, { signal })]
+        state.update({ ...lists, distroProbes: state.withProbes([probe]) })
+      })
+    },
+
+    /** Only what is not yet known is found out. */
+    async probeAddable(names: string[]) {
+      const distros = [...new Set(names)]
+      for (const distro of distros) await requireListed(distro)
+      await runJob({ kind: "probe-addable", distros }, async () => {
+        const unknown = distros.filter((distro) => !state.get().distroProbes[distro])
+        const probes = await Promise.all(unknown.map((distro) => probeWslDistro(distro, { signal })))
+        if (probes.length > 0) state.update({ distroProbes: state.withProbes(probes) })
+
+        const { distroProbes, kestruneChecks } = state.get()
+        const unchecked = distros.filter((distro) => isReady(distroProbes[distro]) && !kestruneChecks[distro])
+        const checks = await Promise.all(unchecked.map((distro) => checkKestrune(distro, version, { signal })))
+        if (checks.length > 0) state.update({ kestruneChecks: state.withChecks(checks) })
+      })
+    },
+
+    async installKestrune(distro: string) {
+      if (!installer) throw new Error(nativeT("desktop.wsl.error.noInstaller"))
+      await requireListed(distro)
+      await runJob({ kind: "install-kestrune", distro }, async () => {
+        const result = await installWslKestrune(version, distro, installer, { signal })
+        requireSuccess(result, nativeT("desktop.wsl.error.installKestrune"))
+        const check = await checkKestrune(distro, version, { signal })
+        state.update({ kestruneChecks: state.withChecks([check]) })
+        if (!check.matchesDesktop) throw new Error(check.error ?? nativeT("desktop.wsl.error.installKestrune"))
+        await startServer(wslServerID(distro))
+      })
+    },
+
+    async openTerminal(distro: string) {
+      await requireListed(distro)
+      await openWslTerminal(distro)
+    },
+
+    async addServer(distro: string) {
+      await requireListed(distro)
+      const config = { id: wslServerID(distro), distro }
+      if (findServer(config.id)) throw new Error(nativeT("desktop.wsl.error.alreadyAdded", { distro }))
+      persistServers(settings, [...readPersistedServers(settings), config])
+      state.update({ servers: [...state.get().servers, { config, runtime: { kind: "starting" } }] })
+      void startServer(config.id)
+      return config
+    },
+
+    async removeServer(id: string) {
+      const distro = findServer(id)?.distro
+      const stored = readPersistedServers(settings)
+      persistServers(
+        settings,
+        stored.filter((server) => server.id !== id)
+      )
+      const { servers, distroProbes, kestruneChecks } = state.get()
+      state.update({
+        servers: servers.filter(({ config }) => config.id !== id),
+        distroProbes: pick(distroProbes, (name) => name !== distro),
+        kestruneChecks: pick(kestruneChecks, (name) => name !== distro)
+      })
+      // Nobody can start it any more.
+      await running.stop(id)
+    },
+
+    startServer,
+
+    async close() {
+      closing.abort()
+      await running.stopAll()
+    }
+  }
+}
+
+function requireSuccess(result: CommandResult, message: string) {
+  if (result.code !== 0) throw new Error(failureReason(result) || message)
+}
+
+const pick = <Value>(record: Record<string, Value>, isMeant: (name: string) => boolean) =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => isMeant(name)))

@@ -1,0 +1,46 @@
+// Asks WSL, and runs programs in its distributions. Their names go into command lines: the caller knows that they exist.
+// No argument holds a double quote, as the programs of Windows disagree on how one is escaped.
+
+import { spawn } from "node:child_process"
+import { once } from "node:events"
+import { nativeT } from "#desktop/shell/native-text.ts"
+import { parseInstalledDistros, parseOnlineDistros } from "./lists.ts"
+import { failureReason } from "./output.ts"
+import { type CommandResult, runCommand, type RunOptions, systemProgram } from "./run.ts"
+
+export const inDistro = (distro: string, ...command: string[]) => ["--distribution", distro, "--exec", ...command]
+
+export const runWsl = (args: string[], options?: RunOptions) => runCommand(systemProgram("wsl.exe"), args, options)
+
+/** For questions about what there is: a program that could not be run answers like one that has failed. */
+export const askWsl = (args: string[], options?: RunOptions) =>
+  runWsl(args, options).catch((error: Error): CommandResult => {
+    if (error.name === "AbortError") throw error
+    return { code: 1, signal: null, stdout: "", stderr: error.message }
+  })
+
+/** An empty list of what is installed is told by a failure, and one of what is online needs the network. */
+export async function listDistros(options?: RunOptions) {
+  const [installed, online] = await Promise.all([
+    askWsl(["--list", "--verbose"], options),
+    askWsl(["--list", "--online"], options)
+  ])
+  return {
+    installed: parseInstalledDistros(installed.stdout),
+    online: parseOnlineDistros(online.stdout),
+    onlineFailure: online.code === 0 ? undefined : failureReason(online)
+  }
+}
+
+/** Opens a console, where the user can set the distribution up. */
+export async function openWslTerminal(distro: string) {
+  // Here a name could hold a command of its own.
+  if (/["%&|<>^]/.test(distro)) throw new Error(nativeT("desktop.wsl.error.unknownDistro", { distro }))
+  const args = ["/d", "/c", "start", "", systemProgram("wsl.exe"), "--distribution", distro]
+  const child = spawn(systemProgram("cmd.exe"), args, { detached: true, stdio: "ignore", windowsHide: true })
+  await once(child, "spawn")
+  child.unref()
+}
+
+/** For a Linux shell. */
+export const quote = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`

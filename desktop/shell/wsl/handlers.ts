@@ -1,0 +1,77 @@
+import type { BrowserWindow } from "electron"
+import type { WSL_REQUESTS, WslServersState } from "#common/bridge/wsl.ts"
+import { push } from "#desktop/shell/bridge/push.ts"
+import type { Handlers } from "#desktop/shell/bridge/register.ts"
+import { nativeT } from "#desktop/shell/native-text.ts"
+import type { WslServersController } from "./controller.ts"
+import { createWslState } from "./state.ts"
+
+type WslHandlers = Pick<Handlers, keyof typeof WSL_REQUESTS>
+
+export function wslHandlers(wsl: WslServersController): WslHandlers {
+  const subscriptions = new WeakMap<BrowserWindow, () => void>()
+  function unsubscribe({ window }: { window: BrowserWindow }) {
+    subscriptions.get(window)?.()
+    subscriptions.delete(window)
+  }
+
+  return {
+    "bridge.wslSubscribe"({ window }) {
+      // A page that was loaded again has left its subscription behind.
+      if (subscriptions.has(window)) return
+      subscriptions.set(
+        window,
+        wsl.subscribe((event) => push(window, "bridge.onWslEvent", event))
+      )
+      window.once("closed", () => unsubscribe({ window }))
+    },
+    "bridge.wslUnsubscribe": unsubscribe,
+    "wslServers.getState": wsl.getState,
+    "wslServers.probeRuntime": wsl.probeRuntime,
+    "wslServers.refreshDistros": wsl.refreshDistros,
+    "wslServers.installWsl": wsl.installWsl,
+    "wslServers.installDistro": (_, distro) => wsl.installDistro(text("distro", distro)),
+    "wslServers.probeAddable": (_, distros) => wsl.probeAddable(texts("distro", distros)),
+    "wslServers.installKestrune": (_, distro) => wsl.installKestrune(text("distro", distro)),
+    "wslServers.openTerminal": (_, distro) => wsl.openTerminal(text("distro", distro)),
+    "wslServers.addServer": (_, distro) => wsl.addServer(text("distro", distro)),
+    "wslServers.removeServer": (_, id) => wsl.removeServer(text("server id", id)),
+    "wslServers.startServer": (_, id) => wsl.startServer(text("server id", id))
+  }
+}
+
+function text(name: string, value: unknown) {
+  if (typeof value === "string") return value
+  throw new Error(`Invalid ${name}`)
+}
+
+function texts(name: string, values: unknown) {
+  if (Array.isArray(values)) return values.map((value) => text(name, value))
+  throw new Error(`Invalid ${name}`)
+}
+
+/** For every system but Windows. */
+export const unavailableWslHandlers: WslHandlers = {
+  "bridge.wslSubscribe": ({ window }) => push(window, "bridge.onWslEvent", { type: "state", state: noWsl() }),
+  "bridge.wslUnsubscribe": () => undefined,
+  "wslServers.getState": noWsl,
+  "wslServers.probeRuntime": refuse,
+  "wslServers.refreshDistros": refuse,
+  "wslServers.installWsl": refuse,
+  "wslServers.installDistro": refuse,
+  "wslServers.probeAddable": refuse,
+  "wslServers.installKestrune": refuse,
+  "wslServers.openTerminal": refuse,
+  "wslServers.addServer": refuse,
+  "wslServers.removeServer": refuse,
+  "wslServers.startServer": refuse
+}
+
+function noWsl(): WslServersState {
+  const runtime = { available: false, version: null, error: nativeT("desktop.wsl.error.windowsOnly") }
+  return { ...createWslState().get(), runtime }
+}
+
+function refuse(): Promise<never> {
+  return Promise.reject(new Error(nativeT("desktop.wsl.error.windowsOnly")))
+}

@@ -1,0 +1,54 @@
+// Installs WSL, a distribution, and the agent server in one. These take minutes.
+
+import { inDistro, quote, runWsl } from "./distro.ts"
+import {
+  DEFAULT_WSL_INSTALL_TIMEOUT_MS,
+  runCommand,
+  runInteractiveCommand,
+  type RunOptions,
+  systemProgram
+} from "./run.ts"
+
+/** The published script that installs the agent server, and its SHA-256. */
+export interface Installer {
+  installScript: string
+  installScriptChecksum: string
+}
+
+/** The user is asked for her consent by Windows. */
+export function installWslRuntimeElevated(options?: RunOptions) {
+  const script = [
+    "$ErrorActionPreference = 'Stop'",
+    "$process = Start-Process wsl.exe -Verb RunAs -ArgumentList '--install', '--no-distribution' -Wait -PassThru",
+    "if ($null -ne $process.ExitCode) { exit $process.ExitCode }"
+  ]
+  return runPowerShell(script.join("; "), { timeoutMs: DEFAULT_WSL_INSTALL_TIMEOUT_MS, ...options })
+}
+
+function runPowerShell(script: string, options?: RunOptions) {
+  const readable = "[Console]::OutputEncoding = [Text.Encoding]::UTF8"
+  const program = systemProgram("powershell.exe", "WindowsPowerShell/v1.0")
+  return runCommand(program, ["-NoProfile", "-NonInteractive", "-Command", `${readable}; ${script}`], options)
+}
+
+/** Launched, it would ask for a new user's name where nobody sees it. */
+export const installWslDistro = (distro: string, options?: RunOptions) =>
+  runWsl(["--install", "--distribution", distro, "--no-launch"], {
+    timeoutMs: DEFAULT_WSL_INSTALL_TIMEOUT_MS,
+    ...options
+  })
+
+/** Downloads the install script, and runs it only when it is the published one. */
+export function installWslKestrune(version: string, distro: string, installer: Installer, options?: RunOptions) {
+  const { installScript, installScriptChecksum } = installer
+  const line = [
+    "file=$(mktemp /tmp/kestrune-install.XXXXXXXXXX) || exit",
+    `curl -fsSL ${quote(installScript)} -o $file && ` +
+      `echo ${quote(`${installScriptChecksum}  `)}$file | sha256sum -c && ` +
+      `bash $file --version ${quote(version)}`,
+    "code=$?",
+    "rm -f $file",
+    "exit $code"
+  ]
+  return runInteractiveCommand(systemProgram("wsl.exe"), inDistro(distro, "bash", "-lc", line.join("; ")), options)
+}

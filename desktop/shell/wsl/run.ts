@@ -1,0 +1,101 @@
+// Runs the programs of Windows that WSL is managed with. A program that fails has answered; it throws nothing.
+
+import { spawn } from "node:child_process"
+import { existsSync } from "node:fs"
+import { join } from "node:path"
+import { nativeT } from "#desktop/shell/native-text.ts"
+import { decodeOutput } from "./output.ts"
+
+/** The first command starts the virtual machine, which takes its time on an old computer. */
+const DEFAULT_WSL_TIMEOUT_MS = 60_000
+/** A distribution is a download of half a gigabyte. */
+export const DEFAULT_WSL_INSTALL_TIMEOUT_MS = 60 * 60_000
+
+export interface RunOptions {
+  signal?: AbortSignal | undefined
+  timeoutMs?: number
+}
+
+export interface CommandResult {
+  /** Null when a signal has ended it. */
+  code: number | null
+  signal: string | null
+  stdout: string
+  stderr: string
+}
+
+/** By its full path: Windows would first look for it where the app was started. */
+export function systemProgram(name: string, folder = "") {
+  const path = join(process.env["SystemRoot"] ?? "", "System32", folder, name)
+  return process.env["SystemRoot"] && existsSync(path) ? path : name
+}
+
+/** Without this, today's WSL writes its own messages in UTF-16 between a program's lines in UTF-8. */
+export const wslEnvironment = () => ({ ...process.env, WSL_UTF8: "1" })
+
+export function runCommand(program: string, args: string[], options: RunOptions = {}) {
+  const { signal, timeoutMs = DEFAULT_WSL_TIMEOUT_MS } = options
+  const { promise, resolve, reject } = Promise.withResolvers<CommandResult>()
+  const child = spawn(program, args, {
+    stdio: ["ignore", "pipe", "pipe"],
+    env: wslEnvironment(),
+    windowsHide: true,
+    signal,
+    killSignal: "SIGKILL"
+  })
+  const [stdout, stderr] = [collect(child.stdout), collect(child.stderr)]
+  const timer = setTimeout(() => {
+    reject(timeoutError(program, args, timeoutMs))
+    child.kill("SIGKILL")
+  }, timeoutMs)
+  child.on("error", reject)
+  child.once("close", (code, signal) => resolve({ code, signal, stdout: stdout(), stderr: stderr() }))
+  return promise.finally(() => clearTimeout(timer))
+}
+
+function collect(stream: NodeJS.ReadableStream) {
+  const chunks: Buffer[] = []
+  stream.on("data", (chunk: Buffer) => chunks.push(chunk))
+  return () => decodeOutput(Buffer.concat(chunks))
+}
+
+/** In a pseudo-terminal, as some installers want one. All that it shows is in `stdout`. */
+export async function runInteractiveCommand(program: string, args: string[], options: RunOptions = {}) {
+  const { signal, timeoutMs = DEFAULT_WSL_INSTALL_TIMEOUT_MS } = options
+  signal?.throwIfAborted()
+  const { spawn } = await import("@lydell/node-pty")
+  const { promise, resolve, reject } = Promise.withResolvers<CommandResult>()
+  const child = spawn(program, args, {
+    name: "xterm-color",
+    cols: 80,
+    rows: 24,
+    cwd: process.cwd(),
+    env: wslEnvironment()
+  })
+  const fail = (error: Error) => {
+    reject(error)
+    kill(child)
+  }
+  const abort = () => fail(new DOMException("Aborted", "AbortError"))
+  const timer = setTimeout(() => fail(timeoutError(program, args, timeoutMs)), timeoutMs)
+  signal?.addEventListener("abort", abort)
+
+  let stdout = ""
+  child.onData((text) => (stdout += text))
+  child.onExit(({ exitCode }) => resolve({ code: exitCode, signal: null, stdout, stderr: "" }))
+  return promise.finally(() => {
+    clearTimeout(timer)
+    signal?.removeEventListener("abort", abort)
+  })
+}
+
+function kill(child: { kill: () => void }) {
+  try {
+    child.kill()
+  } catch {
+    // It has ended by itself.
+  }
+}
+
+const timeoutError = (command: string, args: string[], timeout: number) =>
+  new Error(nativeT("desktop.wsl.error.commandTimeout", { command, args: args.join(" "), timeout }))

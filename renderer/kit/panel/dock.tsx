@@ -5,6 +5,8 @@ import "./dock.css"
 
 export const DockShell = (props: ComponentProps<"div">) => <div data-dock-surface="shell" {...props} />
 
+export const DockShellForm = (props: ComponentProps<"form">) => <form data-dock-surface="shell" {...props} />
+
 /** `attach` names the edge that hides under a shell. */
 export function DockTray(props: ComponentProps<"div"> & { attach?: "none" | "top" | "bottom" }) {
   const [own, rest] = splitProps(props, ["attach"])

@@ -18,6 +18,8 @@ interface AttachmentsInput {
   addPart: (part: InlinePart) => void
   /** Where the picker opens. */
   directory: () => string
+  /** The same file may be attached more than once. */
+  allowRepeats: boolean
   setDraggingType: (kind: DragKind | undefined) => void
 }
 
@@ -57,7 +59,8 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
       other.blob.id === blob.id &&
       other.sourcePath === sourcePath &&
       (sourcePath !== undefined || fromClipboard || other.filename === file.name)
-    if (target.current().filter(isImage).some(isSame)) showToast(t("prompt.toast.attachmentDuplicate"))
+    if (!input.allowRepeats && target.current().filter(isImage).some(isSame))
+      showToast(t("prompt.toast.attachmentDuplicate"))
     else target.set([...target.current(), part])
     return true
   }

@@ -1,8 +1,11 @@
 // What travels with a prompt besides its text, shown above that text.
 
 import { For, type ParentProps, Show } from "solid-js"
+import { Dynamic } from "solid-js/web"
 import { IconButton } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { flag } from "#renderer/kit/part.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import type { PromptContextItem } from "../state/items.ts"
@@ -15,22 +18,25 @@ const TOOLTIP_DELAY_MS = 800
 
 export function PromptInputV2Attachments(props: {
   attachments: readonly ImagePart[]
-  comments: readonly PromptContextItem[]
-  activeCommentID: string | undefined
+  comments?: readonly PromptContextItem[]
+  activeCommentID?: string | undefined
   removeLabel: string
+  /** Squares on several rows, with their names below, in place of one row of cards. */
+  tiles?: boolean
   onAttachmentClick: (attachment: ImagePart) => void
   onAttachmentRemove: (id: string) => void
-  onCommentClick: (key: string) => void
-  onCommentRemove: (key: string) => void
+  onCommentClick?: (key: string) => void
+  onCommentRemove?: (key: string) => void
 }) {
   // Every keystroke copies the prompt's parts, so the rows follow ids: a picture must not load again.
   const ids = () => props.attachments.map(({ id }) => id)
+  const comments = () => props.comments ?? []
   return (
-    <Show when={props.attachments.length + props.comments.length > 0}>
-      <ul data-component="prompt-attachments">
-        <For each={props.comments}>
+    <Show when={props.attachments.length + comments().length > 0}>
+      <ul data-component="prompt-attachments" data-tiles={flag(props.tiles)}>
+        <For each={comments()}>
           {(item) => (
-            <Removable label={props.removeLabel} onRemove={() => props.onCommentRemove(item.key)}>
+            <Removable label={props.removeLabel} onRemove={() => props.onCommentRemove?.(item.key)}>
               <Tooltip
                 value={item.comment}
                 placement="top"
@@ -42,7 +48,7 @@ export function PromptInputV2Attachments(props: {
                   path={item.path}
                   selection={item.selection}
                   active={item.key === props.activeCommentID}
-                  onClick={() => props.onCommentClick(item.key)}
+                  onClick={() => props.onCommentClick?.(item.key)}
                 />
               </Tooltip>
             </Removable>
@@ -53,7 +59,7 @@ export function PromptInputV2Attachments(props: {
             <Show when={props.attachments.find((attachment) => attachment.id === id)}>
               {(attachment) => (
                 <Removable label={props.removeLabel} onRemove={() => props.onAttachmentRemove(id)}>
-                  <Attachment part={attachment()} onOpen={props.onAttachmentClick} />
+                  <Attachment part={attachment()} tile={props.tiles} onOpen={props.onAttachmentClick} />
                 </Removable>
               )}
             </Show>
@@ -64,17 +70,34 @@ export function PromptInputV2Attachments(props: {
   )
 }
 
-/** Files and line ranges that are sent along without a comment. */
-export function PromptContextItems(props: { items: readonly PromptContextItem[]; remove: (key: string) => void }) {
+/** Files and line ranges that are sent along. */
+export function PromptContextItems(props: {
+  items: readonly PromptContextItem[]
+  remove: (key: string) => void
+  /** For items with a comment. Without it they are no buttons. */
+  openComment?: (key: string) => void
+  active?: (item: PromptContextItem) => boolean
+}) {
   const { t } = useI18n()
   return (
     <Show when={props.items.length > 0}>
       <ul data-component="prompt-context-items">
         <For each={props.items}>
           {(item) => (
-            <li>
+            <li data-active={flag(props.active?.(item))}>
               <Tooltip value={shortenedPath(item.path)} placement="top" openDelay={TOOLTIP_DELAY_MS}>
-                <FileLines path={item.path} selection={item.selection} />
+                <Dynamic
+                  component={props.openComment && item.commentID ? "button" : "div"}
+                  data-slot="item"
+                  onClick={() => props.openComment?.(item.key)}
+                >
+                  <span data-slot="lines">
+                    <FileLines path={item.path} selection={item.selection} />
+                  </span>
+                  <Show when={item.comment}>
+                    <span data-slot="comment">{item.comment}</span>
+                  </Show>
+                </Dynamic>
               </Tooltip>
               <IconButton
                 icon="close-small"
@@ -91,23 +114,34 @@ export function PromptContextItems(props: { items: readonly PromptContextItem[];
   )
 }
 
-function Attachment(props: { part: ImagePart; onOpen: (attachment: ImagePart) => void }) {
+function Attachment(props: { part: ImagePart; tile: boolean | undefined; onOpen: (attachment: ImagePart) => void }) {
   const { t } = useI18n()
-  const subtitle = () =>
-    props.part.blob.url
-      ? typeLabel(props.part.filename, props.part.mime, t("ui.common.file"))
-      : t("prompt.attachment.lost")
+  const name = () => getFilename(props.part.filename)
+  const lost = () => (props.part.blob.url ? undefined : t("prompt.attachment.lost"))
+  const Card = () => (
+    <AttachmentCardV2 title={name()}>
+      {lost() ?? typeLabel(props.part.filename, props.part.mime, t("ui.common.file"))}
+    </AttachmentCardV2>
+  )
+  const Tile = () => (
+    <span data-slot="tile">
+      <Icon name="folder" />
+    </span>
+  )
   return (
     <Tooltip value={props.part.filename} placement="top">
       <Show
         when={props.part.mime.startsWith("image/") && props.part.blob.url}
-        fallback={<AttachmentCardV2 title={getFilename(props.part.filename)}>{subtitle()}</AttachmentCardV2>}
+        fallback={<Dynamic component={props.tile ? Tile : Card} />}
       >
         {(url) => (
           <button type="button" data-slot="thumbnail" onClick={() => props.onOpen(props.part)}>
             <img src={url()} alt={props.part.filename} draggable={false} />
           </button>
         )}
+      </Show>
+      <Show when={props.tile}>
+        <span data-slot="name">{lost() ?? name()}</span>
       </Show>
     </Tooltip>
   )

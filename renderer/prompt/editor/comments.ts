@@ -96,7 +96,10 @@ export function usePromptComments(session: () => PromptInputControls["session"])
     }
   }
 
-  return { capture, restore, remove, take, open }
+  /** It is the one that was opened last. */
+  const isActive = ({ commentID }: PromptContextItem) => commentID !== undefined && comments.active()?.id === commentID
+
+  return { capture, restore, remove, take, open, isActive }
 }
 
 const nextFrame = () => new Promise(requestAnimationFrame)

@@ -27,22 +27,31 @@ interface ControllerInput {
   history: Pick<PromptHistory, "entries" | "open">
   /** The comments that go into the history with a prompt, and come back with it. */
   comments: { capture: () => PromptHistoryComment[]; restore: (comments: readonly PromptHistoryComment[]) => void }
+  /** The design whose habits it follows. */
+  classic: boolean
   working: () => boolean
   onSubmit: () => void
   onStop: () => void
 }
+
+const MAX_CLASSIC_MENTIONS = 10
 
 export function createPromptInputV2Controller(input: ControllerInput) {
   const { prompt } = input
   const store = createPromptInputV2Store(prompt)
   const [state, setState] = createSignal(initialState)
   const [surface, setSurface] = createSignal<Surface>()
-  const list = createSuggestionList(() => state().popover, input.sources)
+  const list = createSuggestionList(
+    () => state().popover,
+    input.sources,
+    input.classic ? MAX_CLASSIC_MENTIONS : undefined
+  )
   const ids = () => list.rows().map(({ id }) => id)
   const attachments = createPromptInputV2Attachments({
     capture: prompt.capture,
     addPart,
     directory: input.directory,
+    allowRepeats: input.classic,
     setDraggingType: (kind) =>
       kind === state().drag || dispatch(kind ? { type: "drag.enter", kind } : { type: "drag.leave" })
   })
@@ -73,7 +82,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
   /** True when the event was a key, and is used up. */
   function dispatch(event: PromptInputV2Event) {
     const before = untrack(state)
-    const { state: next, commands, handled } = transitionPromptInputV2(before, event, prompt.store[0])
+    const { state: next, commands, handled } = transitionPromptInputV2(before, event, prompt.store[0], input.classic)
     if (event.type !== "popover.results") isChoiceWaiting = false
     if (next.mode !== before.mode) browsing = undefined
     setState(next)
@@ -97,7 +106,9 @@ export function createPromptInputV2Controller(input: ControllerInput) {
       case "draft.addText":
         return addPart(textPart(command.value))
       case "mention.add":
-        return command.item.mention && addPart(command.item.mention, mentionQuery(prompt.store[0])?.start)
+        return (
+          command.item.mention && addPart(command.item.mention, mentionQuery(prompt.store[0], input.classic)?.start)
+        )
       case "focus.editor":
         return surface()?.focus()
       case "suggestion.select": {

@@ -63,10 +63,12 @@ export const initialState: PromptInputV2State = {
   activeContextID: undefined
 }
 
+/** In the classic design "@" also begins a mention within a word, and "!" a command in front of what is written. */
 export function transitionPromptInputV2(
   state: PromptInputV2State,
   event: PromptInputV2Event,
-  record: Readonly<PromptRecord>
+  record: Readonly<PromptRecord>,
+  classic = false
 ): PromptInputV2Result {
   const { popover } = state
   const withList = (change: Partial<OpenList>) =>
@@ -74,8 +76,10 @@ export function transitionPromptInputV2(
 
   switch (event.type) {
     case "input.changed":
-      return inputChanged(state, record)
+      return inputChanged(state, record, classic)
     case "key.down":
+      if (classic && event.key === "!" && record.cursor === 0 && state.mode === "normal" && !isMenu(popover))
+        return result({ ...state, mode: "shell", popover: closed }, [], true)
       return popover.type === "closed" ? keyWithoutList(state, event, record) : keyInList(state, popover, event)
     case "commands.open":
       return openCommands(state, record)
@@ -111,24 +115,26 @@ export const activeSuggestionID = ({ popover }: PromptInputV2State) =>
  * The "@" and the letters before the caret. The "@" of a mail address or of a finished mention begins none, and one that
  * was not meant for the list lets go of Enter where the words end, which in Chinese is not at a space.
  */
-export function mentionQuery(record: Readonly<PromptRecord>) {
+export function mentionQuery(record: Readonly<PromptRecord>, withinWords = false) {
   const before = textBeforeCaret(record)
   const start = before.lastIndexOf("@")
   const query = before.slice(start + 1)
-  if (start < 0 || /[\s，。；！？]/.test(query) || !endsAtWordBoundary(before.slice(0, start))) return undefined
+  if (start < 0 || /[\s，。；！？]/.test(query)) return undefined
+  if (!withinWords && !endsAtWordBoundary(before.slice(0, start))) return undefined
   const parts = withOffsets(record.prompt)
   const isPlain = parts.some((part) => part.type === "text" && part.start <= start && before.length <= part.end)
   return isPlain ? { start, query } : undefined
 }
 
-function inputChanged(state: PromptInputV2State, record: Readonly<PromptRecord>) {
+function inputChanged(state: PromptInputV2State, record: Readonly<PromptRecord>, classic: boolean) {
   const text = promptText(record.prompt)
-  if (state.mode === "normal" && text === "!")
-    return result({ ...state, mode: "shell", popover: closed }, [{ type: "draft.setText", value: "" }])
-  const mention = mentionQuery(record)
+  // A command may well begin with "/" or hold an "@", and Enter must run it.
+  if (state.mode === "shell") return result({ ...state, popover: closed })
+  if (text === "!") return result({ ...state, mode: "shell", popover: closed }, [{ type: "draft.setText", value: "" }])
+  const mention = mentionQuery(record, classic)
   if (mention) return result({ ...state, popover: { type: "context", query: mention.query } })
   if (/^\/\S*$/.test(text)) return result({ ...state, popover: { type: "command-inline", query: text.slice(1) } })
-  return result(state.popover.type === "command-menu" ? state : { ...state, popover: closed })
+  return result(isMenu(state.popover) ? state : { ...state, popover: closed })
 }
 
 function openCommands(state: PromptInputV2State, { prompt, context }: Readonly<PromptRecord>) {
@@ -145,7 +151,7 @@ function openContext(state: PromptInputV2State, record: Readonly<PromptRecord>) 
 
 function selectionCommand({ popover }: PromptInputV2State, item: PromptInputV2Suggestion): PromptInputV2Command {
   if (item.kind !== "command") return { type: "mention.add", item }
-  return { type: popover.type === "command-menu" ? "draft.prependText" : "draft.setText", value: `${item.label} ` }
+  return { type: isMenu(popover) ? "draft.prependText" : "draft.setText", value: `${item.label} ` }
 }
 
 function keyWithoutList(state: PromptInputV2State, { key }: KeyDown, { prompt }: Readonly<PromptRecord>) {
@@ -163,6 +169,8 @@ function keyInList(state: PromptInputV2State, list: OpenList, { key, ctrl, ids }
   const activeID = ids.at(index < 0 ? Math.min(step, 0) : (index + step) % ids.length)
   return result({ ...state, popover: { ...list, activeID } }, [], true)
 }
+
+const isMenu = ({ type }: PromptInputV2State["popover"]) => type === "command-menu"
 
 const textBeforeCaret = ({ prompt, cursor }: Readonly<PromptRecord>) => promptText(prompt).slice(0, cursor)
 

@@ -27,7 +27,7 @@ export interface PromptInputV2Options extends ComposerOptions {
   beforeSubmit?: (() => boolean | Promise<boolean>) | undefined
 }
 
-export function usePromptInputV2Controller(props: PromptInputV2Options) {
+export function usePromptInputV2Controller(props: PromptInputV2Options, classic = false) {
   const [prompt, sdk, sync, local, { t }] = [usePrompt(), useSDK(), useSync(), useLocal(), useLanguage()]
   const command = useCommand()
   const [history, comments] = [createPersistedPromptInputHistory(), usePromptComments(() => props.controls.session)]
@@ -41,6 +41,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options) {
     sources: useSuggestionSources(() => props.controls),
     history,
     comments,
+    classic,
     working,
     onSubmit: () => void submit(),
     onStop: () => void submission.abort()
@@ -85,8 +86,12 @@ export function usePromptInputV2Controller(props: PromptInputV2Options) {
 
   function toggleContext(key: string) {
     editor.dispatch({ type: "context.active", id: key })
+    if (editor.state.activeContextID === key) openContext(key)
+  }
+
+  function openContext(key: string) {
     const item = itemOf(key)
-    if (item && editor.state.activeContextID === key) void comments.open(item)
+    if (item) void comments.open(item)
   }
 
   function removeContext(key: string) {
@@ -138,9 +143,12 @@ export function usePromptInputV2Controller(props: PromptInputV2Options) {
     blank,
     submit,
     stop: submission.abort,
+    context: prompt.context.items,
     comments: () => prompt.context.items().filter(isCommentItem),
     contextFiles: () => prompt.context.items().filter((item) => !isCommentItem(item)),
     toggleContext,
+    openContext,
+    isContextActive: comments.isActive,
     removeContext
   })
 }

@@ -15,7 +15,11 @@ export interface SuggestionSources {
 }
 
 /** The rows of whichever list is open, ranked by its query. While both are closed nothing is read or searched. */
-export function createSuggestionList(popover: Accessor<PromptInputV2State["popover"]>, sources: SuggestionSources) {
+export function createSuggestionList(
+  popover: Accessor<PromptInputV2State["popover"]>,
+  sources: SuggestionSources,
+  maxMentions?: number
+) {
   const type = createMemo(() => popover().type)
   const query = () => {
     const list = popover()
@@ -41,8 +45,10 @@ export function createSuggestionList(popover: Accessor<PromptInputV2State["popov
   createComputed(() => list.onInput(query()))
   createEffect(() => type() === "context" && sources.prepareContext())
 
+  const rows = createMemo(() => (type() === "context" ? list.flat().slice(0, maxMentions) : list.flat()))
+
   return {
-    rows: list.flat,
+    rows,
     /** The rows are still those of an earlier query. */
     loading: () => list.grouped.loading || list.filter() !== query()
   }

@@ -14,6 +14,8 @@ export interface PromptInputV2Suggestion {
   label: string
   description?: string | undefined
   keybind?: readonly string[]
+  /** Where a command of the server's comes from, unless it is one of its own. */
+  origin?: "skill" | "mcp" | "custom"
   /** Decides the icon. */
   path?: string
   /** What choosing the row puts into the prompt. */
@@ -63,11 +65,12 @@ export function resourceRow({ server, name, uri, mimeType: mime = "text/plain" }
 }
 
 /** A prompt that the server expands when the message is sent. */
-export const serverCommandRow = ({ name, description }: CommandInfo): Row => ({
+export const serverCommandRow = ({ name, description, source }: CommandInfo): Row => ({
   id: `custom:${name}`,
   kind: "command",
   label: `/${name}`,
-  description
+  description,
+  ...(source !== "command" && { origin: source ?? "custom" })
 })
 
 export const appCommandRow = (option: CommandOption, keybind: readonly string[], action: () => void): Row => ({

@@ -89,7 +89,7 @@ export const SuggestionRow = (props: { item: PromptInputV2Suggestion }) => (
   </>
 )
 
-function PromptInputV2SuggestionIcon(props: { item: PromptInputV2Suggestion }) {
+export function PromptInputV2SuggestionIcon(props: { item: PromptInputV2Suggestion }) {
   const path = () => props.item.path ?? props.item.label
   const isFolder = () => props.item.kind === "reference" || /[/\\]$/.test(path())
   return (

@@ -74,7 +74,7 @@ function* make() {
   const create = Effect.fn("Pty.create")(function* (input: PtyCreateInput) {
     const { env, ...launch } = yield* launchOf(input)
     const { entries, run, scope: all } = yield* state
-    const spawn = yield* Effect.promise(loadSpawn)
+    const spawn = yield* Effect.promise(() => loadSpawn())
     const id = generateID("pty")
     const record = { id, title: input.title ?? `Terminal ${id.slice(-4)}`, ...launch }
     const terminal = yield* Effect.try({

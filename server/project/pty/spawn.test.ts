@@ -3,8 +3,8 @@ import { assert, it } from "@effect/vitest"
 import { vi } from "vitest"
 import { loadSpawn } from "#server/project/pty/spawn.ts"
 
-const run = async (script: string) => {
-  const spawn = await loadSpawn()
+const run = async (script: string, platform?: NodeJS.Platform) => {
+  const spawn = await loadSpawn(platform)
   const exit = Promise.withResolvers<number>()
   let text = ""
   const child = spawn("bash", ["-c", script], {
@@ -44,6 +44,16 @@ it("takes a long paste at once, also when the program doesn't read yet", async (
   process.kill(child.pid, "SIGUSR1")
   await shows("300000")
   await exited
+  child.write(Buffer.from("too late"))
+  child.resize(90, 30)
+})
+
+it("talks to a program also in the way that is left on Windows", async () => {
+  const { child, shows, exited, text } = await run('stty -echo; echo 好; read line; echo "<$line>"', "win32")
+  await shows("好")
+  child.write(Buffer.from("文章\r"))
+  await exited
+  assert.include(text(), "<文章>")
   child.write(Buffer.from("too late"))
   child.resize(90, 30)
 })

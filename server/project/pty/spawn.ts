@@ -3,6 +3,7 @@
 import { readSync, writeSync } from "node:fs"
 import { StringDecoder } from "node:string_decoder"
 import { type ReadStream } from "node:tty"
+import type { spawn as LibrarySpawn } from "@lydell/node-pty"
 
 interface SpawnOptions {
   readonly cwd: string
@@ -24,10 +25,37 @@ export interface PtyProcess {
 
 export type Spawn = (file: string, args: ReadonlyArray<string>, options: SpawnOptions) => PtyProcess
 
-export const loadSpawn = async (): Promise<Spawn> => {
-  const library = await import("@lydell/node-pty")
-  return (file, args, { cwd, env, onData, onExit }) => {
-    const child = library.spawn(file, [...args], { cwd, env, name: env["TERM"] ?? "xterm" })
+export const loadSpawn = async (platform = process.platform): Promise<Spawn> => {
+  const { spawn } = await import("@lydell/node-pty")
+  const open: typeof spawn = (file, args, options) =>
+    spawn(file, args, { ...options, name: options.env?.["TERM"] ?? "xterm" })
+  return platform === "win32" ? throughLibrary(open) : throughDescriptor(open)
+}
+
+/** Windows has no descriptor for a terminal, and the library loses nothing there. */
+const throughLibrary =
+  (open: typeof LibrarySpawn): Spawn =>
+  (file, args, { cwd, env, onData, onExit }) => {
+    const child = open(file, [...args], { cwd, env })
+    let hasExited = false
+    child.onData(onData)
+    child.onExit(({ exitCode }) => {
+      hasExited = true
+      onExit(exitCode)
+    })
+    return {
+      pid: child.pid,
+      write: (input) => hasExited || child.write(input.toString()),
+      resize: (cols, rows) => hasExited || child.resize(cols, rows),
+      pause: () => child.pause(),
+      resume: () => child.resume()
+    }
+  }
+
+const throughDescriptor =
+  (open: typeof LibrarySpawn): Spawn =>
+  (file, args, { cwd, env, onData, onExit }) => {
+    const child = open(file, [...args], { cwd, env })
     const master = child as unknown as Master
     readAll(master, onData)
     child.onExit(({ exitCode, signal }) => onExit(signal ? 128 + signal : exitCode))
@@ -40,7 +68,6 @@ export const loadSpawn = async (): Promise<Spawn> => {
       resume: () => child.resume()
     }
   }
-}
 
 /** Our end of the pseudo-terminal, as the library holds it. */
 interface Master {

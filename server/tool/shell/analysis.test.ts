@@ -5,7 +5,6 @@ import { Effect } from "effect"
 import { Path } from "#server/runtime/global.ts"
 import { type Instance } from "#server/runtime/instance/instance.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
-import { type ShellGrammar } from "#server/tool/shell/parser.ts"
 import { folderWith } from "#test/tool.ts"
 
 const parent = folderWith({ "app/src/a.tex": "", "other/b.tex": "" })
@@ -13,8 +12,7 @@ const directory = join(parent, "app")
 symlinkSync(join(parent, "other"), join(directory, "link"))
 const instance = { directory, worktree: directory } as Instance
 
-const scan = (line: string, grammar: ShellGrammar = "bash", cwd = directory) =>
-  collect(line, { cwd, instance, grammar })
+const scan = (line: string, shell = "bash", cwd = directory) => collect(line, { cwd, instance, shell })
 
 describe("commands as rules see them", () => {
   it.each<[string, ReadonlyArray<string>, ReadonlyArray<string>]>([
@@ -197,3 +195,49 @@ it.effect("the folder is asked for before the command, and a change of directory
     ])
   })
 )
+
+describe("cmd.exe", () => {
+  const B = String.raw
+  it.each<[string, ReadonlyArray<string>, ReadonlyArray<string>]>([
+    ["git status & npm run build", ["git status", "npm run build"], ["git status *", "npm run build *"]],
+    ["cd src && dir", ["dir"], ["dir *"]],
+    ["cd..&cd src", [], []],
+    ['del /q "a & b.tex" > nul 2>&1', ['del /q "a & b.tex" > nul 2>&1'], ["del *"]],
+    ["copy paper(1).pdf b.pdf", ["copy paper(1).pdf b.pdf"], ["copy *"]],
+    [B`"C:\Program Files\Git\cmd\git.exe" push`, [B`C:\Program Files\Git\cmd\git.exe push`, "git push"], []],
+
+    // Ways around a rule about "del".
+    ["del/q a", ["del /q a"], ["del *"]],
+    ["@DEL a|d^el b", ["DEL a", "del b"], ["DEL *", "del *"]],
+    ["if not exist a (del b) else (del c)", ["del b", "del c"], ["del *"]],
+    ['if /i "%X%"=="a" del b', ["del b"], ["del *"]],
+    ["for %i in (a b) do @del %i", ["del %i"], ["del *"]],
+    ["for /f %i in ('del a') do echo %i", ["del a", "echo %i"], ["del *", "echo *"]],
+    ['cmd /c "del a & dir"', ['cmd /c "del a & dir"', "del a", "dir"], ["cmd *", "del *", "dir *"]],
+    ['start "" /b del a', ['start "" /b del a', "del a"], ["start *", "del *"]],
+    ["call x.bat a", ["call x.bat a", "x.bat a", "x a"], ["call *", "x.bat *", "x *"]],
+    ['powershell -c "ri a; ls"', ['powershell -c "ri a; ls"', "ri a", "ls"], ["powershell *", "ri *", "ls *"]]
+  ])("%s", async (line, patterns, always) => {
+    const found = await scan(line, "cmd.exe")
+    assert.sameMembers([...found.patterns], [...patterns])
+    if (always.length > 0) assert.sameMembers([...found.always], [...always])
+  })
+
+  it.each<[string, ReadonlyArray<string>]>([
+    ["del /q ../other/b.tex", ["other/*"]],
+    ["cd ../other & type b.tex", ["other/*"]],
+    ["cd /d src && type ../a.tex", []],
+    ["echo a > ../other/c", ["other/*"]],
+    ["type /nowhere", []]
+  ])("%s touches %j", async (line, outside) =>
+    assert.deepStrictEqual(
+      (await scan(line, "cmd.exe")).outside,
+      outside.map((name) => join(parent, name))
+    )
+  )
+})
+
+it("finds the commands that bash gives to the shells of Windows", async () => {
+  const { patterns } = await scan("cmd //c 'del a' && git.exe push")
+  assert.sameMembers([...patterns], ["cmd //c 'del a'", "del a", "git.exe push", "git push"])
+})

@@ -5,7 +5,9 @@ import { Effect } from "effect"
 import { type ProjectFolders } from "#server/tool/external-directory.ts"
 import { type ShellCommand, statement } from "#server/tool/shell/command.ts"
 import { foldersOutside, isMove } from "#server/tool/shell/folder.ts"
-import { parse, type ShellGrammar } from "#server/tool/shell/parser.ts"
+import { grammarOf } from "#server/tool/shell/grammar.ts"
+import { nativePath } from "#server/tool/shell/native-path.ts"
+import { parse } from "#server/tool/shell/parser.ts"
 import { patternsOf } from "#server/tool/shell/pattern.ts"
 import { type ToolAsk } from "#server/tool/tool.ts"
 
@@ -20,16 +22,17 @@ interface CommandScan {
 
 export const collect = async (
   line: string,
-  place: { readonly cwd: string; readonly instance: ProjectFolders; readonly grammar: ShellGrammar }
+  { shell, cwd, instance }: { readonly shell: string; readonly cwd: string; readonly instance: ProjectFolders }
 ): Promise<CommandScan> => {
-  const steps = await parse(line, place.grammar)
+  const grammar = grammarOf(shell)
+  const steps = await parse(line, grammar)
   const commands = steps.filter((step) => typeof step !== "string")
   const judged = commands.filter((command) => !isMove(command))
   // A change of directory needs no more than its folder. Where the rest is no command, the line itself is judged.
-  const isUnread = judged.length === 0 && !holdsOnly(line, commands)
+  const isUnread = grammar !== "cmd" && judged.length === 0 && !holdsOnly(line, commands)
   const found = (isUnread ? [statement(line.trim())] : judged).flatMap(patternsOf)
   return {
-    outside: await foldersOutside(steps, place.cwd, place.instance),
+    outside: await foldersOutside(steps, cwd, instance, (path) => nativePath(shell, path)),
     patterns: [...new Set(found.map(({ pattern }) => pattern))],
     always: [...new Set(found.flatMap(({ always }) => always ?? []))]
   }

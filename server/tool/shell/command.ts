@@ -21,8 +21,10 @@ export interface ShellCommand {
   readonly words: ReadonlyArray<ShellWord>
   /** What the redirections read and write. */
   readonly files: ReadonlyArray<ShellWord>
-  /** Its shell takes "CD" for "cd". */
+  /** Its shell takes "CD" for "cd", and calls commands for files by other names too. */
   readonly ignoresCase?: boolean
+  /** Its options begin with "/". */
+  readonly hasSlashOptions?: boolean
   /** The text that it gets as input. */
   readonly input?: string
   /** The next command runs only if this one succeeded. */
@@ -37,6 +39,9 @@ export const statement = (text: string): ShellCommand => ({ prefix: "", text, wo
 
 /** The program that a command names, without quotes, which change nothing. */
 export const nameOf = ({ text, value }: ShellWord) => (value.includes(unknown) ? text : value)
+
+/** Under which a program is known: "rm" for "/bin/rm", and "git" for "C:\Git\cmd\git.exe". */
+export const bareName = (path: string) => path.replace(/^.*[/\\](?=.)/s, "").replace(/(?<=.)\.(exe|com|cmd|bat)$/i, "")
 
 /** Everybody's devices, which keep nothing. */
 export const isDevice = (path: string) => /^\/dev\/(null|zero|full|u?random|tty|std(in|out|err)|fd\/\d+)$/.test(path)

@@ -27,12 +27,15 @@ ${shell.pullRequest}`
 /** The texts that differ from shell to shell. */
 type ShellProfile = ReturnType<typeof posixShell>
 
-const profile = (name: string, os: string): ShellProfile =>
-  Shell.ps(name) ? powershell(name === "pwsh", os === "win32" ? "\\" : "/") : posixShell(name)
+const profile = (name: string, os: string): ShellProfile => {
+  const isWindows = os === "win32"
+  if (Shell.toKind(name) === "cmd") return cmd
+  return Shell.ps(name) ? powershell(name === "pwsh", isWindows ? "\\" : "/") : posixShell(name, isWindows)
+}
 
-const posixShell = (name: string) => ({
-  title: name,
-  notes: `
+const posixShell = (name: string, isWindows: boolean) => ({
+  title: isWindows ? `the ${name} of Git for Windows` : name,
+  notes: `${isWindows ? onWindows : ""}
 What shall go on after the call, such as a server or a long calculation, belongs in the background, with its output in a file: python train.py > train.log 2>&1 &
 `,
   exists: "ls",
@@ -52,12 +55,41 @@ EOF
 )"`
 })
 
+const onWindows = `
+Write paths with slashes ("C:/papers" or "/c/papers"): a backslash escapes the next character. What shall be thrown away goes to /dev/null: "nul" would be a file that Windows can't delete. Programs of Windows take options like "/q" for paths; write "//q".
+`
+
+const cmd: ShellProfile = {
+  title: "cmd.exe",
+  notes: `
+- Paths with spaces need double quotes; single quotes mean nothing.
+- %VAR% is the value of a variable. A caret escapes a character.
+- "if exist" tells whether something is there.
+- Call batch files with "call", or what follows them does not run.
+`,
+  exists: `"if exist"`,
+  quoting: `mkdir "my notes" (not mkdir my notes), call "my notes\\plot.bat" (not my notes\\plot.bat)`,
+  paging: "more",
+  find: "dir /s",
+  search: "findstr",
+  read: "type",
+  write: "copy, or echo with a redirection",
+  print: "echo",
+  chain: `Join commands that need each other with "&&", and with "&" when a failure of the first doesn't matter.`,
+  changeDirectory: "cd /d analysis && pytest tests",
+  pullRequest: `(
+echo ## Summary
+echo ^<one to three points^>
+) > pr-body.txt
+gh pr create --title "the title" --body-file pr-body.txt`
+}
+
 const powershell = (isCurrent: boolean, separator: string): ShellProfile => ({
   title: isCurrent ? "PowerShell 7 or later" : "Windows PowerShell 5.1",
   notes: `
 - ${isCurrent ? `"&&" and "||" join commands.` : `There is no "&&": write cmd1; if ($?) { cmd2 } for commands that need each other.`}
 - Double quotes fill in variables, single quotes don't. A backtick escapes a character.
-- $(...) is a subexpression, @(...) an array.
+- $(...) is a subexpression, @(...) an array.${isCurrent ? "" : oldEncoding}
 - Use full names (Get-ChildItem, Set-Content, Remove-Item, New-Item), not their aliases.
 - Call a program whose path has spaces with "&".
 `,
@@ -76,3 +108,6 @@ const powershell = (isCurrent: boolean, separator: string): ShellProfile => ({
 <one to three points>
 '@`
 })
+
+const oldEncoding = `
+- Give commands that read or write text files "-Encoding utf8": they would take them for text in the system's old encoding, and spoil Chinese.`

@@ -4,12 +4,12 @@ import { createRequire } from "node:module"
 import { setFlagsFromString } from "node:v8"
 import type { Node, Parser } from "web-tree-sitter"
 import { readBash } from "#server/tool/shell/bash.ts"
+import { readCmd } from "#server/tool/shell/cmd.ts"
 import { type ShellCommand, type ShellStep, statement } from "#server/tool/shell/command.ts"
+import { type ShellGrammar } from "#server/tool/shell/grammar.ts"
 import { isMisread } from "#server/tool/shell/misread.ts"
 import { readPowerShell } from "#server/tool/shell/powershell.ts"
 import { unwrap } from "#server/tool/shell/wrapper.ts"
-
-export type ShellGrammar = "bash" | "powershell"
 
 export const parse = async (line: string, grammar: ShellGrammar): Promise<ReadonlyArray<ShellStep>> => {
   parsers ??= load().catch((error: unknown) => {
@@ -17,13 +17,16 @@ export const parse = async (line: string, grammar: ShellGrammar): Promise<Readon
     parsers = undefined
     throw error
   })
-  const parser = (await parsers)[grammar]
+  const loaded = await parsers
 
-  const read = (code: string): ReadonlyArray<ShellStep> => {
-    const tree = parser.parse(code)
+  const read = (code: string, grammar: ShellGrammar): ReadonlyArray<ShellStep> => {
+    const openAll = (steps: ReadonlyArray<ShellStep>) =>
+      steps.flatMap((step) => (typeof step === "string" ? step : open(step, grammar)))
+    if (grammar === "cmd") return openAll(readCmd(code))
+    const tree = loaded[grammar].parse(code)
     if (tree === null) throw new Error("Failed to parse command")
     try {
-      const steps = readers[grammar](tree.rootNode).flatMap((step) => (typeof step === "string" ? step : open(step)))
+      const steps = openAll(readers[grammar](tree.rootNode))
       const isDoubtful = tree.rootNode.hasError || (grammar === "bash" && isMisread(tree.rootNode, code))
       return isDoubtful ? [...steps, ...piecesOf(code).map(statement)] : steps
     } finally {
@@ -31,32 +34,35 @@ export const parse = async (line: string, grammar: ShellGrammar): Promise<Readon
     }
   }
 
-  const open = (command: ShellCommand): ReadonlyArray<ShellStep> => {
+  const open = (command: ShellCommand, outer: ShellGrammar): ReadonlyArray<ShellStep> => {
     const { commands, lines, inSameShell } = unwrap(command)
-    const steps = lines.flatMap(read)
+    const steps = lines.flatMap(({ code, grammar = outer }) => read(code, grammar))
     const apart = inSameShell || steps.length === 0 ? steps : ["enter" as const, ...steps, "leave" as const]
-    return [command, ...commands.flatMap(open), ...apart]
+    return [command, ...commands.flatMap((one) => open(one, outer)), ...apart]
   }
 
-  return read(line)
+  return read(line, grammar)
 }
 
 /** A line that the grammar does not understand, or misunderstands, is judged as a whole and in all pieces that might be commands. */
 const piecesOf = (code: string) =>
   [code, ...code.split(/[\n;&|(){}`]+/)].map((piece) => piece.trim()).filter((piece) => piece !== "")
 
-const readers: Readonly<Record<ShellGrammar, (root: Node) => ReadonlyArray<ShellStep>>> = {
+/** The languages that have a grammar. */
+type ParsedGrammar = Exclude<ShellGrammar, "cmd">
+
+const readers: Readonly<Record<ParsedGrammar, (root: Node) => ReadonlyArray<ShellStep>>> = {
   bash: readBash,
   powershell: readPowerShell
 }
 
 /** Loaded at the first command, for all that follow. */
-let parsers: Promise<Readonly<Record<ShellGrammar, Parser>>> | undefined
+let parsers: Promise<Readonly<Record<ParsedGrammar, Parser>>> | undefined
 
 const load = async () => {
   const { Language, Parser } = await import("web-tree-sitter")
   const { resolve } = createRequire(import.meta.url)
-  const make = async (grammar: ShellGrammar) => {
+  const make = async (grammar: ParsedGrammar) => {
     const language = await Language.load(resolve(`tree-sitter-${grammar}/tree-sitter-${grammar}.wasm`))
     const parser = new Parser().setLanguage(language)
     // Functions are compiled at their first call, which has to come while the flags hold.

@@ -1,6 +1,6 @@
 // How permission rules see a command, and what an "always" allows from then on.
 
-import { nameOf, type ShellCommand } from "#server/tool/shell/command.ts"
+import { bareName, nameOf, type ShellCommand } from "#server/tool/shell/command.ts"
 
 interface CommandPattern {
   readonly pattern: string
@@ -14,7 +14,7 @@ export const patternsOf = ({ prefix, text, words }: ShellCommand): ReadonlyArray
   if (program === undefined) return [{ pattern: text, always: literal(text) }]
 
   const path = nameOf(program)
-  const name = path.slice(path.lastIndexOf("/") + 1)
+  const name = bareName(path)
   const args = rest.map((word) => word.text)
   const action = prefixOf([name, ...args]).slice(1)
   const judge = (start: string, pattern: string): CommandPattern => {
@@ -24,9 +24,12 @@ export const patternsOf = ({ prefix, text, words }: ShellCommand): ReadonlyArray
   return [
     ...(prefix === "" ? [] : [judge(`${prefix} ${path}`, `${prefix} ${text}`)]),
     judge(path, text),
-    ...(path.startsWith("/") ? [judge(name, [name, ...args].join(" "))] : [])
+    ...(isFullName.test(path) ? [judge(name, [name, ...args].join(" "))] : [])
   ]
 }
+
+/** A path from the root, or one that has an ending for Windows. Others name a file of the project. */
+const isFullName = /^([/\\]|[a-z]:)|\.(exe|com|cmd|bat)$/i
 
 /** A text that means only itself when it is read as a rule. */
 const literal = (text: string) => (/[*?]/.test(text) ? undefined : text)

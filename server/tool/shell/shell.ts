@@ -16,6 +16,7 @@ import { fired } from "#server/runtime/signal.ts"
 import { define } from "#server/tool/define.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { render } from "#server/tool/shell/description.ts"
+import { nativePath } from "#server/tool/shell/native-path.ts"
 import { collectOutput, type FinishedOutput } from "#server/tool/shell/output.ts"
 import { readableGit, runCommand } from "#server/tool/shell/run.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
@@ -88,10 +89,9 @@ export const ShellTool = define(
       execute: Effect.fnUntraced(function* (args: typeof parameterSchema.Type, context: ToolContext) {
         const { command, timeout = defaultTimeoutMs, workdir = "" } = args
         const instance = yield* currentInstance
-        const cwd = resolve(instance.directory, workdir)
+        const cwd = resolve(instance.directory, yield* Effect.promise(() => nativePath(shell, workdir)))
         if (!(yield* fs.isDir(cwd))) return yield* new ShellError({ message: `There is no folder ${cwd}` })
-        const grammar = Shell.ps(shell) ? "powershell" : "bash"
-        yield* ask(context, command, yield* Effect.promise(() => collect(command, { cwd, instance, grammar })))
+        yield* ask(context, command, yield* Effect.promise(() => collect(command, { cwd, instance, shell })))
 
         return yield* run({ command, cwd, env: yield* shellEnv(context, cwd), timeoutMs: timeout }, context)
       })

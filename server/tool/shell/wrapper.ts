@@ -1,17 +1,24 @@
 // Some commands run others, which the rules must see too.
 
-import { nameOf, type ShellCommand, type ShellWord, statement } from "#server/tool/shell/command.ts"
+import { bareName, nameOf, type ShellCommand, type ShellWord, statement } from "#server/tool/shell/command.ts"
+import { type ShellGrammar } from "#server/tool/shell/grammar.ts"
 
 interface WrappedCommands {
   readonly commands: ReadonlyArray<ShellCommand>
   /** Code that a shell will read. */
-  readonly lines: ReadonlyArray<string>
+  readonly lines: ReadonlyArray<ShellCode>
   /** That shell is the one of the line itself. */
   readonly inSameShell: boolean
 }
 
+interface ShellCode {
+  readonly code: string
+  /** That of the line itself, unless another is named. */
+  readonly grammar?: ShellGrammar
+}
+
 export const unwrap = ({ words, input }: ShellCommand): WrappedCommands => {
-  const name = words[0]?.value.split("/").at(-1)?.toLowerCase() ?? ""
+  const name = bareName(words[0]?.value ?? "").toLowerCase()
   const args = words.slice(1)
   const line = lineOf(name, args, input)
   return {
@@ -32,6 +39,7 @@ const evaluators = new Set(["eval", "iex", "invoke-expression"])
 /** Programs that run their arguments: their options with a value, and how many arguments are their own. */
 const runners: Readonly<Record<string, { readonly values?: string; readonly own?: number }>> = {
   builtin: {},
+  call: {},
   command: {},
   coproc: {},
   doas: { values: "-C -u" },
@@ -49,6 +57,8 @@ const runners: Readonly<Record<string, { readonly values?: string; readonly own?
 }
 
 const argumentsOf = (name: string, args: ReadonlyArray<ShellWord>) => {
+  // A first text in quotes is the title of the window.
+  if (name === "start") return [args.slice(args.findIndex(({ text }) => !/^["/]/.test(text)))]
   const runner = Object.hasOwn(runners, name) ? runners[name] : undefined
   if (runner === undefined) return []
   const withValue = runner.values?.split(" ") ?? []
@@ -68,11 +78,21 @@ const found = (name: string, args: ReadonlyArray<ShellWord>) => {
   })
 }
 
-const lineOf = (name: string, args: ReadonlyArray<ShellWord>, input: string | undefined) => {
-  if (evaluators.has(name)) return args.map(({ code }) => code).join(" ")
-  if (name === "trap") return args[0]?.code
+const lineOf = (name: string, args: ReadonlyArray<ShellWord>, input: string | undefined): ShellCode | undefined => {
+  const after = (option: RegExp) => {
+    const at = args.findIndex(({ value }) => option.test(value))
+    return at < 0 ? [] : args.slice(at + 1).map(({ code }) => code)
+  }
+  const all = (codes: ReadonlyArray<string>, grammar?: ShellGrammar) =>
+    codes.length === 0 ? undefined : { code: codes.join(" "), ...(grammar && { grammar }) }
+
+  if (evaluators.has(name)) return all(args.map(({ code }) => code))
+  if (name === "trap") return all(args.slice(0, 1).map(({ code }) => code))
+  // Git Bash would take "/c" for a drive, so people write "//c" there.
+  if (name === "cmd") return all(after(/^\/\/?[ck]$/i), "cmd")
+  if (name === "pwsh" || name === "powershell") return all(after(/^[-/]c(ommand)?$/i), "powershell")
   if (!/^(ba|da|z|k|fi)?sh$/.test(name)) return undefined
-  const option = args.findIndex(({ value }) => /^-\w*c$/.test(value))
-  if (option >= 0) return args[option + 1]?.code
-  return args.every(({ value }) => value.startsWith("-")) ? input : undefined
+  const given = after(/^-\w*c$/).slice(0, 1)
+  if (given.length > 0) return all(given, "bash")
+  return input !== undefined && args.every(({ value }) => value.startsWith("-")) ? all([input], "bash") : undefined
 }

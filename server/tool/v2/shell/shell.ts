@@ -15,6 +15,7 @@ import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { render } from "#server/tool/shell/description.ts"
+import { nativePath } from "#server/tool/shell/native-path.ts"
 import { collectOutput } from "#server/tool/shell/output.ts"
 import { readableGit, runCommand } from "#server/tool/shell/run.ts"
 import { parameterSchema } from "#server/tool/shell/shell.ts"
@@ -108,13 +109,9 @@ function* make() {
     ],
     execute: ({ command, timeout = defaultTimeoutMs, workdir = "" }, context) =>
       Effect.gen(function* () {
-        const cwd = resolve(directory, workdir)
+        const cwd = resolve(directory, yield* Effect.promise(() => nativePath(shell, workdir)))
         if (!(yield* fs.isDir(cwd))) return yield* new ToolFailure({ message: `There is no folder ${cwd}` })
-        const place = {
-          cwd,
-          instance: { directory, worktree: directory },
-          grammar: Shell.ps(shell) ? "powershell" : "bash"
-        } as const
+        const place = { cwd, instance: { directory, worktree: directory }, shell }
         const scan = yield* Effect.promise(() => collect(command, place))
         const asking = {
           ask: ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>

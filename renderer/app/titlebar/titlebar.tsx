@@ -1,4 +1,5 @@
 import { lazy, Show } from "solid-js"
+import { Dynamic } from "solid-js/web"
 import { flag } from "#renderer/kit/part.ts"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
@@ -14,6 +15,8 @@ import { TitlebarUpdateButton } from "./update.tsx"
 import "./titlebar.css"
 
 const ClassicNavigation = lazy(() => import("./classic.tsx"))
+/** Only in a build with VITE_DEBUG_BAR set; any other doesn't contain it. */
+const DebugTools = import.meta.env.VITE_DEBUG_BAR ? lazy(() => import("../debug/bar.tsx")) : undefined
 
 export function Titlebar() {
   const [platform, { general }, { t }, width] = [usePlatform(), useSettings(), useLanguage(), createWindowWidth()]
@@ -55,6 +58,7 @@ export function Titlebar() {
         </Show>
         <TitlebarMount name="center" />
         <TitlebarUpdateButton />
+        <Dynamic component={DebugTools} />
         <TitlebarMount name="right" />
       </div>
     </header>

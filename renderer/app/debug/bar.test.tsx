@@ -1,0 +1,44 @@
+import { useNavigate } from "@solidjs/router"
+import { expect, test, vi } from "vitest"
+import { page } from "vitest/browser"
+import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { TestRouter } from "#renderer/test/router.tsx"
+import { DebugBar } from "./bar.tsx"
+import { heapUse, isBad, megabytes, milliseconds } from "./format.ts"
+
+const GIB = 1024 ** 3
+
+test.each([
+  [megabytes(1536 * 1024 ** 2), "1536MB"],
+  [megabytes(1.5 * 1024 ** 2), "1.5MB"],
+  [megabytes(undefined), undefined],
+  [milliseconds(Number.NaN), undefined],
+  [milliseconds(1.25, 1), "1.3ms"],
+  [heapUse({ used: GIB, limit: 4 * GIB }), "25%"],
+  [heapUse({ used: GIB }), undefined],
+  [isBad(undefined, 1), false],
+  [isBad(40, 50, true), true]
+])("%s is %s", (shown, expected) => expect(shown).toBe(expected))
+
+test("ways to and from a session are timed, and the focus display is switched on and off", async () => {
+  const setForceFocus = vi.fn(async () => {})
+  let navigate!: ReturnType<typeof useNavigate>
+  function View() {
+    navigate = useNavigate()
+    return <DebugBar inline />
+  }
+  const wrapper = TestRouter
+  const { unmount } = await mount(() => <View />, { wrapper, platform: createTestPlatform({ setForceFocus }) })
+  const time = page.getByText("Nav").element().parentElement!
+  navigate("/new-session")
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(time.textContent).toBe("Nav无")
+  navigate("/a/session/b")
+  await expect.poll(() => time.textContent).toMatch(/^Nav\d+$/)
+  await expect.poll(() => page.getByText("Fps").element().parentElement!.textContent).toMatch(/\d/)
+
+  await page.getByRole("button", { name: "Focus: off" }).click()
+  await expect.element(page.getByRole("button", { name: "Focus: on" })).toHaveAttribute("aria-pressed", "true")
+  unmount()
+  expect(setForceFocus.mock.calls).toEqual([[true], [false]])
+})

@@ -1,0 +1,132 @@
+// A developer's strip of live figures about the page. No user's build contains it.
+
+import { createSignal, onCleanup, Show } from "solid-js"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { Cell, ToggleCell } from "./cell.tsx"
+import { createFigures } from "./figures.ts"
+import { heapUse, isBad, megabytes, milliseconds, whole } from "./format.ts"
+import { createNavigationTiming } from "./navigation.ts"
+import "./bar.css"
+
+/** The title bar's switch for the strip, and the strip. */
+export default function DebugTools() {
+  const [visible, setVisible] = createSignal(true)
+  return (
+    <>
+      <Show when={visible()}>
+        <DebugBar inline />
+      </Show>
+      <IconButton
+        variant="ghost-muted"
+        icon="status"
+        aria-label="Debug tools"
+        aria-pressed={visible()}
+        onClick={() => setVisible(!visible())}
+      />
+    </>
+  )
+}
+
+export function DebugBar(props: { inline?: boolean }) {
+  const [figures, nav, focus] = [createFigures(), createNavigationTiming(), createForcedFocus()]
+  const long = () => (figures.long ? `${whole(figures.long.block)}/${figures.long.count}` : undefined)
+  const heap = () => figures.heap ?? {}
+  return (
+    <aside data-component="debug-bar" data-inline={flag(props.inline)}>
+      <Cell
+        inline={props.inline}
+        label="Nav"
+        value={nav.pending ? "..." : whole(nav.dur)}
+        tip="Milliseconds to the first paint after the last change to or from a session"
+        bad={isBad(nav.dur, 400)}
+        dim={nav.dur === undefined && !nav.pending}
+      />
+      <Cell
+        inline={props.inline}
+        label="Fps"
+        value={whole(figures.fps)}
+        tip="Frames a second"
+        bad={isBad(figures.fps, 50, true)}
+      />
+      <Cell
+        inline={props.inline}
+        label="Gap"
+        value={milliseconds(figures.gap)}
+        tip="The longest time between two frames"
+        bad={isBad(figures.gap, 50)}
+      />
+      <Cell
+        inline={props.inline}
+        label="Jank"
+        value={whole(figures.jank)}
+        tip="Frames that took more than 34 ms"
+        bad={isBad(figures.jank, 8)}
+        dim={figures.jank === 0}
+      />
+      <Cell
+        inline={props.inline}
+        span={2}
+        label="Long"
+        value={long()}
+        tip={`Blocked milliseconds, and tasks over 50 ms. The longest took ${milliseconds(figures.long?.max) ?? "…"}`}
+        bad={isBad(figures.long?.block, 200)}
+        dim={figures.long?.count === 0}
+      />
+      <Cell
+        inline={props.inline}
+        label="Delay"
+        value={milliseconds(figures.delay)}
+        tip="The longest wait of an input for its handler"
+        bad={isBad(figures.delay, 100)}
+        dim={figures.delay === 0}
+      />
+      <Cell
+        inline={props.inline}
+        label="Inp"
+        value={milliseconds(figures.inp)}
+        tip="The longest time from an input to the next paint"
+        bad={isBad(figures.inp, 200)}
+        dim={figures.inp === 0}
+      />
+      <Cell
+        inline={props.inline}
+        label="Cls"
+        value={figures.cls?.toFixed(2)}
+        tip="Layout shift"
+        bad={isBad(figures.cls, 0.1)}
+        dim={figures.cls === 0}
+      />
+      <Cell
+        inline={props.inline}
+        label="Heap"
+        value={heapUse(heap())}
+        tip={`${megabytes(figures.heap?.used) ?? "…"} of ${megabytes(figures.heap?.limit) ?? "…"}`}
+        bad={isBad(figures.heap && figures.heap.used / figures.heap.limit, 0.8)}
+      />
+      <ToggleCell
+        inline={props.inline}
+        label="Focus"
+        value={focus.isOn() ? "on" : "off"}
+        tip="Shows the focus style of all that can take the focus"
+        active={focus.isOn()}
+        onClick={() => void focus.toggle()}
+      />
+    </aside>
+  )
+}
+
+function createForcedFocus() {
+  const { setForceFocus } = usePlatform()
+  const [isOn, setOn] = createSignal(false)
+  const report = (error: unknown) => console.warn("Could not switch the focus display", error)
+  onCleanup(() => isOn() && setForceFocus?.(false).catch(report))
+  return {
+    isOn,
+    async toggle() {
+      const next = !isOn()
+      await setForceFocus?.(next).then(() => setOn(next), report)
+    }
+  }
+}

@@ -1,0 +1,109 @@
+// What the browser tells of its own speed, over the last few seconds.
+
+import { onCleanup } from "solid-js"
+import { createState } from "#renderer/kit/state.ts"
+
+const SPAN_MS = 5000
+const UPDATE_MS = 500
+/** A frame that takes longer than two of sixty in a second. */
+const JANK_MS = 34
+/** What of a task counts as blocking. */
+const LONG_TASK_MS = 50
+
+/** All absent until measured. */
+interface Figures {
+  /** Layout shift. */
+  cls?: number
+  /** Between an input and the start of its handlers. */
+  delay?: number
+  fps?: number
+  /** The longest time between two frames. */
+  gap?: number
+  /** Between an input and the next paint. */
+  inp?: number
+  /** How many frames took too long. */
+  jank?: number
+  long?: { block: number; count: number; max: number }
+  heap?: { used: number; limit: number }
+}
+
+interface Sample {
+  at: number
+  value: number
+}
+
+export function createFigures() {
+  const [figures, update] = createState<Figures>({})
+  const [shifts, delays, interactions, tasks, frames] = [
+    createSpan(),
+    createSpan(),
+    createSpan(),
+    createSpan(),
+    createSpan()
+  ]
+
+  observe("layout-shift", {}, (entry) => {
+    if (!Reflect.get(entry, "hadRecentInput")) shifts.add(entry.startTime, Number(Reflect.get(entry, "value")))
+  })
+  observe("event", { durationThreshold: 16 }, (entry) => {
+    if (!Reflect.get(entry, "interactionId")) return
+    interactions.add(entry.startTime, entry.duration)
+    delays.add(entry.startTime, Number(Reflect.get(entry, "processingStart")) - entry.startTime)
+  })
+  observe("longtask", {}, (entry) => tasks.add(entry.startTime, entry.duration))
+
+  let last: number | undefined
+  let frame = requestAnimationFrame(function count(now) {
+    if (last !== undefined) frames.add(now, now - last)
+    last = now
+    frame = requestAnimationFrame(count)
+  })
+  // No frames are drawn in a hidden window, and the pause is no gap.
+  const pause = () => (last = undefined)
+  document.addEventListener("visibilitychange", pause)
+
+  const timer = setInterval(() => update((draft) => Object.assign(draft, measure())), UPDATE_MS)
+  onCleanup(() => {
+    cancelAnimationFrame(frame)
+    document.removeEventListener("visibilitychange", pause)
+    clearInterval(timer)
+  })
+
+  function measure(): Figures {
+    const [gaps, long] = [frames.recent(), tasks.recent()]
+    const { memory } = performance as { memory?: { usedJSHeapSize: number; jsHeapSizeLimit: number } }
+    return {
+      cls: sum(shifts.recent()),
+      delay: Math.max(0, ...delays.recent()),
+      inp: Math.max(0, ...interactions.recent()),
+      long: { block: sum(long.map((ms) => ms - LONG_TASK_MS)), count: long.length, max: Math.max(0, ...long) },
+      ...(gaps.length > 0 && {
+        fps: (gaps.length * 1000) / sum(gaps),
+        gap: Math.max(...gaps),
+        jank: gaps.filter((ms) => ms > JANK_MS).length
+      }),
+      ...(memory && { heap: { used: memory.usedJSHeapSize, limit: memory.jsHeapSizeLimit } })
+    }
+  }
+
+  return figures
+}
+
+function observe(type: string, options: object, add: (entry: PerformanceEntry) => void) {
+  const observer = new PerformanceObserver((list) => list.getEntries().forEach(add))
+  observer.observe({ type, ...options })
+  onCleanup(() => observer.disconnect())
+}
+
+function createSpan() {
+  let samples: Sample[] = []
+  return {
+    add: (at: number, value: number) => void samples.push({ at, value }),
+    recent() {
+      samples = samples.filter(({ at }) => at > performance.now() - SPAN_MS)
+      return samples.map(({ value }) => value)
+    }
+  }
+}
+
+const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)

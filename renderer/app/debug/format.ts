@@ -1,0 +1,22 @@
+// The figures as the bar shows them. Each answers nothing for what has not been measured.
+
+type Figure = number | undefined
+
+const known = (value: Figure): value is number => value !== undefined && !Number.isNaN(value)
+
+export const whole = (value: Figure) => (known(value) ? String(Math.round(value)) : undefined)
+
+export const milliseconds = (value: Figure, decimals = 0) => (known(value) ? `${value.toFixed(decimals)}ms` : undefined)
+
+export function megabytes(bytes: Figure) {
+  if (!known(bytes)) return undefined
+  const size = bytes / 1024 / 1024
+  return `${size.toFixed(size < 1024 ? 1 : 0)}MB`
+}
+
+export const heapUse = ({ used = 0, limit }: { used?: number; limit?: number }) =>
+  known(limit) && limit > 0 ? `${Math.round((used / limit) * 100)}%` : undefined
+
+/** Above its limit, or below it where low values are bad. */
+export const isBad = (value: Figure, limit: number, lowIsBad = false) =>
+  known(value) && (lowIsBad ? value < limit : value > limit)

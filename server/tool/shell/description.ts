@@ -11,7 +11,7 @@ export const render = (name: string, os: string, limits: Limits, defaultTimeoutM
 It runs in the project's directory. To run it elsewhere use the workdir parameter instead of changing the directory:
 <good-example>workdir: "analysis", command: "pytest tests"</good-example>
 <bad-example>command: "${shell.changeDirectory}"</bad-example>
-Temporary files belong in ${Path.tmp}.
+Temporary files belong in ${Shell.posix(name) ? Path.tmp.replaceAll("\\", "/") : Path.tmp}.
 ${shell.notes}
 Before a command creates files or folders, make sure with ${shell.exists} that the parent folder is there and is the right one. Put paths with spaces in double quotes: ${shell.quoting}.
 

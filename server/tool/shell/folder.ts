@@ -27,7 +27,7 @@ const WINDOWS_FILES = new Set(
 )
 
 /** Turns a path of the shell into one for Node. */
-export type ToNative = (path: string) => string | Promise<string>
+type ToNative = (path: string) => string | Promise<string>
 
 /** The patterns to ask for, in the order of the line. */
 export const foldersOutside = async (

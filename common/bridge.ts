@@ -23,7 +23,8 @@ export interface UpdaterState {
   version?: string
   notes?: string
   percent?: number
-  messageKey?: string
+  /** The text that tells of the failure. */
+  messageKey?: "desktop.updater.dialog.checkFailed.message" | "desktop.updater.error.download-failed"
 }
 
 export interface PickerOptions {

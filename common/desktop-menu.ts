@@ -43,6 +43,11 @@ export const desktopMenuVisible = (entry: Visible, platform: DesktopMenuPlatform
   (entry.only ?? platform) === platform
 
 const separator = { type: "separator" } as const
+const checkForUpdates: DesktopMenuItem = {
+  labelKey: "desktop.menu.checkForUpdates",
+  action: "app.checkForUpdates",
+  enabled: "updater"
+}
 const keys = (key: string) => ({ macos: `Cmd+${key}`, windows: `Ctrl+${key}` })
 const edit = (role: EditRole, accelerator: DesktopMenuItem["accelerator"] = {}): DesktopMenuItem => ({
   labelKey: `desktop.menu.${role}`,
@@ -57,6 +62,7 @@ export const DESKTOP_MENU: readonly DesktopMenu[] = [
     only: "macos",
     items: [
       { labelKey: "desktop.menu.about", role: "about" },
+      checkForUpdates,
       { labelKey: "desktop.menu.settings", command: "settings.open", accelerator: { macos: "Cmd+," } },
       { labelKey: "desktop.menu.restart", action: "app.relaunch" },
       separator,
@@ -120,6 +126,7 @@ export const DESKTOP_MENU: readonly DesktopMenu[] = [
   {
     labelKey: "desktop.menu.help",
     items: [
+      { ...checkForUpdates, only: "windows" },
       { labelKey: "desktop.menu.exportLogs", command: "logs.export" },
       { labelKey: "desktop.menu.restart", action: "app.relaunch", only: "windows" }
     ]

@@ -5,6 +5,7 @@ import { join, resolve } from "node:path"
 import { format } from "node:util"
 import { app, crashReporter, dialog, session } from "electron"
 import { usesLocalServices } from "#common/product.ts"
+import { release } from "#common/release.ts"
 import { approvalOperations } from "./approval/operations.ts"
 import { executeIn } from "./browser/automation/execute.ts"
 import { readResearchPage } from "./browser/automation/surface.ts"
@@ -35,6 +36,9 @@ import { createStorage } from "./shell/storage/storage.ts"
 import { cleanupStoreFiles } from "./shell/storage/store/clean-up.ts"
 import { migrate } from "./shell/storage/store/migration.ts"
 import { getStore, SETTINGS_STORE } from "./shell/storage/store/store.ts"
+import { showUpdaterDialog } from "./shell/update/dialog.ts"
+import { updateHandlers } from "./shell/update/handlers.ts"
+import { setupAutoUpdater } from "./shell/update/updater.ts"
 import { windowHandlers } from "./shell/window/handlers.ts"
 import { useDevelopmentServer } from "./shell/window/page/address.ts"
 import { wireSessionPolicy } from "./shell/window/page/policy.ts"
@@ -89,13 +93,15 @@ function start(userDataPath: string) {
     save: () => saveTexts(windows.all()),
     // What the user has typed is saved even when the server won't stop.
     finish: () =>
-      Promise.all([
-        storage.close().catch(logFailure("main", "failed to close the storage")),
-        server.close(),
-        wsl?.close(),
-        agentBridge.close(),
-        closeStarted(runtime, local)
-      ]),
+      updates.finishQuit(() =>
+        Promise.all([
+          storage.close().catch(logFailure("main", "failed to close the storage")),
+          server.close(),
+          wsl?.close(),
+          agentBridge.close(),
+          closeStarted(runtime, local)
+        ])
+      ),
     onError: logFailure("main", "failed to shut down")
   })
   const recovery = { relaunch: shutdown.relaunch, exportDebugLogs }
@@ -129,7 +135,7 @@ function start(userDataPath: string) {
           settings,
           version: app.getVersion(),
           packaged: app.isPackaged,
-          installer: undefined
+          installer: release?.server
         })
       : undefined
   if (wsl) server.connection().then(wsl.initialize).catch(logFailure("main", "wsl server initialization failed"))
@@ -153,10 +159,15 @@ function start(userDataPath: string) {
 
   const research = createResearchBrowsers({ runtime, claim: agentBridge.claim })
 
+  const updates = setupAutoUpdater()
+  // The first window and its server come first. Where the server can't start, a newer version may well help.
+  void connection().then(updates.start, updates.start)
+
   const actions = {
     relaunch: shutdown.relaunch,
     newWindow: windows.open,
-    checkForUpdates: () => write("main", "updates are disabled")
+    checkForUpdates: () =>
+      void showUpdaterDialog(updates).catch(logFailure("update", "failed to show the update dialog"))
   }
   const buildMenu = () => createMenu(windows.lastFocused, actions)
   registerBridge(
@@ -171,6 +182,7 @@ function start(userDataPath: string) {
       ...storageHandlers(storage, windows.all),
       ...windowHandlers(windows, settings, setWritingTheme),
       ...fileHandlers(),
+      ...updateHandlers(updates),
       ...wireLaunches(windows, started, shutdown.isFinishing),
       ...(wsl ? wslHandlers(wsl) : unavailableWslHandlers),
       ...createQuorvelDesktop(runtime),

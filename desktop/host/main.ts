@@ -5,7 +5,8 @@ import { pathToFileURL } from "node:url"
 
 enableCompileCache()
 process.argv.splice(1, 1)
-Object.assign(process, { type: "browser", defaultApp: true, resourcesPath: import.meta.dirname })
+const resourcesPath = process.env["DESKTOP_HOST_RESOURCES"] ?? import.meta.dirname
+Object.assign(process, { type: "browser", defaultApp: true, resourcesPath })
 
 const electron = new URL("./electron.ts", import.meta.url).href
 registerHooks({

@@ -4,7 +4,9 @@ import { copyFileSync, cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } f
 import { basename, join } from "node:path"
 import { build } from "rolldown"
 import sharp from "sharp"
+import { release } from "#common/release.ts"
 import { notePackages } from "./licences.ts"
+import { settings } from "./settings.ts"
 
 const root = join(import.meta.dirname, "../..")
 const dist = join(root, "dist")
@@ -35,7 +37,7 @@ const bundles = [
 ] as const
 
 const packages = notePackages("desktop")
-for (const { dir } of bundles) rmSync(dir, { recursive: true, force: true })
+for (const name of ["desktop", "resources"]) rmSync(join(dist, name), { recursive: true, force: true })
 for (const { input, dir, name, format } of bundles) {
   await build({
     cwd: root,
@@ -46,7 +48,7 @@ for (const { input, dir, name, format } of bundles) {
     checks: { configurationFieldConflict: false },
     // The other build of jsonc-parser finds its own files by a trick that no bundler sees through.
     resolve: { mainFields: ["module", "main"] },
-    transform: { target: "node24", typescript: { onlyRemoveTypeImports: false } },
+    transform: { target: "node24", typescript: { onlyRemoveTypeImports: false }, define: settings },
     output: { dir, format, entryFileNames: name, chunkFileNames: "[name]-[hash].mjs" }
   })
 }
@@ -54,6 +56,11 @@ await buildInjected("desktop/workbench/injected")
 cpSync(join(root, "node_modules/pdfjs-dist/cmaps"), join(dist, "desktop/cmaps"), { recursive: true })
 cpSync(join(root, "desktop/plugin/skills"), join(plugin, "skills"), { recursive: true })
 writeFileSync(join(plugin, "package.json"), JSON.stringify({ type: "module" }))
+if (release?.downloads) {
+  // The update client looks for it in the resources of an installed app. YAML understands JSON.
+  const feed = { provider: "generic", url: release.downloads, channel: release.channel, updaterCacheDirName: "quorvel" }
+  writeFileSync(join(dist, "resources/app-update.yml"), JSON.stringify(feed))
+}
 
 // A window's icon can't be an SVG.
 await sharp(join(root, "renderer/public/favicon.svg"), { density: 1000 })

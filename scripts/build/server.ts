@@ -7,6 +7,7 @@ import { build } from "rolldown"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { notePackages } from "./licences.ts"
+import { settings } from "./settings.ts"
 
 const root = join(import.meta.dirname, "../..")
 const folder = join(root, "dist")
@@ -47,7 +48,7 @@ const { output } = await build({
   transform: {
     // An import of nothing but types loads nothing.
     typescript: { onlyRemoveTypeImports: false },
-    define: { "import.meta.main": "false", "import.meta.env": "undefined" }
+    define: { "import.meta.main": "false", "import.meta.env": "undefined", ...settings }
   },
   // The platform's package passes "ws" on, which would have it loaded at every start. Our sockets import it themselves.
   plugins: [

@@ -15,7 +15,8 @@ import { lockInstance } from "./instance.ts"
 import { commandLine, getPath, program, setPath } from "./program.ts"
 
 class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
-  readonly isPackaged = false
+  /** With a folder of resources it stands for an installed app. */
+  readonly isPackaged = process.env["DESKTOP_HOST_RESOURCES"] !== undefined
   readonly commandLine = commandLine
   readonly getPath = getPath
   readonly setPath = setPath

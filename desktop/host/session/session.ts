@@ -13,6 +13,7 @@ import { Cookies } from "./cookies.ts"
 import { download } from "./download.ts"
 import { fileResponse } from "./file.ts"
 import { netLog } from "./net-log.ts"
+import { request } from "./request.ts"
 import { WebRequest } from "./web-request.ts"
 
 type Asking = { requestingUrl: string; isMainFrame: boolean }
@@ -41,8 +42,9 @@ export const session = {
 }
 
 export const net = {
-  fetch: (input: string | Request, init?: RequestInit) => session.defaultSession.fetch(input, init)
-} satisfies Like<Electron.Net>
+  fetch: (input: string | Request, init?: RequestInit) => session.defaultSession.fetch(input, init),
+  request
+}
 
 export class Session extends EventEmitter implements Like<Electron.Session, Own> {
   readonly partition: string

@@ -1,8 +1,6 @@
 import { app, net } from "electron"
-import type { UpdaterState } from "#common/bridge.ts"
 import { isRecord } from "#common/json.ts"
 import { fetchCustomProviderModels } from "#common/model-discovery.ts"
-import { push } from "#desktop/shell/bridge/push.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { type ApplicationActions, runDesktopMenuAction } from "#desktop/shell/menu/action.ts"
@@ -13,7 +11,6 @@ import { finishFirstLaunchOnboarding, isFirstLaunchOnboardingPending, isOldLayou
 
 export const DISPLAY_BACKEND_KEY = "displayBackend"
 const DEFAULT_SERVER_KEY = "defaultServerUrl"
-const UPDATES: UpdaterState = { status: "disabled", automatic: false }
 
 export function applicationHandlers(input: {
   settings: Store
@@ -56,12 +53,6 @@ export function applicationHandlers(input: {
     isOldLayoutEligible: () => isOldLayoutEligible(settings),
     isFirstLaunchOnboardingPending: () => isFirstLaunchOnboardingPending(settings),
     finishFirstLaunchOnboarding: (_, createDefaultProject) =>
-      finishFirstLaunchOnboarding(settings, createDefaultProject ? app.getPath("documents") : undefined),
-
-    // This build doesn't update itself, so the state never changes and there is no subscription to keep.
-    "updater.check": () => UPDATES,
-    "updater.install": () => Promise.reject(new Error("Update is not ready")),
-    "bridge.updaterSubscribe": ({ window }) => push(window, "bridge.onUpdaterState", UPDATES),
-    "bridge.updaterUnsubscribe": () => undefined
+      finishFirstLaunchOnboarding(settings, createDefaultProject ? app.getPath("documents") : undefined)
   } satisfies Partial<Handlers>
 }

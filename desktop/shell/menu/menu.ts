@@ -5,6 +5,7 @@ import { DESKTOP_MENU, type DesktopMenuEntry, type DesktopMenuItem, desktopMenuV
 import { push } from "#desktop/shell/bridge/push.ts"
 import { openOutside } from "#desktop/shell/files/open.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
+import { UPDATER_ENABLED } from "#desktop/shell/update/updater.ts"
 import { type ApplicationActions, runDesktopMenuAction } from "./action.ts"
 
 /** Called again when the language changes. */
@@ -34,8 +35,7 @@ function nativeItem(entry: DesktopMenuEntry, run: (item: DesktopMenuItem) => voi
   return {
     ...label,
     ...(entry.accelerator?.macos && { accelerator: entry.accelerator.macos }),
-    // This build doesn't update itself.
-    enabled: entry.enabled !== "updater",
+    enabled: entry.enabled !== "updater" || UPDATER_ENABLED,
     click: () => run(entry)
   }
 }

@@ -35,7 +35,10 @@ export default function QuorvelAboutSettings(props: { updates: UpdateSource }) {
 
   function status() {
     const failure = installFailed() ? INSTALL_FAILED : FAILURE_TEXTS.find((key) => key === state().messageKey)
-    const key = failure ?? STATUS_TEXTS[state().status]
+    const { status, available } = state()
+    // This installation can't replace itself, so the newer version is only announced.
+    if (!failure && status === "idle" && available) return t("quorvel.update.available", { version: available })
+    const key = failure ?? STATUS_TEXTS[status]
     return key && t(key)
   }
 

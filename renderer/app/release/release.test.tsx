@@ -23,6 +23,8 @@ test("the section follows the updater, tells a failed install, and ends a subscr
   await check.click()
   await expect.poll(() => page.getByRole("alert").query()?.textContent).toContain("无法检查更新")
 
+  tell({ status: "idle", automatic: false, available: "9.0.0" })
+  await expect.element(page.getByText("Quorvel 9.0.0 已发布")).toBeVisible()
   tell({ status: "downloading", automatic: true })
   await expect.element(check).toBeDisabled()
   await expect.element(page.getByRole("progressbar")).not.toHaveAttribute("aria-valuenow")
@@ -33,7 +35,7 @@ test("the section follows the updater, tells a failed install, and ends a subscr
       .elements()
       .map((item) => item.textContent)
   ).toEqual(["更快的编译", "修复引用"])
-  await page.getByRole("button", { name: "重启并更新" }).click()
+  await page.getByRole("button", { name: "退出并更新" }).click()
   await expect.poll(() => page.getByRole("alert").query()?.textContent).toContain("无法安装更新")
 
   unmount()

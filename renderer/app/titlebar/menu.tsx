@@ -14,8 +14,10 @@ export function WindowsAppMenu() {
   let focused: Element | null = null
   const rememberFocus = () => (focused = document.activeElement)
 
+  const canUpdate = () => (platform.updater?.state().status ?? "disabled") !== "disabled"
   const isEnabled = (item: DesktopMenuItem) =>
-    !item.command || command.options.some(({ id, disabled }) => id === item.command && !disabled)
+    (item.enabled !== "updater" || canUpdate()) &&
+    (!item.command || command.options.some(({ id, disabled }) => id === item.command && !disabled))
 
   function run(item: DesktopMenuItem) {
     // The menu has taken the focus, and "paste" must reach the field that had it.

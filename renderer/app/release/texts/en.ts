@@ -1,5 +1,5 @@
 const texts = {
-  "quorvel.update.install": "Restart to update",
+  "quorvel.update.install": "Quit to update",
   "quorvel.update.nextLaunch": "Otherwise the update is installed when you quit",
   "quorvel.update.check": "Check for updates",
   "quorvel.update.version": "Quorvel {{version}}",
@@ -7,6 +7,7 @@ const texts = {
   "quorvel.update.disabled": "This build doesn’t update itself",
   "quorvel.update.checking": "Checking for updates…",
   "quorvel.update.upToDate": "You have the newest version",
+  "quorvel.update.available": "Quorvel {{version}} is available",
   "quorvel.update.downloading": "Downloading the update…",
   "quorvel.update.ready": "The update is ready to install",
   "settings.general.row.releaseNotes.title": "Release notes",

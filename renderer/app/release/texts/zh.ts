@@ -2,7 +2,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "./en.ts"
 
 export default {
-  "quorvel.update.install": "重启并更新",
+  "quorvel.update.install": "退出并更新",
   "quorvel.update.nextLaunch": "也可以稍后再说，退出时会自动安装",
   "quorvel.update.check": "检查更新",
   "quorvel.update.version": "Quorvel {{version}}",
@@ -10,6 +10,7 @@ export default {
   "quorvel.update.disabled": "这个版本不会自动更新",
   "quorvel.update.checking": "正在检查更新…",
   "quorvel.update.upToDate": "已是最新版本",
+  "quorvel.update.available": "Quorvel {{version}} 已发布",
   "quorvel.update.downloading": "正在下载更新…",
   "quorvel.update.ready": "更新已下载，可以安装",
   "settings.general.row.releaseNotes.title": "更新说明",

@@ -2,7 +2,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "./en.ts"
 
 export default {
-  "quorvel.update.install": "重新啟動並更新",
+  "quorvel.update.install": "結束並更新",
   "quorvel.update.nextLaunch": "也可以稍後再說，結束時會自動安裝",
   "quorvel.update.check": "檢查更新",
   "quorvel.update.version": "Quorvel {{version}}",
@@ -10,6 +10,7 @@ export default {
   "quorvel.update.disabled": "這個版本不會自動更新",
   "quorvel.update.checking": "正在檢查更新…",
   "quorvel.update.upToDate": "已是最新版本",
+  "quorvel.update.available": "Quorvel {{version}} 已發布",
   "quorvel.update.downloading": "正在下載更新…",
   "quorvel.update.ready": "更新已下載，可以安裝",
   "settings.general.row.releaseNotes.title": "更新說明",

@@ -1,0 +1,64 @@
+// An AppImage is one file. Its successor waits beside it, on the same disk, and takes its place in one step.
+
+import { chmod, copyFile, lstat, mkdir, open, realpath, rename, rm, rmdir, stat } from "node:fs/promises"
+import { basename, dirname, isAbsolute, join } from "node:path"
+
+/** Stages a downloaded file beside the installed one, and answers the step that puts it in its place. */
+export async function stageAppImageUpdate(executable: string, downloaded: string) {
+  if (!isAbsolute(executable)) throw new Error("Invalid installed AppImage path")
+  const installed = await realpath(executable)
+  const before = await stat(installed, { bigint: true })
+  if (!before.isFile()) throw new Error("Invalid installed AppImage")
+
+  const folder = join(dirname(installed), `.${basename(installed)}.update`)
+  const [copying, pending] = [join(folder, "copying.AppImage"), join(folder, "pending.AppImage")]
+  const cleanUp = async () => {
+    await Promise.allSettled([copying, pending].map((file) => rm(file, { force: true })))
+    await rmdir(folder).catch(() => undefined)
+  }
+
+  await privateUpdateDirectory(folder)
+  try {
+    await rm(copying, { force: true })
+    await copyFile(downloaded, copying)
+    await chmod(copying, Number(before.mode & 0o777n))
+    await sync(copying)
+    await rename(copying, pending)
+  } catch (error) {
+    await cleanUp()
+    throw error
+  }
+
+  return async () => {
+    try {
+      const isSame = await realpath(executable).then((path) => path === installed && isUnchanged(path, before), no)
+      if (!isSame) throw new Error("Installed AppImage changed while the update was staged")
+      await rename(pending, installed)
+    } finally {
+      await cleanUp()
+    }
+  }
+}
+
+/** What lies in it will be run as the user, so nobody else may write there. */
+async function privateUpdateDirectory(folder: string) {
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const found = await lstat(folder)
+  if (found.isDirectory() && found.uid === process.getuid?.() && (found.mode & 0o077) === 0) return
+  throw new Error("Unsafe update staging directory")
+}
+
+type Status = { dev: bigint; ino: bigint; size: bigint; mtimeNs: bigint }
+
+async function isUnchanged(path: string, before: Status) {
+  const now = await stat(path, { bigint: true })
+  return (["dev", "ino", "size", "mtimeNs"] as const).every((name) => now[name] === before[name])
+}
+
+/** Else a power cut after the swap could leave the user without her app. */
+async function sync(path: string) {
+  await using file = await open(path, "r+")
+  await file.sync()
+}
+
+const no = () => false

@@ -1,0 +1,43 @@
+import { dialog } from "electron"
+import { write } from "#desktop/shell/log/log.ts"
+import { nativeT } from "#desktop/shell/native-text.ts"
+import type { DesktopUpdates } from "./updates.ts"
+
+/** Checks for the menu, which has no place for a state. What the pages announce needs no box. */
+export async function showUpdaterDialog(updates: Pick<DesktopUpdates, "check" | "install">) {
+  const { status, version, messageKey } = await updates.check()
+
+  if (status === "error" && messageKey)
+    await dialog.showMessageBox({
+      type: "error",
+      title: nativeT("desktop.updater.dialog.checkFailed.title"),
+      message: nativeT(messageKey)
+    })
+
+  if (status === "up-to-date")
+    await dialog.showMessageBox({
+      type: "info",
+      title: nativeT("desktop.updater.dialog.upToDate.title"),
+      message: nativeT("desktop.updater.dialog.upToDate.message")
+    })
+
+  if (status === "ready") {
+    const buttons = [nativeT("desktop.recovery.action.quit"), nativeT("desktop.updater.dialog.later")]
+    const message = nativeT("desktop.updater.dialog.ready.title")
+    const box = {
+      type: "info" as const,
+      message,
+      detail: version ?? "",
+      buttons,
+      defaultId: 0,
+      cancelId: 1,
+      noLink: true
+    }
+    if ((await dialog.showMessageBox(box)).response === 0) await updates.install().catch(showInstallFailure)
+  }
+}
+
+async function showInstallFailure(error: unknown) {
+  write("update", "quorvel update not installed", { error }, "error")
+  await dialog.showMessageBox({ type: "error", message: nativeT("desktop.updater.error.install-failed") })
+}

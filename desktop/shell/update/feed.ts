@@ -1,0 +1,89 @@
+// The platform's update client: it reads the feed, downloads, compares the checksum, and installs on Windows and macOS.
+
+import { once } from "node:events"
+import type { AppUpdater, CancellationToken } from "electron-updater"
+import { write } from "#desktop/shell/log/log.ts"
+import { stageAppImageUpdate } from "./app-image.ts"
+import type { UpdateTarget } from "./updates.ts"
+import { validDesktopVersion } from "./version.ts"
+
+/** A connection that has died silently would else hold back every later check. */
+const STALL_MS = 2 * 60_000
+const MAC_LIMIT_MS = 30 * 60_000
+
+interface FeedInput {
+  downloads: string
+  channel: string
+  appImage: string | undefined
+  onProgress: (percent: number) => void
+}
+
+export type Feed = Awaited<ReturnType<typeof connectFeed>>
+
+export async function connectFeed({ downloads, channel, appImage, onProgress }: FeedInput) {
+  // Half a megabyte, which builds without a feed never need.
+  const { autoUpdater: client } = await import("electron-updater")
+  let swap: (() => Promise<void>) | undefined
+
+  const log = (level: "info" | "warn" | "error") => (message: unknown) =>
+    write("update", String(message), undefined, level)
+  client.logger = { info: log("info"), warn: log("warn"), error: log("error") }
+  client.on("error", ({ message }) => write("update", "quorvel updater error", { message }, "warn"))
+  client.on("download-progress", ({ percent }) => onProgress(percent))
+  client.setFeedURL({ provider: "generic", url: downloads, channel })
+  client.channel = channel
+  // Naming a channel has allowed it.
+  client.allowDowngrade = false
+  client.allowPrerelease = false
+  client.autoDownload = false
+  client.autoInstallOnAppQuit = appImage === undefined
+  client.autoRunAppAfterInstall = false
+
+  async function probe(): Promise<UpdateTarget | undefined> {
+    const found = await client.checkForUpdates()
+    if (!found?.isUpdateAvailable) return undefined
+    const { version, releaseNotes } = found.updateInfo
+    if (!validDesktopVersion(version, true)) throw new Error("Invalid update version")
+    const notes = typeof releaseNotes === "string" ? releaseNotes : ""
+    return { version, notes, prepare: () => prepare(found.cancellationToken) }
+  }
+
+  async function prepare(token: CancellationToken | undefined) {
+    if (process.platform === "darwin") return downloadOnMac(client, token)
+    const [file] = await download(client, token)
+    if (appImage === undefined) return
+    if (!file) throw new Error("AppImage update file is missing")
+    swap = await stageAppImageUpdate(appImage, file)
+  }
+
+  return {
+    probe,
+    /** Puts a staged AppImage in its place. Elsewhere the client installs by itself once the app has quit. */
+    apply: async () => swap?.(),
+    holdBack: () => void (client.autoInstallOnAppQuit = false)
+  }
+}
+
+async function download(client: AppUpdater, token: CancellationToken | undefined) {
+  const stalled = setTimeout(() => token?.cancel(), STALL_MS)
+  const keepWaiting = () => void stalled.refresh()
+  client.on("download-progress", keepWaiting)
+  try {
+    return await client.downloadUpdate(token)
+  } finally {
+    clearTimeout(stalled)
+    client.off("download-progress", keepWaiting)
+  }
+}
+
+/** There the system takes the update over, and is ready only some time after the download. */
+async function downloadOnMac(client: AppUpdater, token: CancellationToken | undefined) {
+  const { autoUpdater: system } = await import("electron")
+  const waiting = new AbortController()
+  const signal = AbortSignal.any([waiting.signal, AbortSignal.timeout(MAC_LIMIT_MS)])
+  try {
+    await Promise.all([download(client, token), once(system, "update-downloaded", { signal })])
+  } finally {
+    waiting.abort()
+  }
+}

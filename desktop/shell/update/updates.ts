@@ -1,0 +1,90 @@
+// Looks for a newer version, fetches it where this installation can replace itself, and tells everybody how far it is.
+
+import type { UpdaterState } from "#common/bridge.ts"
+import { withoutAbsent } from "#common/json.ts"
+import { compareDesktopVersions } from "./version.ts"
+
+export interface UpdateTarget {
+  version: string
+  notes: string
+  /** Downloads and stages it. Without this step the version is only announced. */
+  prepare?: () => Promise<unknown>
+}
+
+interface UpdatesInput {
+  enabled: boolean
+  /** Whether this installation can replace itself. */
+  automatic: boolean
+  currentVersion: string
+  probe: () => Promise<UpdateTarget | undefined>
+  quit: () => void
+  onError: (error: unknown) => void
+}
+
+export type DesktopUpdates = ReturnType<typeof createDesktopUpdates>
+type Listener = (state: UpdaterState) => void
+
+export function createDesktopUpdates(input: UpdatesInput) {
+  const { automatic } = input
+  const listeners = new Set<Listener>()
+  let state: UpdaterState = { status: input.enabled ? "idle" : "disabled", automatic }
+  let running: Promise<UpdaterState> | undefined
+
+  function publish(next: Omit<UpdaterState, "automatic">) {
+    state = { ...next, automatic }
+    for (const listener of listeners) listener(state)
+  }
+
+  async function search() {
+    publish({ status: "checking", ...announced(state) })
+    try {
+      const target = await input.probe()
+      if (!target || compareDesktopVersions(target.version, input.currentVersion) <= 0)
+        publish({ status: "up-to-date" })
+      else await take(target)
+    } catch (error) {
+      input.onError(error)
+      const messageKey =
+        state.status === "downloading"
+          ? "desktop.updater.error.download-failed"
+          : "desktop.updater.dialog.checkFailed.message"
+      publish({ status: "error", ...announced(state), messageKey })
+    }
+    return state
+  }
+
+  async function take({ version, notes, prepare }: UpdateTarget) {
+    if (!prepare) return publish({ status: "idle", available: version, notes })
+    const offer = { version, available: version, notes }
+    publish({ status: "downloading", ...offer })
+    await prepare()
+    publish({ status: "ready", ...offer })
+  }
+
+  return {
+    getState: () => state,
+    /** Whoever asks during a check waits for that one. Never fails: a failure is a state. */
+    async check() {
+      // What is ready stays so until the app quits.
+      if (state.status === "disabled" || state.status === "ready") return state
+      return (running ??= search().finally(() => (running = undefined)))
+    },
+    /** The update is applied on the way out. */
+    async install() {
+      if (state.status !== "ready") throw new Error("Update is not ready")
+      input.quit()
+    },
+    progress(percent: number) {
+      if (state.status !== "downloading" || !Number.isFinite(percent)) return
+      publish({ ...state, percent: Math.min(100, Math.max(0, percent)) })
+    },
+    /** The listener hears the current state at once. */
+    subscribe(listener: Listener) {
+      listeners.add(listener)
+      listener(state)
+      return () => void listeners.delete(listener)
+    }
+  }
+}
+
+const announced = ({ available, notes }: UpdaterState) => withoutAbsent({ available, notes })

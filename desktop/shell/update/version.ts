@@ -1,0 +1,29 @@
+// "1.2.3", or a test build on the way there: "1.2.3-test.4.5".
+
+const FORM = /^(\d+)\.(\d+)\.(\d+)(?:-test\.(\d+)\.(\d+))?$/
+
+/** `production` decides between the two forms; without it either passes. */
+export function validDesktopVersion(value: unknown, production?: boolean): value is string {
+  const version = parse(value)
+  return version !== undefined && (production === undefined || version.isProduction === production)
+}
+
+/** -1, 0 or 1. A release is newer than all of its test builds. */
+export function compareDesktopVersions(left: unknown, right: unknown) {
+  const [one, other] = [orderOf(left), orderOf(right)]
+  const index = one.findIndex((number, at) => number !== other[at])
+  return index < 0 ? 0 : Math.sign(one[index]! - other[index]!)
+}
+
+function orderOf(value: unknown) {
+  const version = parse(value)
+  if (!version) throw new Error("Invalid Quorvel version")
+  const [major, minor, patch, ...test] = version.numbers
+  return [major!, minor!, patch!, Number(version.isProduction), ...test]
+}
+
+function parse(value: unknown) {
+  const found = typeof value === "string" ? FORM.exec(value) : null
+  const numbers = found?.slice(1).map((digits = "0") => Number(digits))
+  return found && numbers?.every(Number.isSafeInteger) ? { numbers, isProduction: found[4] === undefined } : undefined
+}

@@ -1,0 +1,67 @@
+import { createHash } from "node:crypto"
+import { once } from "node:events"
+import { readdirSync, readFileSync, symlinkSync } from "node:fs"
+import { createServer } from "node:http"
+import type { AddressInfo } from "node:net"
+import { join } from "node:path"
+import { expect, onTestFinished, test } from "vitest"
+import { openDesk } from "#test/desk.ts"
+import { scratchFolder } from "#test/scratch.ts"
+import { ask } from "./bridge.ts"
+
+const resources = join(import.meta.dirname, "../../../dist/resources")
+const next = Buffer.alloc(3_000_000, "新版本 ")
+
+/** Offers version 9.0.0. `manner` decides what becomes of its download. */
+async function startFeed() {
+  const feed = { manner: "tampered", served: new Set<string>(), url: "" }
+  const sha512 = createHash("sha512").update(next).digest("base64")
+  const offer = {
+    version: "9.0.0",
+    files: [{ url: "Quorvel.AppImage", sha512, size: next.length }],
+    releaseNotes: "更快"
+  }
+  const server = createServer((request, response) => {
+    if (request.url?.includes(".yml")) return response.end(JSON.stringify(offer))
+    if (request.headers.range) return response.writeHead(404).end()
+    feed.served.add(feed.manner)
+    response.writeHead(200, { "content-length": next.length })
+    if (feed.manner === "tampered") return response.end(Buffer.alloc(next.length, "坏"))
+    if (feed.manner === "sound") return response.end(next)
+    response.write(next.subarray(0, 1_000_000), () => response.destroy())
+  }).listen(0, "127.0.0.1")
+  onTestFinished(() => void server.close().closeAllConnections())
+  await once(server, "listening")
+  feed.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/下载`
+  return feed
+}
+
+test("an update is downloaded, staged and applied at the quit; a damaged download leaves the old version whole", async () => {
+  const feed = await startFeed()
+  const cache = `{"updaterCacheDirName":"updates"}`
+  const folder = scratchFolder({ "软件/Quorvel.AppImage": "旧版本", "resources/app-update.yml": cache }, 0o755)
+  const installed = join(folder, "软件/Quorvel.AppImage")
+  symlinkSync(join(resources, "quorvel"), join(folder, "resources/quorvel"))
+
+  await using desk = await openDesk({
+    env: {
+      DESKTOP_HOST_RESOURCES: join(folder, "resources"),
+      QUORVEL_RELEASE: JSON.stringify({ channel: "latest", downloads: feed.url }),
+      APPIMAGE: installed
+    }
+  })
+  const check = () => ask(desk.page, "updater.check")
+  const failed = { status: "error", available: "9.0.0", messageKey: "desktop.updater.error.download-failed" }
+  expect(await check()).toMatchObject(failed)
+  feed.manner = "cut"
+  expect(await check()).toMatchObject(failed)
+  feed.manner = "sound"
+  expect(await check()).toMatchObject({ status: "ready", version: "9.0.0", notes: "更快" })
+  expect([...feed.served]).toEqual(["tampered", "cut", "sound"])
+  expect(readFileSync(installed, "utf8")).toBe("旧版本")
+
+  await desk.page.getByTestId("desktop-update-ready").click()
+  expect(await desk.app.ended).toMatchObject({ code: 0 })
+  expect(readFileSync(installed)).toEqual(next)
+  expect(readdirSync(join(folder, "软件"))).toEqual(["Quorvel.AppImage"])
+})

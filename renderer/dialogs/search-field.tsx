@@ -5,6 +5,7 @@ interface SearchFieldProps {
   label: string
   value: string
   autofocus?: boolean
+  disabled?: boolean
   /** Not called with the letters that an input method is still turning into a word. */
   onChange: (text: string) => void
   onKeyDown?: (event: KeyboardEvent) => void
@@ -13,6 +14,7 @@ interface SearchFieldProps {
 export const SearchField = (props: SearchFieldProps) => (
   <TextInputV2
     autofocus={props.autofocus}
+    disabled={props.disabled}
     appearance="large"
     spellcheck={false}
     autocomplete="off"

@@ -11,6 +11,7 @@ import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useCheckServerHealth } from "#renderer/sync/server/health.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { detectServerProtocol } from "#renderer/sync/server/protocol.ts"
+import { useRequestFailure } from "../failure.ts"
 import { useDefaultServer } from "./default.ts"
 import { entryOf, fieldsOf, isSameEntry, type ServerFields } from "./entry.ts"
 import { useServerSwitch } from "./switch.ts"
@@ -30,6 +31,7 @@ type Mode = { name: "list" | "add" } | { name: "edit"; entry: HttpConnection }
 export function useServerManagementController({ onSelect, navigateOnAdd = true }: Options = {}) {
   const [server, { servers }, tabs, { t }] = [useServer(), useGlobal(), useTabs(), useLanguage()]
   const [{ defaultKey, setDefault }, switchTo, isUsable] = [useDefaultServer(), useServerSwitch(), useServerCheck()]
+  const [{ wslServers }, report] = [usePlatform(), useRequestFailure()]
   const [mode, setMode] = createSignal<Mode>({ name: "list" })
   const [form, update] = createState({ ...fieldsOf(), busy: false, problem: undefined as Problem | undefined })
   const set = (change: Partial<typeof form>) => update((draft) => Object.assign(draft, { problem: undefined }, change))
@@ -84,8 +86,16 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
   }
 
   async function handleRemove(key: ServerKey) {
-    await tabs.removeServer(key)
+    const wasActive = server.key() === key
+    try {
+      if (isWslServer(key)) await wslServers?.removeServer(key)
+      await tabs.removeServer(key)
+    } catch (error) {
+      return report(error)
+    }
     server.remove(key)
+    // The main process has taken it from the list already, and the page still has its address.
+    if (isWslServer(key) && wasActive) await switchTo(server.key())
     if (defaultKey() === key) await setDefault(null)
   }
 
@@ -105,6 +115,9 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
     setDefault
   }
 }
+
+/** The main process runs it, and has to forget it first. */
+export const isWslServer = (key: ServerKey) => key.startsWith("wsl:")
 
 /** The classic layout works with first-generation servers only. */
 function useServerCheck() {

@@ -1,34 +1,37 @@
 // The known servers, each with its menu.
 
 import { createSignal, For, Show } from "solid-js"
-import { Button, IconButton } from "#renderer/kit/control/button.tsx"
+import { IconButton } from "#renderer/kit/control/button.tsx"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { Tag } from "#renderer/kit/display/chip.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
 import { ServerConnection, type ServerKey, serverName } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
-import type { ServerController } from "./controller.ts"
+import { AddServerMenu } from "../wsl/menu.tsx"
+import { RestingWslServers } from "../wsl/servers.tsx"
+import { isWslServer, type ServerController } from "./controller.ts"
 import { ServerHealthIndicator, ServerRow } from "./row.tsx"
 import "./list.css"
 
 export function ServerConnectionList(props: { controller: ServerController }) {
-  const [server, { t }] = [useServer(), useLanguage()]
+  const [server, { wslServers }, { t }] = [useServer(), usePlatform(), useLanguage()]
   // Kept apart, so that the name stays while the question fades out.
-  const [doomed, setDoomed] = createSignal<ServerConnection>()
+  const [doomed, setDoomed] = createSignal<{ key: ServerKey; name: string }>()
   const [isAsking, setAsking] = createSignal(false)
 
-  function ask(connection: ServerConnection) {
-    setDoomed(connection)
+  function ask(key: ServerKey, name: string) {
+    setDoomed({ key, name })
     setAsking(true)
   }
 
   function remove() {
-    const connection = isAsking() && doomed()
+    const chosen = isAsking() && doomed()
     setAsking(false)
-    if (connection) void props.controller.handleRemove(ServerConnection.key(connection))
+    if (chosen) void props.controller.handleRemove(chosen.key)
   }
 
   return (
@@ -43,19 +46,24 @@ export function ServerConnectionList(props: { controller: ServerController }) {
                 showCredentials
                 onSelect={() => void props.controller.select(connection)}
               />
-              <ServerRowMenu server={connection} controller={props.controller} onDelete={() => ask(connection)} />
+              <ServerRowMenu
+                server={connection}
+                controller={props.controller}
+                onDelete={() => ask(ServerConnection.key(connection), serverName(connection))}
+              />
             </li>
           )}
         </For>
+        <Show when={wslServers}>
+          <RestingWslServers onDelete={ask} />
+        </Show>
       </ul>
-      <Button size="small" icon="plus" onClick={() => props.controller.startAdd()}>
-        {t("dialog.server.add.button")}
-      </Button>
+      <AddServerMenu onAddServer={props.controller.startAdd} />
       <ConfirmationDialogV2
         open={isAsking()}
         title={t("dialog.server.delete.title")}
         description={t("dialog.server.delete.description")}
-        target={serverName(doomed())}
+        target={doomed()?.name}
         confirmLabel={t("dialog.server.delete.action")}
         cancelLabel={t("common.cancel")}
         onConfirm={remove}
@@ -126,7 +134,7 @@ function ServerRowMenu(props: { server: ServerConnection; controller: ServerCont
             <MenuV2.Item
               deferSelect
               variant="danger"
-              disabled={!server.isRemovable(key())}
+              disabled={!isWslServer(key()) && !server.isRemovable(key())}
               onSelect={() => props.onDelete()}
             >
               {t("dialog.server.menu.delete")}

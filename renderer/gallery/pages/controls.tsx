@@ -4,6 +4,7 @@ import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { InlineInput } from "#renderer/kit/control/field/inline-input.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { RadioGroupV2, RadioItemV2 } from "#renderer/kit/control/radio.tsx"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
 import { SettingsForm, SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
 import { Stepper } from "#renderer/kit/control/stepper.tsx"
@@ -132,6 +133,13 @@ export default function Controls() {
         <Checkbox validationState="invalid" error="请先核对引用。">
           引用已核对
         </Checkbox>
+      </Exhibit>
+      <Exhibit title="Radio buttons">
+        <RadioGroupV2 label="引用样式" defaultValue="gb">
+          <RadioItemV2 value="gb" label="GB/T 7714" description="中文期刊常用" />
+          <RadioItemV2 value="apa" label="APA" />
+          <RadioItemV2 disabled value="own" label="自定义" description="还没有样式文件" />
+        </RadioGroupV2>
       </Exhibit>
       <Exhibit title="Settings">
         <SettingsForm>

@@ -1,0 +1,28 @@
+import { Show } from "solid-js"
+import { Button, type ButtonProps } from "#renderer/kit/control/button.tsx"
+import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+
+interface LoadingButtonProps extends Pick<ButtonProps, "variant" | "disabled"> {
+  label: string
+  loading: boolean
+  /** Kept while the loader stands in the label's place. */
+  width: string | null
+  onClick: () => void
+}
+
+/** While loading it keeps its place and the focus, and ignores presses. */
+export const LoadingButton = (props: LoadingButtonProps) => (
+  <Button
+    size="small"
+    variant={props.loading ? "loading" : props.variant}
+    style={{ "min-width": props.width ?? undefined }}
+    disabled={props.disabled && !props.loading}
+    aria-label={props.label}
+    aria-busy={props.loading}
+    onClick={() => props.loading || props.onClick()}
+  >
+    <Show when={!props.loading} fallback={<LoaderV2 />}>
+      {props.label}
+    </Show>
+  </Button>
+)

@@ -1,0 +1,59 @@
+import { For, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { RadioGroupV2, RadioItemV2 } from "#renderer/kit/control/radio.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { SearchField } from "../search-field.tsx"
+import { LoadingButton } from "./button.tsx"
+import type { AddWslServerController } from "./controller.ts"
+
+/** Distributions that can be installed. */
+export function DistroCatalog(props: { controller: AddWslServerController }) {
+  const { t } = useLanguage()
+  const model = () => props.controller.model()
+  return (
+    <>
+      <DialogHeader hideClose>
+        <DialogTitle>{t("wsl.onboarding.installDistro")}</DialogTitle>
+      </DialogHeader>
+      <DialogBody>
+        <SearchField
+          autofocus
+          disabled={model().busy}
+          label={t("wsl.onboarding.searchDistros")}
+          value={props.controller.catalogSearch()}
+          onChange={props.controller.setCatalogSearch}
+        />
+        <RadioGroupV2
+          hideLabel
+          label={t("wsl.onboarding.installDistro")}
+          value={model().catalogTarget ?? ""}
+          disabled={model().busy}
+          onChange={props.controller.setCatalogTarget}
+        >
+          <For each={model().filteredInstallableDistros}>
+            {({ name, label }) => <RadioItemV2 value={name} label={label} />}
+          </For>
+        </RadioGroupV2>
+        <Show when={model().filteredInstallableDistros.length === 0}>
+          <p data-slot="wsl-empty" role="status">
+            {t("wsl.onboarding.noMatch")}
+          </p>
+        </Show>
+      </DialogBody>
+      <DialogFooter>
+        <Button size="small" variant="outline" disabled={model().busy} onClick={() => props.controller.closeCatalog()}>
+          {t("common.cancel")}
+        </Button>
+        <LoadingButton
+          variant="contrast"
+          width="99px"
+          loading={model().installingCatalogDistro}
+          disabled={model().busy || !model().catalogTarget}
+          label={t("wsl.onboarding.installDistro")}
+          onClick={() => void props.controller.installCatalogDistro()}
+        />
+      </DialogFooter>
+    </>
+  )
+}

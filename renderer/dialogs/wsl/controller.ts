@@ -1,0 +1,97 @@
+import { createMemo } from "solid-js"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { createState } from "#renderer/kit/state.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useWslServers } from "#renderer/platform/wsl.ts"
+import { bridgeMessage, useRequestFailure } from "../failure.ts"
+import { addServerViewModel, noChoices } from "./model.ts"
+import { useWslAddServerProbes } from "./probe/prober.ts"
+
+export interface AddWslServerProps {
+  /** Awaited after a server was added, in place of closing the dialog. */
+  onAdded?: ((distro: string) => Promise<void>) | undefined
+}
+
+/** Changes nothing of WSL itself: each action asks the main process, whose new state then comes to every window. */
+export function useWslAddServerController(props: AddWslServerProps) {
+  const [{ wslServers: api }, wslServers, dialog, { t }] = [usePlatform(), useWslServers(), useDialog(), useLanguage()]
+  const report = useRequestFailure()
+  const [choices, update] = createState(noChoices)
+  const choose = (change: Partial<typeof choices>) => update((draft) => Object.assign(draft, change))
+
+  // The dialog's own probe keeps its buttons disabled, but must not hold up its next question.
+  const planned = createMemo(() => addServerViewModel(wslServers.data, choices, false))
+  const probes = useWslAddServerProbes(
+    () => ({ ...planned(), state: wslServers.data, view: choices.view, adding: choices.adding }),
+    api,
+    report
+  )
+  const model = createMemo(() => addServerViewModel(wslServers.data, choices, probes.probingAddable()))
+
+  function loadError() {
+    if (!wslServers.isError) return undefined
+    return wslServers.error ? bridgeMessage(wslServers.error) : t("wsl.onboarding.loadFailed")
+  }
+
+  const openCatalog = () =>
+    choose({ view: "catalog", catalogSearch: "", catalogTarget: model().installableDistros[0]?.name ?? null })
+
+  function closeCatalog() {
+    probes.resetProbeFailure()
+    choose({ view: "main", catalogSearch: "", catalogTarget: null })
+  }
+
+  async function refreshDistros() {
+    probes.resetProbeFailure()
+    await api?.refreshDistros().catch(report)
+  }
+
+  async function installCatalogDistro() {
+    const { installingCatalogDistro, catalogTarget } = model()
+    if (installingCatalogDistro || !catalogTarget) return
+    probes.resetProbeFailure()
+    await api?.installDistro(catalogTarget).then(() => choose({ view: "main" }), report)
+  }
+
+  async function add(distro: string) {
+    choose({ adding: true })
+    try {
+      await api?.addServer(distro)
+      if (props.onAdded) await props.onAdded(distro)
+      else dialog.close()
+    } catch (error) {
+      report(error)
+    }
+    choose({ adding: false })
+  }
+
+  async function runPrimary() {
+    const { selectedDistro, primaryButton } = model()
+    if (selectedDistro === null || primaryButton.disabled || primaryButton.loading) return
+    if (primaryButton.action === "add") await add(selectedDistro)
+    else if (primaryButton.action) await api?.installKestrune(selectedDistro).catch(report)
+  }
+
+  return {
+    model,
+    loadError,
+    runtimeError: () => wslServers.data?.runtime?.error ?? null,
+    view: () => choices.view,
+    catalogSearch: () => choices.catalogSearch,
+    adding: () => choices.adding,
+    setCatalogSearch: (text: string) => choose({ catalogSearch: text }),
+    setCatalogTarget: (name: string) => choose({ catalogTarget: name }),
+    setSelectedDistro: (name: string) => choose({ selectedDistro: name }),
+    openCatalog,
+    closeCatalog,
+    refreshDistros,
+    installCatalogDistro,
+    probeRuntime: () => void api?.probeRuntime().catch(report),
+    installWsl: () => void api?.installWsl().catch(report),
+    runPrimary,
+    close: dialog.close
+  }
+}
+
+export type AddWslServerController = ReturnType<typeof useWslAddServerController>

@@ -1,0 +1,136 @@
+import { QueryClient, QueryClientProvider } from "@tanstack/solid-query"
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import type { WslServersState } from "#common/bridge/wsl.ts"
+import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { ToastRegion } from "#renderer/kit/toast/region.tsx"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { WslServersProvider } from "#renderer/platform/wsl.ts"
+import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
+import { DialogAddWslServer } from "./dialog.tsx"
+import "#renderer/style.css"
+
+const distro = (name: string) => page.getByRole("radio", { name, exact: true })
+const button = (name: string) => page.getByRole("button", { name, exact: true })
+const text = (words: string | RegExp) => page.getByText(words)
+
+const WORKING: WslServersState = {
+  runtime: { available: true, version: "WSL 2", error: null },
+  installed: [
+    { name: "Ubuntu-24.04", version: 2, isDefault: true },
+    { name: "Old", version: 1, isDefault: false }
+  ],
+  online: ["Ubuntu", "Ubuntu-24.04", "Debian"].map((name) => ({ name, label: name })),
+  distroProbes: {},
+  kestruneChecks: {},
+  pendingRestart: false,
+  servers: [],
+  job: null
+}
+
+type Api = NonNullable<Platform["wslServers"]>
+
+/** The main process's part: `set` is what it pushes to every page. */
+async function open(
+  initial: WslServersState,
+  { runtime = WORKING.runtime, failure = "" }: { runtime?: WslServersState["runtime"]; failure?: string } = {}
+) {
+  let state = initial
+  let tell: Parameters<Api["subscribe"]>[0] = () => {}
+  function set(change: Partial<WslServersState>) {
+    state = { ...state, ...change }
+    tell({ type: "state", state })
+  }
+  const probe = { name: "", canExecute: true, hasBash: true, hasCurl: true, error: null }
+  const check = { distro: "", version: "1.0.0", expectedVersion: "1.0.0", error: null }
+  const api = {
+    getState: async () => state,
+    subscribe: (listener: typeof tell) => ((tell = listener), () => {}),
+    probeRuntime: vi.fn(async () => set({ ...(runtime && { runtime }) })),
+    refreshDistros: vi.fn(async () => set({ distroProbes: {}, kestruneChecks: {} })),
+    installWsl: vi.fn(async () => set({ pendingRestart: true })),
+    installDistro: vi.fn(async (name: string) =>
+      set({ installed: [...state.installed, { name, version: 2, isDefault: false }] })
+    ),
+    probeAddable: vi.fn(async (names: string[]) => {
+      if (failure) throw new Error(`Error invoking remote method 'wsl-servers-probe-addable': Error: ${failure}`)
+      set({
+        distroProbes: Object.fromEntries(names.map((name) => [name, probe])),
+        kestruneChecks: Object.fromEntries(
+          names.map((name) => [name, { ...check, resolvedPath: "/usr/bin/kestrune", matchesDesktop: true }])
+        )
+      })
+    }),
+    installKestrune: vi.fn(async () => {}),
+    openTerminal: vi.fn(async () => {}),
+    addServer: vi.fn(async (name: string) => ({ id: `wsl:${name}`, distro: name })),
+    removeServer: vi.fn(async () => {}),
+    startServer: vi.fn(async () => {})
+  } satisfies Api
+  const { value: dialog } = await mountValue(useDialog, {
+    platform: createTestPlatform({ os: "windows", wslServers: api }),
+    wrapper: (props) => (
+      <QueryClientProvider client={new QueryClient()}>
+        <WslServersProvider>
+          <DialogProvider>{props.children}</DialogProvider>
+          <ToastRegion />
+        </WslServersProvider>
+      </QueryClientProvider>
+    )
+  })
+  await dialog.show(() => <DialogAddWslServer />)
+  return { api, set, dialog }
+}
+
+test("the default distribution is chosen, probed and added; the catalogue lacks what is installed", async () => {
+  const { api, dialog } = await open(WORKING)
+  await expect.element(distro("Ubuntu-24.04")).toBeChecked()
+  await expect.element(distro("Old")).toBeDisabled()
+  await expect.element(text("不支持 WSL 1")).toBeVisible()
+  await expect.element(text("可以添加")).toBeVisible()
+  expect(api.probeAddable.mock.calls).toEqual([[["Ubuntu-24.04"]]])
+
+  await text("需要其他发行版？").click()
+  expect(page.getByRole("radio").elements()).toHaveLength(1)
+  await page.getByRole("textbox").fill("fedora")
+  await expect.element(button("安装发行版")).toBeDisabled()
+  await page.getByRole("textbox").fill("deb")
+  await expect.element(distro("Debian")).toBeChecked()
+  await button("安装发行版").click()
+  await distro("Debian").click({ force: true })
+  await button("添加 WSL 服务器").click()
+  await expect.poll(() => dialog.active).toBeUndefined()
+  expect([api.installDistro.mock.calls, api.addServer.mock.calls]).toEqual([[["Debian"]], [["Debian"]]])
+})
+
+test("a distribution that must be opened once is probed anew when the user asks for a further check", async () => {
+  const closed = { name: "Ubuntu-24.04", canExecute: false, hasBash: false, hasCurl: false, error: null }
+  const { api } = await open({ ...WORKING, distroProbes: { "Ubuntu-24.04": closed } })
+  await expect.element(text(/^先打开一次 Ubuntu-24.04/)).toBeVisible()
+  await expect.element(button("添加 WSL 服务器")).toBeDisabled()
+  expect(api.probeAddable).not.toHaveBeenCalled()
+  await button("重新检查").click()
+  await expect.element(button("添加 WSL 服务器")).toBeEnabled()
+})
+
+test("a probe that fails is told of once, and waits for the user", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {})
+  const { api, set } = await open(WORKING, { failure: "WSL 没有响应" })
+  await expect.element(page.getByText("WSL 没有响应", { exact: true })).toBeVisible()
+  set({ online: [] })
+  await expect.element(text("需要其他发行版？")).not.toBeInTheDocument()
+  expect([api.probeAddable.mock.calls.length, warn.mock.calls.length]).toEqual([1, 1])
+  await button("重新检查").click()
+  await expect.poll(() => api.probeAddable.mock.calls.length).toBe(2)
+})
+
+test("without WSL it offers to install that, and then asks for a restart", async () => {
+  const error = "适用于 Linux 的 Windows 子系统未安装。可通过运行“wsl.exe --install”进行安装。"
+  const { runtime: _unknown, ...unprobed } = WORKING
+  const { api } = await open(unprobed, { runtime: { available: false, version: null, error } })
+  await button("安装 WSL").click()
+  await expect.element(text("需要重启 Windows")).toBeVisible()
+  expect(api.installWsl).toHaveBeenCalledOnce()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+})

@@ -1,0 +1,77 @@
+// All that the dialog shows, worked out from the main process's state and the user's choices.
+
+import type { WslServersState } from "#common/bridge/wsl.ts"
+import {
+  addServerCatalogTarget,
+  addServerFilteredInstallableDistros,
+  addServerInstallableDistros,
+  addServerSelectedDistro,
+  listDistros
+} from "./distros.ts"
+import { addServerPrimaryButton } from "./primary.ts"
+import { addServerDistroStatus } from "./readiness.ts"
+
+interface AddServerChoices {
+  view: "main" | "catalog"
+  selectedDistro: string | null
+  catalogSearch: string
+  catalogTarget: string | null
+  adding: boolean
+}
+
+export const noChoices: AddServerChoices = {
+  view: "main",
+  selectedDistro: null,
+  catalogSearch: "",
+  catalogTarget: null,
+  adding: false
+}
+
+const NOTHING_KNOWN: WslServersState = {
+  installed: [],
+  online: [],
+  distroProbes: {},
+  kestruneChecks: {},
+  pendingRestart: false,
+  servers: [],
+  job: null
+}
+
+/** `probing` says that the dialog's own probe of the distributions runs. */
+export function addServerViewModel(known: WslServersState | undefined, choices: AddServerChoices, probing: boolean) {
+  const state = known ?? NOTHING_KNOWN
+  const { visibleInstalledDistros, visibleOnlineDistros, addableInstalledDistros } = listDistros(state)
+  const selectedDistro = addServerSelectedDistro(
+    choices.selectedDistro,
+    visibleInstalledDistros,
+    addableInstalledDistros
+  )
+  const installableDistros = addServerInstallableDistros(visibleOnlineDistros, visibleInstalledDistros)
+  const filteredInstallableDistros = addServerFilteredInstallableDistros(installableDistros, choices.catalogSearch)
+
+  return {
+    busy: state.job !== null || choices.adding || probing,
+    runtimeState: addServerRuntimeState(known),
+    visibleInstalledDistros,
+    addableInstalledDistros,
+    selectedDistro,
+    distroStatuses: new Map(
+      addableInstalledDistros.flatMap((distro) => {
+        const status = addServerDistroStatus(state, distro, probing)
+        return status ? [[distro.name, status]] : []
+      })
+    ),
+    primaryButton: addServerPrimaryButton(state, selectedDistro, { probing, adding: choices.adding }),
+    installableDistros,
+    filteredInstallableDistros,
+    catalogTarget: addServerCatalogTarget(choices.catalogTarget, filteredInstallableDistros),
+    installingCatalogDistro: state.job?.kind === "install-distro"
+  }
+}
+
+function addServerRuntimeState(state: WslServersState | undefined) {
+  if (!state) return "loading"
+  if (state.pendingRestart) return "pendingRestart"
+  if (!state.runtime) return "checking"
+  return state.runtime.available ? "ready" : "unavailable"
+}

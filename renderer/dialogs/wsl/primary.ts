@@ -1,0 +1,67 @@
+import type { WslServersState } from "#common/bridge/wsl.ts"
+import { addServerKestruneReady, addServerSelectedDistroSettled, isBeingProbed, wslDistroReady } from "./readiness.ts"
+
+interface PrimaryButton {
+  variant: "contrast" | "neutral"
+  label: {
+    key:
+      | "wsl.server.add"
+      | `wsl.onboarding.${"adding" | "installKestrune" | "updateKestrune" | "updatingKestrune" | "distroStatus.checking"}`
+  }
+  disabled: boolean
+  action: "add" | "install-kestrune" | null
+  /** A loader stands in place of the label. */
+  loading: boolean
+  /** Kept when the loader takes the label's place. */
+  width: string | null
+}
+
+interface Doing {
+  /** The dialog's own probe runs. */
+  probing: boolean
+  adding: boolean
+}
+
+/** What the dialog's main button does next for the selected distribution. */
+export function addServerPrimaryButton(
+  state: WslServersState,
+  selected: string | null,
+  { probing, adding }: Doing
+): PrimaryButton {
+  const check = selected === null ? undefined : state.kestruneChecks[selected]
+  const isReady = selected !== null && wslDistroReady(state.distroProbes[selected])
+  const probingSelected = probing && !addServerSelectedDistroSettled(state, selected)
+  const isBusy = adding || state.job !== null
+
+  if (!isReady || probingSelected || !check || isBeingProbed(state, selected)) {
+    return {
+      variant: "contrast",
+      label: { key: probingSelected ? "wsl.onboarding.distroStatus.checking" : "wsl.server.add" },
+      disabled: true,
+      action: null,
+      loading: probingSelected,
+      width: null
+    }
+  }
+  if (!addServerKestruneReady(check)) {
+    const installing = state.job?.kind === "install-kestrune" && state.job.distro === selected
+    const isOutdated = check.resolvedPath !== null && check.matchesDesktop === false
+    const offered = isOutdated ? "wsl.onboarding.updateKestrune" : "wsl.onboarding.installKestrune"
+    return {
+      variant: "neutral",
+      label: { key: installing ? "wsl.onboarding.updatingKestrune" : offered },
+      disabled: isBusy,
+      action: "install-kestrune",
+      loading: installing,
+      width: isOutdated ? "138px" : "129px"
+    }
+  }
+  return {
+    variant: "contrast",
+    label: { key: adding ? "wsl.onboarding.adding" : "wsl.server.add" },
+    disabled: isBusy,
+    action: "add",
+    loading: adding,
+    width: null
+  }
+}

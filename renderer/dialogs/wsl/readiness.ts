@@ -1,0 +1,61 @@
+// How far a distribution is on its way to running the agent server.
+
+import type { DistroProbe, InstalledDistro, KestruneCheck, WslServersState } from "#common/bridge/wsl.ts"
+import { isUnsupported } from "./distros.ts"
+
+export interface DistroStatus {
+  label: StatusLabel
+  tone: "muted" | "warning" | "success"
+}
+
+type StatusLabel =
+  | { key: "wsl.onboarding.openDistroOnce"; params: { distro: string } }
+  | {
+      key:
+        | "wsl.onboarding.updateKestrune"
+        | "wsl.onboarding.installKestrune"
+        | `wsl.onboarding.distroStatus.${"unsupported" | "missingTools" | "kestruneMissing" | "ready" | "checking"}`
+    }
+
+export const wslDistroReady = (probe: DistroProbe | undefined) =>
+  probe !== undefined && probe.canExecute && probe.hasBash && probe.hasCurl
+
+export const addServerKestruneReady = (check: KestruneCheck | undefined) =>
+  check !== undefined && check.resolvedPath !== null && check.error === null && check.matchesDesktop !== false
+
+export const isBeingProbed = ({ job }: WslServersState, distro: string) =>
+  job?.kind === "probe-addable" && job.distros.includes(distro)
+
+/** Nothing while there is nothing to say. `probing` is the dialog's own probe. */
+export function addServerDistroStatus(
+  state: WslServersState,
+  distro: InstalledDistro,
+  probing: boolean
+): DistroStatus | undefined {
+  const { name } = distro
+  const [probe, check] = [state.distroProbes[name], state.kestruneChecks[name]]
+  const say = (key: Exclude<StatusLabel, { params: object }>["key"], tone: DistroStatus["tone"]) => ({
+    label: { key },
+    tone
+  })
+  const isChecking = probing || isBeingProbed(state, name)
+  const checking = isChecking ? say("wsl.onboarding.distroStatus.checking", "muted") : undefined
+
+  if (isUnsupported(distro)) return say("wsl.onboarding.distroStatus.unsupported", "muted")
+  if (!probe) return checking
+  if (!probe.canExecute)
+    return { label: { key: "wsl.onboarding.openDistroOnce", params: { distro: name } }, tone: "warning" }
+  if (!wslDistroReady(probe)) return say("wsl.onboarding.distroStatus.missingTools", "warning")
+  if (!check) return checking
+  if (check.matchesDesktop === false) return say("wsl.onboarding.updateKestrune", "warning")
+  if (check.resolvedPath === null) return say("wsl.onboarding.distroStatus.kestruneMissing", "warning")
+  if (check.error !== null) return say("wsl.onboarding.installKestrune", "warning")
+  return say("wsl.onboarding.distroStatus.ready", "success")
+}
+
+/** A further probe would tell nothing new of the selected distribution. */
+export function addServerSelectedDistroSettled(state: WslServersState, selected: string | null) {
+  if (selected === null || !state.distroProbes[selected]) return false
+  if (state.installed.some((distro) => distro.name === selected && isUnsupported(distro))) return false
+  return !wslDistroReady(state.distroProbes[selected]) || state.kestruneChecks[selected] !== undefined
+}

@@ -1,0 +1,62 @@
+import { Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { DialogBody, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+
+interface WslSetupProps {
+  state: "pendingRestart" | "unavailable"
+  /** What WSL itself said. */
+  error: string | null
+  busy: boolean
+  onInstall: () => void
+  /** For a user who has mended it outside the application. */
+  onCheck: () => void
+  onClose: () => void
+}
+
+/** WSL is missing, does not work, or waits for a restart of Windows. */
+export function DialogWslSetup(props: WslSetupProps) {
+  const { t } = useLanguage()
+  const installable = () => isWslRuntimeMissing(props.error)
+  const need = () => (installable() ? "wslNotInstalled" : "wslUnavailable")
+  const isWaiting = () => props.state === "pendingRestart"
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>
+          {t(isWaiting() ? "wsl.onboarding.restartRequired" : `wsl.onboarding.${need()}.title`)}
+        </DialogTitle>
+      </DialogHeader>
+      <DialogBody>
+        <DialogDescription>
+          {t(isWaiting() ? "wsl.onboarding.windowsRestartRequired" : `wsl.onboarding.${need()}.description`)}
+        </DialogDescription>
+        <Show when={!installable() && props.error}>
+          <p data-slot="wsl-error">{props.error}</p>
+        </Show>
+      </DialogBody>
+      <DialogFooter>
+        <Show
+          when={!isWaiting()}
+          fallback={
+            <Button size="small" variant="outline" onClick={() => props.onClose()}>
+              {t("common.close")}
+            </Button>
+          }
+        >
+          <Button size="small" variant="outline" disabled={props.busy} onClick={() => props.onCheck()}>
+            {t("wsl.onboarding.checkAgain")}
+          </Button>
+          <Show when={installable()}>
+            <Button size="small" variant="contrast" disabled={props.busy} onClick={() => props.onInstall()}>
+              {t("wsl.onboarding.installWsl")}
+            </Button>
+          </Show>
+        </Show>
+      </DialogFooter>
+    </>
+  )
+}
+
+/** Windows says it in its own language, but names the same command, or there is no such program at all. */
+const isWslRuntimeMissing = (error: string | null) => /--install|ENOENT|not recognized/i.test(error ?? "")

@@ -1,0 +1,48 @@
+import { RadioGroup as Base, type RadioGroupItemOptions, type RadioGroupRootOptions } from "@kobalte/core/radio-group"
+import { type JSX, type ParentProps, Show, splitProps } from "solid-js"
+import "./radio.css"
+
+interface Labelled {
+  label: JSX.Element
+  description?: JSX.Element
+  /** The label is for screen readers only. */
+  hideLabel?: boolean
+  class?: string
+}
+
+/** One choice among rows, each with a line of its own below its label. */
+export function RadioGroupV2(props: ParentProps<RadioGroupRootOptions & Labelled>) {
+  const [own, rest] = splitProps(props, ["label", "description", "hideLabel", "children"])
+  return (
+    <Base data-component="radio-group-v2" {...rest}>
+      <Base.Label data-slot="radio-group-v2-label" classList={{ "sr-only": own.hideLabel }}>
+        {own.label}
+      </Base.Label>
+      <Show when={own.description}>
+        {(text) => <Base.Description data-slot="radio-group-v2-description">{text()}</Base.Description>}
+      </Show>
+      {own.children}
+      <Base.ErrorMessage data-slot="radio-group-v2-error" />
+    </Base>
+  )
+}
+
+export function RadioItemV2(props: RadioGroupItemOptions & Labelled) {
+  const [own, rest] = splitProps(props, ["label", "description", "hideLabel"])
+  return (
+    <Base.Item data-component="radio-item-v2" {...rest}>
+      <Base.ItemInput />
+      <Base.ItemControl data-slot="radio-item-v2-control">
+        <Base.ItemIndicator data-slot="radio-item-v2-indicator" />
+      </Base.ItemControl>
+      <div data-slot="radio-item-v2-content">
+        <Base.ItemLabel data-slot="radio-item-v2-label" classList={{ "sr-only": own.hideLabel }}>
+          {own.label}
+        </Base.ItemLabel>
+        <Show when={own.description}>
+          {(text) => <Base.ItemDescription data-slot="radio-item-v2-description">{text()}</Base.ItemDescription>}
+        </Show>
+      </div>
+    </Base.Item>
+  )
+}

@@ -32,13 +32,12 @@ function setUp(installer = { installScript: "http://127.0.0.1:1", installScriptC
 }
 
 async function publish(script: string, checksum = createHash("sha256").update(script).digest("hex")) {
-  const site = createServer((_, response) => response.end(script)).listen(0, "127.0.0.1")
+  const answer = (path = "") => (path.endsWith(".sha256") ? `${checksum}  install` : script)
+  const site = createServer(({ url }, response) => response.end(answer(url))).listen(0, "127.0.0.1")
   onTestFinished(() => void site.close().closeAllConnections())
   await once(site, "listening")
-  return {
-    installScript: `http://127.0.0.1:${(site.address() as AddressInfo).port}/install`,
-    installScriptChecksum: checksum
-  }
+  const installScript = `http://127.0.0.1:${(site.address() as AddressInfo).port}/install`
+  return { installScript, installScriptChecksum: `${installScript}.sha256` }
 }
 
 /** The status of a question to the agent server. */

@@ -9,7 +9,7 @@ import {
   systemProgram
 } from "./run.ts"
 
-/** The published script that installs the agent server, and its SHA-256. */
+/** The addresses of the script that installs the agent server, and of its published SHA-256. */
 export interface Installer {
   installScript: string
   installScriptChecksum: string
@@ -43,8 +43,8 @@ export function installWslKestrune(version: string, distro: string, installer: I
   const { installScript, installScriptChecksum } = installer
   const line = [
     "file=$(mktemp /tmp/kestrune-install.XXXXXXXXXX) || exit",
-    `curl -fsSL ${quote(installScript)} -o $file && ` +
-      `echo ${quote(`${installScriptChecksum}  `)}$file | sha256sum -c && ` +
+    `sum=$(curl -fsSL ${quote(installScriptChecksum)}) && curl -fsSL ${quote(installScript)} -o $file && ` +
+      'echo "${sum%% *}  $file" | sha256sum -c && ' +
       `bash $file --version ${quote(version)}`,
     "code=$?",
     "rm -f $file",

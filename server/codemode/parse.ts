@@ -1,38 +1,73 @@
-import { stripTypeScriptTypes } from "node:module"
-import { type Node, parse, type Program } from "acorn"
+// Parses a script. Types count for nothing: whatever speaks of them is taken out of the tree.
+
+import { tsPlugin } from "@sveltejs/acorn-typescript"
+import { type Node, type Options, parse, Parser, type Position, type Program } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 
-/** The script is the body of an asynchronous function: it may return and await, and its types count for nothing. */
-export function parseProgram(code: string): Program {
-  const wrapped = withoutTypes(`async function __codemode__() {\n${code}\n}`)
-  // Types leave blanks, so every position is still that of the script; its first line stands after the wrapper's.
-  const body = wrapped.slice(wrapped.indexOf("{") + 2, wrapped.lastIndexOf("}"))
-  return parse(body, {
-    ecmaVersion: "latest",
-    sourceType: "script",
-    allowReturnOutsideFunction: true,
-    allowAwaitOutsideFunction: true,
-    locations: true
-  })
+const TypeScriptParser = Parser.extend(tsPlugin())
+
+/** As in the body of an asynchronous function. */
+const options: Options = {
+  ecmaVersion: "latest",
+  sourceType: "script",
+  allowReturnOutsideFunction: true,
+  allowAwaitOutsideFunction: true,
+  locations: true
 }
 
-function withoutTypes(code: string) {
+export function parseProgram(code: string): Program {
   try {
-    return stripTypeScriptTypes(code)
+    return withoutTypes(TypeScriptParser.parse(code, options))
   } catch (error) {
-    const { code: reason, message } = error as NodeJS.ErrnoException
-    // A Node built without this. Scripts in plain JavaScript still run there.
-    if (reason === "ERR_NO_TYPESCRIPT") return code
-    // Its own recursion has no other words for it than a request to report a fault of Node.
-    if (reason === "ERR_INTERNAL_ASSERTION") throw new RangeError("Too much recursion")
-    throw new InterpreterRuntimeError(`Failed to parse TypeScript: ${message}`, placeOf(error as Error), "ParseError")
+    if (!(error instanceof SyntaxError)) throw error
+    return parseJavaScript(code) ?? refuse(error)
   }
 }
 
-/** Node puts it above the stack: the number of the line, the lines around it, and marks below what is wrong. */
-function placeOf({ stack = "" }: Error) {
-  const lineOfWrapped = /^:(\d+)\n/.exec(stack)?.[1]
-  if (lineOfWrapped === undefined) return undefined
-  const column = /^(\s*)\^+$/m.exec(stack)?.[1]!.length ?? 0
-  return { loc: { start: { line: Number(lineOfWrapped) - 1, column } } } as Node
+/** For what the plugin misreads, such as `a ? (b) : (c) => d`. */
+function parseJavaScript(code: string) {
+  try {
+    return parse(code, options)
+  } catch {
+    return undefined
+  }
 }
+
+function refuse({ message, loc: start }: SyntaxError & { readonly loc?: Position }): never {
+  if (message.startsWith("Not enough stack space")) throw new RangeError("Too much recursion")
+  const place = start && { type: "", start: 0, end: 0, loc: { start, end: start } }
+  const reason = message.replace(/ \(\d+:\d+\)$/, "")
+  throw new InterpreterRuntimeError(`Failed to parse TypeScript: ${reason}`, place, "ParseError")
+}
+
+/** Such as `value as Type`, which is the value. */
+const wrappers = new Set([
+  "TSAsExpression",
+  "TSInstantiationExpression",
+  "TSNonNullExpression",
+  "TSSatisfiesExpression",
+  "TSTypeAssertion"
+])
+const declarations = new Set(["TSDeclareFunction", "TSInterfaceDeclaration", "TSTypeAliasDeclaration"])
+
+interface TypedNode extends Node {
+  expression?: TypedNode
+  declare?: boolean
+}
+
+function withoutTypes<Found extends TypedNode>(node: Found): Found {
+  if (wrappers.has(node.type)) return withoutTypes(node.expression as Found)
+  if (declarations.has(node.type) || node.declare) return { ...node, type: "EmptyStatement" }
+  for (const [key, child] of Object.entries(node)) {
+    if (Array.isArray(child)) Object.assign(node, { [key]: child.filter(isNoThisType).map(withoutTypesIfNode) })
+    else if (isNode(child)) Object.assign(node, { [key]: withoutTypes(child) })
+  }
+  return node
+}
+
+const isNode = (value: unknown): value is TypedNode => typeof value === "object" && value !== null && "type" in value
+
+const withoutTypesIfNode = (value: unknown) => (isNode(value) ? withoutTypes(value) : value)
+
+/** The first parameter of a function may only tell what `this` is. */
+const isNoThisType = (value: unknown) => !(isNode(value) && "name" in value && value.name === "this")

@@ -163,6 +163,7 @@ it.each([
   ["function f(this: any, a: number): asserts a is 5 { return a } return f(5)", 5],
   ["function f(a: string): string; function f(a: any) { return a } return f('a')", "a"],
   ["declare const a: number; const b: { a?: { c: 1 } } = {}; return b.a?.c!.toFixed() === undefined", true],
+  ["let x = 1; x! += 1; (x as any) += 1; for (const y of <any>[x]) return y", 3],
   ["const a = 1, b = 2; return [a < b, a ? (b) : (d) => d]", [true, 2]]
 ])("passes over types: %s", (code, expected) => {
   expect(runScript(code)).toEqual({ value: expected, logs: [] })

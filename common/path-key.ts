@@ -8,3 +8,5 @@ export function pathKey(path: string) {
   const names = slashed.slice(root.length).split("/").filter(Boolean)
   return (root.endsWith(":") ? `${root}/` : root) + names.join("/")
 }
+
+export const samePath = (a: string, b: string) => pathKey(a) === pathKey(b)

@@ -8,10 +8,8 @@ import { createWindowWidth } from "#renderer/kit/window-width.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { useLayout } from "#renderer/state/layout/layout.ts"
+import { FIXED_SIDEBAR_WIDTH, useLayout } from "#renderer/state/layout/layout.ts"
 import type { createRouteHistory } from "./history.ts"
-
-const FIXED_SIDEBAR_WIDTH = 1280
 
 export default function ClassicNavigation(props: { history: ReturnType<typeof createRouteHistory> }) {
   const [{ sidebar, mobileSidebar, projects }, command, { t }] = [useLayout(), useCommand(), useLanguage()]

@@ -6,7 +6,7 @@ import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { displayName } from "#renderer/state/project/avatar.ts"
-import { upsert } from "#renderer/sync/read/sorted.ts"
+import { updateProject } from "#renderer/state/project/update.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerBundle } from "#renderer/sync/server/context.ts"
@@ -25,8 +25,7 @@ export const PROJECT_COLORS = ["pink", "blue", "orange", "purple", "cyan", "lime
 export function createEditProjectModel({ server, project }: EditedProject) {
   const [bundle, dialog, { t }] = [useServerBundle({ server: () => server }), useDialog(), useLanguage()]
   const { id, worktree, icon } = project
-  // All folders outside a repository share the record "global", so theirs is kept on this computer.
-  const projectID = id === "global" ? undefined : id
+  const hasWorkspaces = Boolean(id) && id !== "global"
   const folderName = displayName({ worktree })
   const [form, update] = createState({
     name: displayName(project),
@@ -79,19 +78,15 @@ export function createEditProjectModel({ server, project }: EditedProject) {
   }
 
   async function save(change: ProjectUpdate) {
-    const { sdk, sync } = bundle()
-    if (!projectID) return sync.project.meta(worktree, change)
-    if (sdk.protocolKind() === "v2") throw new Error(t("dialog.project.edit.unsupported"))
-    const { data } = await sdk.client.project.update({ projectID, directory: worktree, ...change })
-    sync.update((draft) => upsert(draft.project, data))
-    sync.project.icon(worktree, change.icon?.override)
+    if (!(await updateProject(bundle(), project, change))) throw new Error(t("dialog.project.edit.unsupported"))
+    if (hasWorkspaces) bundle().sync.project.icon(worktree, change.icon?.override)
   }
 
   return {
     form,
     set,
     folderName,
-    hasWorkspaces: Boolean(projectID),
+    hasWorkspaces,
     takeIcon,
     chooseColor,
     submit,

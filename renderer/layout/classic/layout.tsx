@@ -1,22 +1,84 @@
-// The classic frame of a window: the projects on a rail, and the routed page beside it.
+// The classic frame of a window: a rail of projects, the panel of one of them, and the routed page.
 
-import { A } from "@solidjs/router"
-import { For, type ParentProps } from "solid-js"
-import { useLayout } from "#renderer/state/layout/layout.ts"
-import { displayName } from "#renderer/state/project/avatar.ts"
-import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
+import { lazy, type ParentProps, Show } from "solid-js"
+import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { createWindowWidth } from "#renderer/kit/window-width.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
+import { FIXED_SIDEBAR_WIDTH, useLayout } from "#renderer/state/layout/layout.ts"
+import { createSizing } from "#renderer/state/panel/sizing.ts"
+import { registerClassicCommands } from "./commands.ts"
+import { Sidebar } from "./contents.tsx"
+import { ClassicLayoutProvider, useClassicLayout } from "./controller.ts"
+import { SidebarPanel } from "./panel/panel.tsx"
+import { WorkspaceDialogs } from "./workspace/dialogs.tsx"
 import "./layout.css"
 
+const MIN_WIDTH = 244
+const RAIL_WIDTH = 64
+
+const SidebarDrawer = lazy(() => import("./drawer.tsx"))
+
 export default function LegacyLayout(props: ParentProps) {
-  const { projects } = useLayout()
+  return (
+    <ClassicLayoutProvider>
+      <Frame>{props.children}</Frame>
+    </ClassicLayoutProvider>
+  )
+}
+
+function Frame(props: ParentProps) {
+  const [classic, { mobileSidebar }, width] = [useClassicLayout(), useLayout(), createWindowWidth()]
+  registerClassicCommands(classic)
+  useSettingsCommand()
   return (
     <div data-component="classic-layout">
-      <nav data-slot="classic-rail">
-        <For each={projects.list()}>
-          {(project) => <A href={legacyNewSessionHref(project.worktree)}>{displayName(project)[0]}</A>}
-        </For>
-      </nav>
-      {props.children}
+      <Show when={width() >= FIXED_SIDEBAR_WIDTH} fallback={mobileSidebar.opened() && <SidebarDrawer />}>
+        <DockedSidebar width={width()} />
+      </Show>
+      <div data-slot="page">{props.children}</div>
+      <WorkspaceDialogs />
+    </div>
+  )
+}
+
+function DockedSidebar(props: { width: number }) {
+  const [{ flyout }, { sidebar, projects }, sizing, { t }] = [
+    useClassicLayout(),
+    useLayout(),
+    createSizing(),
+    useLanguage()
+  ]
+  const maxWidth = () => props.width * 0.3 + RAIL_WIDTH
+  const panelWidth = () => Math.max(MIN_WIDTH, Math.min(sidebar.width(), maxWidth()))
+  const hovered = () => projects.list().find(({ worktree }) => worktree === flyout.hovered())
+
+  return (
+    <div
+      ref={flyout.setArea}
+      data-slot="sidebar"
+      data-opened={flag(sidebar.opened())}
+      data-sizing={flag(sizing.active())}
+      style={{ "--classic-panel": `${panelWidth()}px` }}
+      onPointerEnter={flyout.stay}
+      onPointerLeave={flyout.closeSoon}
+    >
+      <Sidebar />
+      <Show when={sidebar.opened()} fallback={hovered() && <SidebarPanel project={hovered} merged={false} />}>
+        <ResizeHandle
+          direction="horizontal"
+          aria-label={t("sidebar.resize")}
+          size={panelWidth()}
+          min={MIN_WIDTH}
+          max={maxWidth()}
+          onPointerDown={sizing.start}
+          onResize={(size) => {
+            sizing.touch()
+            sidebar.resize(size)
+          }}
+        />
+      </Show>
     </div>
   )
 }

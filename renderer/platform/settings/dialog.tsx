@@ -28,7 +28,7 @@ const Slot = createSimpleContext({
 export const SettingsDialogProvider = Slot.provider
 
 /** The opener; nothing while no dialog has been handed in, so that no control is drawn for it. */
-function useSettingsDialog(defaultTab?: SettingsTab) {
+export function useSettingsDialog(defaultTab?: SettingsTab) {
   const slot = Slot.useOptional()
   if (!slot) return undefined
   const [dialog, params, { t }] = [useDialog(), useParams(), useLanguage()]

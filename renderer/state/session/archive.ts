@@ -3,25 +3,36 @@ import type { Session } from "#common/session.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
-import { useSDK } from "#renderer/sync/sdk.ts"
+import type { DirectorySync } from "#renderer/sync/directory/view.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { decodeSegment, legacySessionHref, sessionHref } from "../route/address.ts"
 import { notifySessionTabsRemoved } from "../tabs/removed.ts"
 import { useTabs } from "../tabs/tabs.ts"
 
+/** Of the directory in scope. */
 export function useSessionArchive() {
+  const [sync, removal] = [useSync(), useSessionRemoval()]
+  return {
+    archive: (sessionID: string) => removal.archive(sync(), sessionID),
+    neighbourOf: (sessionID: string) => neighbourOf(sync(), sessionID),
+    navigateAfterRemoval: (sessionID: string, parentID?: string, nextID?: string) =>
+      removal.navigateAfterRemoval(sync(), sessionID, parentID ?? nextID)
+  }
+}
+
+export function useSessionRemoval() {
   const params = useParams<{ dir?: string; id?: string; serverKey?: string }>()
-  const [navigate, sdk, sync, tabs, { t }] = [useNavigate(), useSDK(), useSync(), useTabs(), useLanguage()]
+  const [navigate, sdk, tabs, { t }] = [useNavigate(), useServerSDK(), useTabs(), useLanguage()]
   const routedServer = () => decodeSegment(params.serverKey)
-  const neighbourOf = (sessionID: string) => neighbourSession(sync().data.session, sessionID)?.id
 
   /** Never rejects. */
-  async function archive(sessionID: string) {
-    const [{ session: sessions }, { directory, protocol }, server] = [sync(), sdk(), routedServer()]
+  async function archive(sync: DirectorySync, sessionID: string) {
+    const [{ session: sessions, directory }, server] = [sync, routedServer()]
     const session = sessions.get(sessionID)
-    if (!session || (await protocol) !== "v1") return
-    const neighbour = neighbourOf(sessionID)
+    if (!session || (await sdk().protocol) !== "v1") return
+    const neighbour = neighbourOf(sync, sessionID)
     try {
       await sessions.archive(sessionID)
     } catch (error) {
@@ -29,21 +40,23 @@ export function useSessionArchive() {
       return void showToast({ variant: "error", title, description: formatServerError(error, t, title) })
     }
     sessions.evict(sessionID)
-    await navigateAfterRemoval(sessionID, session.parentID, neighbour)
+    await navigateAfterRemoval(sync, sessionID, session.parentID ?? neighbour)
     notifySessionTabsRemoved({ server, directory, sessionIDs: [sessionID] })
   }
 
   /** Leaves a session that has just been archived or deleted, if it is the one on show. */
-  async function navigateAfterRemoval(sessionID: string, parentID?: string, nextID?: string) {
+  async function navigateAfterRemoval({ directory }: DirectorySync, sessionID: string, next: string | undefined) {
     if (params.id !== sessionID) return
-    const [server, { directory }, next] = [routedServer(), sdk(), parentID ?? nextID]
+    const server = routedServer()
     if (next) navigate(server ? sessionHref(server, next) : legacySessionHref(directory, next))
     else if (server) await tabs.newDraft({ server, directory })
     else navigate(`/${params.dir}/session`)
   }
 
-  return { archive, navigateAfterRemoval, neighbourOf }
+  return { archive, navigateAfterRemoval }
 }
+
+const neighbourOf = (sync: DirectorySync, sessionID: string) => neighbourSession(sync.data.session, sessionID)?.id
 
 /** The next conversation, else the one before. A sub-agent's session takes no prompts, so it is none. */
 function neighbourSession(sessions: readonly Session[], sessionID: string) {

@@ -1,0 +1,104 @@
+// The commands of the classic layout, which has no tabs to step through.
+
+import { useNavigate } from "@solidjs/router"
+import { useTheme } from "#renderer/kit/theme/context.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
+import type { ClassicLayout } from "./controller.ts"
+import { stepFrom } from "./cycle.ts"
+
+type Step = `${"session" | "project"}.${"previous" | "next"}` | `session.${"previous" | "next"}.unseen`
+
+const SCHEMES = ["system", "light", "dark"] as const
+
+export function registerClassicCommands(classic: ClassicLayout) {
+  const [command, navigate, { sidebar }, { t }] = [useCommand(), useNavigate(), useLayout(), useLanguage()]
+  const { place, projects, sessions, workspaces } = classic
+  const cycles = createCycles()
+
+  const under = (category: string, options: readonly CommandOption[]) =>
+    options.map((option) => ({ ...option, category }))
+
+  function startSession() {
+    const directory = place.directory() ?? projects.current()?.worktree
+    navigate(directory ? legacyNewSessionHref(directory) : "/")
+  }
+
+  function toggleWorkspaces() {
+    const project = place.project()
+    if (project) sidebar.setWorkspaces(project.worktree, !sidebar.workspaces(project.worktree)())
+  }
+
+  const step = (id: Step, keybind: string, go: () => void): CommandOption => ({
+    id,
+    title: t(`command.${id}`),
+    keybind,
+    onSelect: go
+  })
+
+  command.register("classic-session", () =>
+    under(t("command.category.session"), [
+      { id: "tab.new", title: t("command.session.new"), keybind: "mod+t,mod+n", onSelect: startSession },
+      step("session.previous", "alt+arrowup", () => sessions.navigateSessionByOffset(-1)),
+      step("session.next", "alt+arrowdown", () => sessions.navigateSessionByOffset(1)),
+      step("session.previous.unseen", "shift+alt+arrowup", () => sessions.navigateSessionByUnseen(-1)),
+      step("session.next.unseen", "shift+alt+arrowdown", () => sessions.navigateSessionByUnseen(1))
+    ])
+  )
+  command.register("classic-project", () => {
+    const project = place.project()
+    const isGit = project?.vcs === "git"
+    return under(t("command.category.project"), [
+      { id: "project.open", title: t("command.project.open"), keybind: "mod+o", onSelect: projects.chooseProject },
+      step("project.previous", "mod+alt+arrowup", () => projects.navigateProjectByOffset(-1)),
+      step("project.next", "mod+alt+arrowdown", () => projects.navigateProjectByOffset(1)),
+      {
+        id: "workspace.new",
+        title: t("workspace.new"),
+        disabled: !project || !workspaces.enabled(project),
+        onSelect: () => project && classic.changes.createWorkspace(project)
+      },
+      { id: "workspace.toggle", title: t("command.workspace.toggle"), disabled: !isGit, onSelect: toggleWorkspaces }
+    ])
+  })
+  command.register("classic-view", () =>
+    under(t("command.category.view"), [
+      { id: "sidebar.toggle", title: t("command.sidebar.toggle"), keybind: "mod+b", onSelect: sidebar.toggle },
+      { id: "theme.cycle", title: t("command.theme.cycle"), onSelect: () => cycles.cycleTheme() },
+      { id: "theme.scheme.cycle", title: t("command.theme.scheme.cycle"), onSelect: () => cycles.cycleColorScheme() },
+      { id: "language.cycle", title: t("command.language.cycle"), onSelect: () => cycles.cycleLanguage() }
+    ])
+  )
+}
+
+function createCycles() {
+  const [theme, language] = [useTheme(), useLanguage()]
+  const { t } = language
+
+  /** A value that is not in the list leads to its first. */
+  const next = <Item>(list: readonly Item[], current: Item, direction: number) =>
+    list.includes(current) ? stepFrom(list, list.indexOf(current), direction) : list[0]
+
+  function cycleTheme(direction = 1) {
+    const id = next(theme.ids(), theme.themeId(), direction)
+    if (!id) return
+    theme.setTheme(id)
+    showToast({ title: t("toast.theme.title"), description: theme.name(id) })
+  }
+
+  function cycleColorScheme(direction = 1) {
+    const scheme = next(SCHEMES, theme.colorScheme(), direction)!
+    theme.setColorScheme(scheme)
+    showToast({ title: t("toast.scheme.title"), description: t(`theme.scheme.${scheme}`) })
+  }
+
+  function cycleLanguage(direction = 1) {
+    const locale = next(language.locales, language.locale(), direction)
+    if (locale) language.setLocale(locale)
+  }
+
+  return { cycleTheme, cycleColorScheme, cycleLanguage }
+}

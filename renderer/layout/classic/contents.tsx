@@ -1,0 +1,74 @@
+// Fills the sidebar: the projects on its rail, and the panel of the project that the user is in.
+
+import { createSignal } from "solid-js"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettingsDialog } from "#renderer/platform/settings/dialog.tsx"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import type { LocalProject } from "#renderer/sync/server/bundle.ts"
+import { useClassicLayout } from "./controller.ts"
+import { SidebarPanel } from "./panel/panel.tsx"
+import { SidebarContent } from "./sidebar/content.tsx"
+import { ProjectDragOverlay } from "./sidebar/project/overlay.tsx"
+import { ProjectTile } from "./sidebar/project/tile.tsx"
+
+export function Sidebar(props: { mobile?: boolean }) {
+  const [classic, command, { t }] = [useClassicLayout(), useCommand(), useLanguage()]
+  const { projects: listed, sidebar } = useLayout()
+  const openShortcuts = useSettingsDialog("shortcuts")
+  const [dragged, setDragged] = createSignal<string>()
+
+  return (
+    <SidebarContent
+      mobile={props.mobile}
+      opened={sidebar.opened}
+      aimMove={classic.flyout.aim.move}
+      projects={listed.list}
+      renderProject={(project) => <Tile project={project()} mobile={props.mobile} />}
+      renderProjectOverlay={() => <ProjectDragOverlay projects={listed.list} activeProject={dragged} />}
+      handleDragStart={({ draggable }) => void setDragged(draggable)}
+      handleDragOver={({ draggable, droppable }) => {
+        const to = listed.list().findIndex(({ worktree }) => worktree === droppable)
+        if (to >= 0) listed.move(draggable, to)
+      }}
+      handleDragEnd={() => void setDragged()}
+      openProjectLabel={t("command.project.open")}
+      openProjectKeybind={() => command.keybind("project.open")}
+      onOpenProject={classic.projects.chooseProject}
+      settingsLabel={() => t("command.settings.open")}
+      settingsKeybind={() => command.keybind("settings.open")}
+      onOpenSettings={() => command.trigger("settings.open")}
+      helpLabel={() => t("sidebar.help")}
+      onOpenHelp={() => void openShortcuts?.()}
+      renderPanel={() => <SidebarPanel project={classic.projects.current} mobile={props.mobile} />}
+    />
+  )
+}
+
+function Tile(props: { project: LocalProject; mobile?: boolean | undefined }) {
+  const [classic, sync, { sidebar }] = [useClassicLayout(), useServerSync(), useLayout()]
+  const { workspaces, sessions, flyout, projects } = classic
+  const branchOf = (directory: string) => sync().child(directory, { bootstrap: false })[0].vcs.branch
+  return (
+    <ProjectTile
+      project={props.project}
+      mobile={props.mobile}
+      selected={() => projects.current()?.worktree === props.project.worktree}
+      workspaceEnabled={() => workspaces.enabled(props.project)}
+      projectSessions={() => sessions.sessionsOf(props.project.worktree)}
+      workspaces={() => workspaces.workspaceIds(props.project)}
+      workspaceSessions={sessions.sessionsOf}
+      label={(directory) => workspaces.workspaceLabel(directory, branchOf(directory), props.project.id)}
+      ctx={{
+        sessionProps: classic.sidebar,
+        sidebarOpened: sidebar.opened,
+        previewOpen: (root) => flyout.hovered() === root,
+        onHoverOpenChanged: flyout.setPreview,
+        openSidebar: sidebar.open,
+        navigateToProject: projects.navigateToProject,
+        aim: flyout.aim
+      }}
+    />
+  )
+}

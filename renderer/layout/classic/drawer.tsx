@@ -1,0 +1,22 @@
+// In a narrow window the sidebar slides in over the page.
+
+import { Drawer, DrawerContent, DrawerTitle } from "#renderer/kit/dialog/drawer.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { Sidebar } from "./contents.tsx"
+
+export default function SidebarDrawer() {
+  const [{ mobileSidebar }, { t }] = [useLayout(), useLanguage()]
+  return (
+    <Drawer
+      open={mobileSidebar.opened()}
+      onOpenChange={(open) => open || mobileSidebar.hide()}
+      side={document.dir === "rtl" ? "right" : "left"}
+    >
+      <DrawerContent data-slot="classic-drawer">
+        <DrawerTitle class="sr-only">{t("sidebar.menu.toggle")}</DrawerTitle>
+        <Sidebar mobile />
+      </DrawerContent>
+    </Drawer>
+  )
+}

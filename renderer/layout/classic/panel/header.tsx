@@ -1,0 +1,106 @@
+import { pathKey } from "#common/path-key.ts"
+import { useProjectDialog } from "#renderer/dialogs/project/open.tsx"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { useNotification } from "#renderer/state/notification/notification.ts"
+import { displayName } from "#renderer/state/project/avatar.ts"
+import type { LocalProject } from "#renderer/sync/server/bundle.ts"
+import { useServerBundle } from "#renderer/sync/server/context.ts"
+import { useClassicLayout } from "../controller.ts"
+
+/** `steady`: the menu's button shows without a pointer over it. */
+export function ProjectHeader(props: { project: LocalProject; steady: boolean }) {
+  const [{ sidebar, projects }, bundle] = [useClassicLayout(), useServerBundle({})]
+  const { InlineEditor } = sidebar.editor
+
+  function shownPath() {
+    const [path, home] = [props.project.worktree, bundle().sync.data.path.home]
+    const isInHome = home && `${pathKey(path)}/`.startsWith(`${pathKey(home)}/`)
+    return isInHome ? `~${path.slice(home.length)}` : path
+  }
+
+  return (
+    <header data-slot="project" data-steady={flag(props.steady)}>
+      <div>
+        <InlineEditor
+          // All folders outside a repository share one id.
+          id={`project:${props.project.id === "global" ? props.project.worktree : props.project.id}`}
+          value={() => displayName(props.project)}
+          onSave={(name) => void projects.renameProject(props.project, name)}
+          class="qv-project-name"
+          stopPropagation
+        />
+        <Tooltip placement="bottom" gutter={2} value={props.project.worktree}>
+          <span data-slot="path">{shownPath()}</span>
+        </Tooltip>
+      </div>
+      <ProjectMenu project={props.project} />
+    </header>
+  )
+}
+
+function ProjectMenu(props: { project: LocalProject }) {
+  const [{ workspaces, projects }, { sidebar }, { t }] = [useClassicLayout(), useLayout(), useLanguage()]
+  const [notification, bundle, edit] = [useNotification(), useServerBundle({}), useProjectDialog()]
+  const root = () => props.project.worktree
+  const slug = () => base64Encode(root())
+  const isOn = () => workspaces.enabled(props.project)
+  const canToggle = () => props.project.vcs === "git" || sidebar.workspaces(root())()
+  const unseen = () =>
+    workspaces.workspaceIds(props.project).filter((directory) => notification.project.unseenCount(directory) > 0)
+
+  function showEditProjectDialog() {
+    const [{ sdk, projects: listed }, path] = [bundle(), root()]
+    void edit(sdk.server, () => listed.list().find(({ worktree }) => worktree === path))
+  }
+
+  return (
+    <MenuV2 placement="bottom-end">
+      <MenuV2.Trigger
+        as={IconButton}
+        variant="ghost-muted"
+        size="small"
+        icon="dot-grid"
+        aria-label={t("common.moreOptions")}
+        data-action="project-menu"
+        data-project={slug()}
+      />
+      <MenuV2.Portal>
+        <MenuV2.Content>
+          <MenuV2.Item deferSelect onSelect={showEditProjectDialog}>
+            {t("common.edit")}
+          </MenuV2.Item>
+          <MenuV2.Item
+            data-action="project-workspaces-toggle"
+            data-project={slug()}
+            disabled={!canToggle()}
+            onSelect={() => sidebar.setWorkspaces(root(), !isOn())}
+          >
+            {t(isOn() ? "sidebar.workspaces.disable" : "sidebar.workspaces.enable")}
+          </MenuV2.Item>
+          <MenuV2.Item
+            data-action="project-clear-notifications"
+            data-project={slug()}
+            disabled={unseen().length === 0}
+            onSelect={() => unseen().forEach(notification.project.markViewed)}
+          >
+            {t("sidebar.project.clearNotifications")}
+          </MenuV2.Item>
+          <MenuV2.Separator />
+          <MenuV2.Item
+            data-action="project-close-menu"
+            data-project={slug()}
+            onSelect={() => projects.closeProject(root())}
+          >
+            {t("common.close")}
+          </MenuV2.Item>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}

@@ -1,0 +1,118 @@
+// The panel beside the rail: one project, its workspaces and their conversations.
+
+import { useNavigate } from "@solidjs/router"
+import { createSignal, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
+import type { LocalProject } from "#renderer/sync/server/bundle.ts"
+import { useClassicLayout } from "../controller.ts"
+import { SortableList } from "../sidebar/sorting/list.tsx"
+import { SortableWorkspace } from "../sidebar/workspace/group.tsx"
+import { LocalWorkspace } from "../sidebar/workspace/local.tsx"
+import { WorkspaceDragOverlay } from "../sidebar/workspace/overlay.tsx"
+import { ProjectHeader } from "./header.tsx"
+import { EmptyProjects, GettingStarted } from "./notice.tsx"
+import "./panel.css"
+
+interface PanelProps {
+  project: () => LocalProject | undefined
+  mobile?: boolean | undefined
+  /** False while it flies out over the page. */
+  merged?: boolean
+}
+
+export function SidebarPanel(props: PanelProps) {
+  const [{ projects }, { place, workspaces }] = [useLayout(), useClassicLayout()]
+  const isEmpty = () => !place.directory() && projects.list().length === 0
+  return (
+    <div data-component="classic-panel" data-merged={flag(props.merged !== false)}>
+      <Show when={props.project()} fallback={isEmpty() && <EmptyProjects />}>
+        {(project) => (
+          <>
+            <ProjectHeader project={project()} steady={Boolean(props.mobile) || props.merged !== false} />
+            <Show
+              when={workspaces.enabled(project())}
+              fallback={<Sessions project={project()} mobile={Boolean(props.mobile)} />}
+            >
+              <Workspaces project={project()} mobile={Boolean(props.mobile)} />
+            </Show>
+          </>
+        )}
+      </Show>
+      <GettingStarted />
+    </div>
+  )
+}
+
+interface ListProps {
+  project: LocalProject
+  mobile: boolean
+}
+
+function Sessions(props: ListProps) {
+  const [{ sidebar, sessions }, navigate, { t }] = [useClassicLayout(), useNavigate(), useLanguage()]
+
+  function start() {
+    sidebar.clearHoverProjectSoon()
+    navigate(legacyNewSessionHref(props.project.worktree))
+  }
+
+  return (
+    <>
+      <Button variant="ghost" size="small" icon="edit" data-slot="new" onClick={start}>
+        {t("command.session.new")}
+      </Button>
+      <LocalWorkspace project={props.project} sortNow={sessions.sortNow} mobile={props.mobile} ctx={sidebar} />
+    </>
+  )
+}
+
+function Workspaces(props: ListProps) {
+  const [{ sessions, changes, workspaces, sidebar }, { t }] = [useClassicLayout(), useLanguage()]
+  const [dragged, setDragged] = createSignal<string>()
+
+  function create() {
+    sidebar.clearHoverProjectSoon()
+    void changes.createWorkspace(props.project)
+  }
+
+  return (
+    <>
+      <Button variant="ghost" size="small" icon="plus-small" data-slot="new" onClick={create}>
+        {t("workspace.new")}
+      </Button>
+      <div
+        ref={(element) => sidebar.setScrollContainerRef(element, props.mobile)}
+        data-slot="workspaces"
+        data-scrollable=""
+      >
+        <SortableList
+          keys={workspaces.workspaceIds(props.project)}
+          onDragStart={({ draggable }) => void setDragged(draggable)}
+          onDragOver={(drag) => workspaces.handleWorkspaceDragOver(props.project, drag)}
+          onDragEnd={() => void setDragged()}
+          renderOverlay={() => (
+            <WorkspaceDragOverlay
+              sidebarProject={() => props.project}
+              activeWorkspace={dragged}
+              workspaceLabel={workspaces.workspaceLabel}
+            />
+          )}
+        >
+          {(directory) => (
+            <SortableWorkspace
+              directory={directory}
+              project={props.project}
+              sortNow={sessions.sortNow}
+              mobile={props.mobile}
+              ctx={sidebar}
+            />
+          )}
+        </SortableList>
+      </div>
+    </>
+  )
+}

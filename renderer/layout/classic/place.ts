@@ -1,0 +1,39 @@
+// Where in the user's projects the window is.
+
+import { useParams } from "@solidjs/router"
+import { createMemo } from "solid-js"
+import { samePath } from "#common/path-key.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { projectForDirectory } from "#renderer/state/project/workspace.ts"
+import { decodeSegment } from "#renderer/state/route/address.ts"
+import { useServerBundle } from "#renderer/sync/server/context.ts"
+import type { ClassicRecord } from "./record.ts"
+
+export type Place = ReturnType<typeof createPlace>
+
+export function createPlace(record: Readonly<ClassicRecord>) {
+  const [params, layout, bundle] = [useParams<{ dir?: string; id?: string }>(), useLayout(), useServerBundle({})]
+  const directory = createMemo(() => decodeSegment(params.dir))
+
+  /** The root of the project that a directory belongs to, or else the directory itself. */
+  function projectRoot(path: string) {
+    const listed = projectForDirectory(path, layout.projects.list())
+    if (listed) return listed.worktree
+    const ordered = Object.entries(record.workspaceOrder).find(([root, order]) =>
+      [root, ...order].some((other) => samePath(other, path))
+    )
+    if (ordered) return ordered[0]
+    const { sync } = bundle()
+    const [store] = sync.child(path, { bootstrap: false })
+    // All folders outside a repository share one record, and its root is none of theirs.
+    return sync.data.project.find(({ id }) => id === store.project && id !== "global")?.worktree ?? path
+  }
+
+  const root = createMemo(() => {
+    const path = directory()
+    return path && projectRoot(path)
+  })
+  const project = createMemo(() => layout.projects.list().find(({ worktree }) => worktree === root()))
+
+  return { directory, sessionID: () => (directory() ? params.id : undefined), root, project, projectRoot }
+}

@@ -1,0 +1,149 @@
+// Opens projects where the user left them, and closes them.
+
+import { useNavigate } from "@solidjs/router"
+import { batch, createSignal } from "solid-js"
+import { samePath } from "#common/path-key.ts"
+import type { Session } from "#common/session.ts"
+import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { getFilename } from "#renderer/kit/path.ts"
+import type { State } from "#renderer/kit/state.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { displayName } from "#renderer/state/project/avatar.ts"
+import { updateProject } from "#renderer/state/project/update.ts"
+import { effectiveWorkspaceOrder } from "#renderer/state/project/workspace.ts"
+import { legacyNewSessionHref, legacySessionHref } from "#renderer/state/route/address.ts"
+import { isArchived } from "#renderer/sync/directory/trim.ts"
+import type { LocalProject, ServerBundle } from "#renderer/sync/server/bundle.ts"
+import { useServerBundle } from "#renderer/sync/server/context.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+import { stepFrom } from "../cycle.ts"
+import type { Place } from "../place.ts"
+import type { ClassicRecord } from "../record.ts"
+import type { WorkspaceList } from "../workspace/list.ts"
+
+export function createProjectNavigation(
+  [record, update]: State<ClassicRecord>,
+  place: Place,
+  workspaces: WorkspaceList
+) {
+  const [currentBundle, { projects }, navigate, { t }] = [
+    useServerBundle({}),
+    useLayout(),
+    useNavigate(),
+    useLanguage()
+  ]
+  const pickDirectory = useDirectoryPicker()
+  const requests = createFreshness()
+  /** The root of the project whose session is being looked for. */
+  const [opening, setOpening] = createSignal<string>()
+  const listed = (directory: string) => projects.list().find(({ worktree }) => samePath(worktree, directory))
+
+  async function navigateToProject(directory: string | undefined) {
+    if (!directory) return
+    const [bundle, root, isWanted] = [currentBundle(), place.projectRoot(directory), requests.supersede()]
+    bundle.projects.touch(root)
+    setOpening(root)
+    const session = await findSession(bundle, root)
+    if (!isWanted()) return
+    setOpening()
+    if (!session) return navigate(legacyNewSessionHref(root))
+    navigate(legacySessionHref(session.directory, session.id))
+  }
+
+  /** The session that was open last, else the one that changed last. */
+  async function findSession(bundle: ServerBundle, root: string) {
+    const last = record.lastProjectSession[root]
+    const known = listed(root) ? workspaces.workspaceIds(listed(root)) : [root]
+    const isKnown = !last || known.some((directory) => samePath(directory, last.directory))
+    const directories = isKnown ? known : await listDirectories(bundle, root)
+    if (last) {
+      const session = await bundle.sync.session.resolve(last.id).catch(() => undefined)
+      if (session && isOpenable(session) && directories.some((path) => samePath(path, session.directory)))
+        return session
+      update((draft) => delete draft.lastProjectSession[root])
+    }
+    const latest = () => latestRootSession(directories.flatMap((path) => bundle.sync.peek(path, unloaded)[0].session))
+    const held = latest()
+    if (held) return held
+    await Promise.all(directories.map((path) => bundle.sync.project.loadSessions(path)))
+    return latest()
+  }
+
+  async function listDirectories({ sdk }: ServerBundle, root: string) {
+    try {
+      const { project } = sdk.createApi(root)
+      const projectID = listed(root)?.id ?? (await project.current()).id
+      const directories = (await project.directories({ projectID })).map(({ directory }) => directory)
+      return effectiveWorkspaceOrder(root, directories, record.workspaceOrder[root])
+    } catch (error) {
+      console.warn(`Could not list the directories of ${root}`, error)
+      return [root]
+    }
+  }
+
+  function chooseProject() {
+    const bundle = currentBundle()
+    void pickDirectory({
+      server: bundle.sdk.server,
+      title: t("command.project.open"),
+      multiple: true,
+      onSelect(picked) {
+        const directories = [picked ?? []].flat()
+        if (currentBundle() !== bundle) return
+        batch(() => directories.toReversed().forEach(projects.open))
+        void navigateToProject(directories[0])
+      }
+    })
+  }
+
+  async function renameProject(project: LocalProject, name: string) {
+    if (name === displayName(project)) return
+    try {
+      await updateProject(currentBundle(), project, { name: name === getFilename(project.worktree) ? "" : name })
+    } catch (error) {
+      showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) })
+    }
+  }
+
+  function closeProject(directory: string) {
+    const index = projects.list().findIndex(({ worktree }) => samePath(worktree, directory))
+    const project = projects.list()[index]
+    if (!project) return
+    const next = projects.list()[index + 1] ?? projects.list()[index - 1]
+    const isActive = place.project() === project
+    projects.close(project.worktree)
+    if (isActive && next) void navigateToProject(next.worktree)
+    else if (isActive) navigate("/")
+  }
+
+  function navigateProjectByOffset(offset: number) {
+    const index = projects.list().findIndex(({ worktree }) => worktree === (opening() ?? place.root()))
+    void navigateToProject(stepFrom(projects.list(), index, offset)?.worktree)
+  }
+
+  return {
+    /** The project that the user is in, or on her way to. */
+    current: () => (opening() ? listed(opening()!) : place.project()),
+    navigateToProject,
+    navigateProjectByOffset,
+    chooseProject,
+    renameProject,
+    closeProject
+  }
+}
+
+const unloaded = { bootstrap: false }
+
+/** A sub-agent's session takes no prompts. */
+const isOpenable = (session: Session) => !session.parentID && !isArchived(session)
+
+const latestRootSession = (sessions: readonly Session[]) =>
+  sessions
+    .filter(isOpenable)
+    .reduce<Session | undefined>(
+      (latest, session) => (latest && latest.time.updated >= session.time.updated ? latest : session),
+      undefined
+    )

@@ -1,0 +1,50 @@
+// What follows from opening a session: its project opens there next time, and its row comes into view.
+
+import { createEffect, createMemo, on, onCleanup } from "solid-js"
+import type { State } from "#renderer/kit/state.ts"
+import { useServerBundle } from "#renderer/sync/server/context.ts"
+import type { Place } from "../place.ts"
+import type { ClassicRecord } from "../record.ts"
+import type { WorkspaceList } from "../workspace/list.ts"
+
+export function followOpenSession([, update]: State<ClassicRecord>, place: Place, workspaces: WorkspaceList) {
+  const bundle = useServerBundle({})
+  /** Nothing for a sub-agent's session, which takes no prompts, and until the session is known. */
+  const openRoot = createMemo(() => {
+    const session = bundle().sync.session.peek(place.sessionID() ?? "")
+    return session && !session.parentID ? session.id : undefined
+  })
+  let scroller: HTMLElement | undefined
+  let shown: string | undefined
+
+  createEffect(() => {
+    const [project, { projects }] = [place.project(), bundle()]
+    if (project && projects.last() !== project.worktree) projects.touch(project.worktree)
+  })
+
+  createEffect(
+    on([openRoot, place.root], ([id, root]) => {
+      const directory = place.directory()
+      if (!id || !root || !directory) return
+      update((draft) => (draft.lastProjectSession[root] = { directory, id, at: Date.now() }))
+      if (!workspaces.isExpanded(directory)) workspaces.setExpanded(directory, true)
+      const frame = requestAnimationFrame(() => scrollToSession(id))
+      onCleanup(() => cancelAnimationFrame(frame))
+    })
+  )
+
+  /** Once for each session, so that the list stays where the user has scrolled it since. */
+  function scrollToSession(id: string) {
+    if (!scroller?.isConnected || shown === id) return
+    const row = scroller.querySelector(`[data-session-id="${CSS.escape(id)}"]`)
+    if (!row) return
+    shown = id
+    row.scrollIntoView({ block: "nearest" })
+  }
+
+  return {
+    setScrollContainerRef(element: HTMLElement, mobile: boolean) {
+      if (!mobile) scroller = element
+    }
+  }
+}

@@ -1,0 +1,62 @@
+// The sessions of the panel in the order in which it shows them, and the ways from one to another.
+
+import { useNavigate } from "@solidjs/router"
+import { createMemo, createSignal, onCleanup } from "solid-js"
+import type { Session } from "#common/session.ts"
+import { useNotification } from "#renderer/state/notification/notification.ts"
+import { legacySessionHref } from "#renderer/state/route/address.ts"
+import type { LocalProject } from "#renderer/sync/server/bundle.ts"
+import { useServerBundle } from "#renderer/sync/server/context.ts"
+import { stepFrom } from "../cycle.ts"
+import type { Place } from "../place.ts"
+import { sortedRootSessions } from "../sidebar/session/order.ts"
+import type { WorkspaceList } from "../workspace/list.ts"
+import { createPrefetch } from "./prefetch.ts"
+
+const REORDER_MS = 60_000
+
+export function createSessionNavigation(place: Place, workspaces: WorkspaceList) {
+  const [bundle, navigate, notification] = [useServerBundle({}), useNavigate(), useNotification()]
+  const { prefetchSession, warm } = createPrefetch(bundle)
+  const [sortNow, setSortNow] = createSignal(Date.now())
+  const timer = setInterval(() => setSortNow(Date.now()), REORDER_MS)
+  onCleanup(() => clearInterval(timer))
+
+  const sessionsOf = (directory: string) =>
+    sortedRootSessions(bundle().sync.child(directory, { bootstrap: false })[0].session, sortNow())
+
+  const directoriesOf = (project: LocalProject) =>
+    workspaces.enabled(project) ? workspaces.workspaceIds(project).filter(workspaces.isExpanded) : [project.worktree]
+
+  const navList = createMemo(() => {
+    const [project, root] = [place.project(), place.root()]
+    return (project ? directoriesOf(project) : root ? [root] : []).flatMap(sessionsOf)
+  })
+  const openIndex = () => navList().findIndex(({ id }) => id === place.sessionID())
+
+  function open(session: Session | undefined) {
+    if (!session) return
+    prefetchSession(session, "high")
+    warm(navList(), navList().indexOf(session))
+    navigate(legacySessionHref(session.directory, session.id))
+  }
+
+  function navigateSessionByUnseen(offset: number) {
+    const list = navList()
+    const steps = list.map((_, index) => Math.sign(offset) * (index + 1))
+    const from = openIndex()
+    // Without an open session the search begins at the end that lies in its direction.
+    const start = from < 0 && offset < 0 ? 0 : from
+    const ahead = steps.map((step) => list[(start + step + 2 * list.length) % list.length]!)
+    open(ahead.find(({ id }) => notification.session.unseenCount(id) > 0))
+  }
+
+  return {
+    sortNow,
+    sessionsOf,
+    navList,
+    prefetchSession,
+    navigateSessionByOffset: (offset: number) => open(stepFrom(navList(), openIndex(), offset)),
+    navigateSessionByUnseen
+  }
+}

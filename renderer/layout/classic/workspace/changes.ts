@@ -1,0 +1,153 @@
+// Making, resetting and deleting a workspace. Each takes several requests, which go on when the user has long been
+// elsewhere: they work on the server that they began with, and move the window only while it still shows that server.
+
+import { useNavigate } from "@solidjs/router"
+import { batch, onCleanup } from "solid-js"
+import { pathKey, samePath } from "#common/path-key.ts"
+import type { State } from "#renderer/kit/state.ts"
+import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
+import { isArchived } from "#renderer/sync/directory/trim.ts"
+import { listAllSessions } from "#renderer/sync/read/normalize.ts"
+import type { LocalProject, ServerBundle } from "#renderer/sync/server/bundle.ts"
+import { useServerBundle } from "#renderer/sync/server/context.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+import { clearWorkspaceTerminals } from "#renderer/terminal/list/record.ts"
+import type { Place } from "../place.ts"
+import type { ClassicRecord } from "../record.ts"
+import type { WorkspaceList } from "./list.ts"
+
+export function createWorkspaceChanges([record, update]: State<ClassicRecord>, place: Place, list: WorkspaceList) {
+  const [currentBundle, layout, platform] = [useServerBundle({}), useLayout(), usePlatform()]
+  const [navigate, { t }] = [useNavigate(), useLanguage()]
+  let isMounted = true
+  onCleanup(() => (isMounted = false))
+
+  const isShown = (bundle: ServerBundle) => isMounted && currentBundle() === bundle
+  const isOpen = (directory: string) => samePath(place.directory() ?? "", directory)
+
+  function report(key: "create" | "delete" | "reset", error: unknown) {
+    console.warn(`Could not ${key} a workspace`, error)
+    const description = formatServerError(error, t, t("common.requestFailed"))
+    showToast({ variant: "error", title: t(`workspace.${key}.failed.title`), description })
+  }
+
+  async function createWorkspace(project: LocalProject) {
+    const bundle = currentBundle()
+    const { worktrees, client } = bundle.sdk
+    const root = project.worktree
+    try {
+      const request = async () => (await client.worktree.create({ directory: root })).data
+      const { directory } = await worktrees.create(root, request)
+      batch(() => {
+        list.setExpanded(directory, true)
+        update((draft) => {
+          const others = withoutPaths(record.workspaceOrder[root] ?? [], [root, directory])
+          draft.workspaceOrder[root] = [directory, ...others]
+        })
+      })
+      if (isShown(bundle)) navigate(legacyNewSessionHref(directory))
+    } catch (error) {
+      report("create", error)
+    }
+  }
+
+  async function deleteWorkspace(root: string, directory: string) {
+    if (samePath(root, directory)) return
+    const bundle = currentBundle()
+    const { sdk, sync } = bundle
+    // Its page would go on reading a folder that is being taken away.
+    if (isOpen(directory)) navigate(legacyNewSessionHref(root))
+    const request = () => sdk.client.worktree.remove({ directory: root, worktreeRemoveInput: { directory } })
+    try {
+      await sdk.worktrees.change(directory, () => sync.project.changeWorktree(directory, "remove", request))
+    } catch (error) {
+      return report("delete", error)
+    }
+    sdk.worktrees.forget(directory)
+    clearWorkspaceTerminals(directory, [], platform, sdk.scope)
+    batch(() => {
+      sync.update((draft) => {
+        draft.project = draft.project.map((project) => ({
+          ...project,
+          sandboxes: withoutPaths(project.sandboxes, [directory])
+        }))
+      })
+      forget(root, directory)
+      bundle.projects.remove(directory)
+      bundle.projects.open(root)
+    })
+    if (isShown(bundle) && isOpen(directory)) navigate(legacyNewSessionHref(root))
+  }
+
+  function forget(root: string, directory: string) {
+    update((draft) => {
+      const last = draft.lastProjectSession[root]
+      if (last && samePath(last.directory, directory)) delete draft.lastProjectSession[root]
+      if (draft.workspaceOrder[root]) draft.workspaceOrder[root] = withoutPaths(draft.workspaceOrder[root], [directory])
+      delete draft.workspaceName[pathKey(directory)]
+      delete draft.workspaceExpanded[pathKey(directory)]
+    })
+  }
+
+  async function resetWorkspace(root: string, directory: string) {
+    if (samePath(root, directory)) return
+    const bundle = currentBundle()
+    const { worktrees } = bundle.sdk
+    const progress = showToast({
+      persistent: true,
+      title: t("workspace.resetting.title"),
+      description: t("workspace.resetting.description")
+    })
+    try {
+      await worktrees.change(directory, () => reset(bundle, root, directory))
+    } catch (error) {
+      return report("reset", error)
+    } finally {
+      dismissToast(progress)
+    }
+    const start = () => {
+      if (!isShown(bundle)) return
+      navigate(legacyNewSessionHref(directory))
+      layout.mobileSidebar.hide()
+    }
+    showToast({
+      variant: "success",
+      title: t("workspace.reset.success.title"),
+      description: t("workspace.reset.success.description"),
+      actions: [
+        { label: t("command.session.new"), onClick: start },
+        { label: t("common.dismiss"), onClick: "dismiss" }
+      ]
+    })
+  }
+
+  async function reset({ sdk, sync }: ServerBundle, root: string, directory: string) {
+    const warn = (what: string) => (error: unknown) => console.warn(`Could not ${what} of ${directory}`, error)
+    const sessions = await listAllSessions(sdk.api.session, { directory, order: "desc" }).catch(
+      warn("list the sessions")
+    )
+    const ids = sessions?.map(({ id }) => id) ?? []
+    clearWorkspaceTerminals(directory, ids, platform, sdk.scope)
+    await sdk.client.instance.dispose({ directory }).catch(warn("end the instance"))
+
+    const request = () => sdk.client.worktree.reset({ directory: root, worktreeResetInput: { directory } })
+    await sync.project.changeWorktree(directory, "reset", request)
+    if ((await sdk.protocol) !== "v1") return
+    const time = { archived: Date.now() }
+    const left = sessions?.filter((session) => !isArchived(session)) ?? []
+    await Promise.all(
+      left.map(({ id }) =>
+        sdk.client.session.update({ sessionID: id, directory, time }).catch(warn(`archive the session ${id}`))
+      )
+    )
+  }
+
+  return { createWorkspace, deleteWorkspace, resetWorkspace }
+}
+
+const withoutPaths = (paths: readonly string[], removed: readonly string[]) =>
+  paths.filter((path) => !removed.some((other) => samePath(path, other)))

@@ -1,0 +1,148 @@
+// Asks before a workspace is deleted or reset, and says what would be lost with it.
+
+import { createResource, type JSX, Match, Show, Switch } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { getFilename } from "#renderer/kit/path.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { isArchived } from "#renderer/sync/directory/trim.ts"
+import { listAllSessions } from "#renderer/sync/read/normalize.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+import { useClassicLayout, type WorkspaceQuestion } from "../controller.ts"
+
+export function WorkspaceDialogs() {
+  const { question, closeQuestion, changes } = useClassicLayout()
+
+  function confirm({ change, root, directory }: WorkspaceQuestion) {
+    closeQuestion()
+    void (change === "delete" ? changes.deleteWorkspace : changes.resetWorkspace)(root, directory)
+  }
+
+  return (
+    <Show when={question()} keyed>
+      {(question) => (
+        <Dynamic
+          component={question.change === "delete" ? DialogDeleteWorkspace : DialogResetWorkspace}
+          directory={question.directory}
+          onConfirm={() => confirm(question)}
+          onCancel={closeQuestion}
+        />
+      )}
+    </Show>
+  )
+}
+
+interface WorkspaceDialogProps {
+  directory: string
+  onConfirm: () => void
+  onCancel: () => void
+}
+
+function DialogDeleteWorkspace(props: WorkspaceDialogProps) {
+  const { t } = useLanguage()
+  const changes = createChanges(() => props.directory)
+  return (
+    <ConfirmationDialogV2
+      open
+      title={t("workspace.delete.title")}
+      description={
+        <>
+          {t("workspace.delete.confirm", { name: getFilename(props.directory) })}
+          <Status changes={changes} />
+        </>
+      }
+      error={changes.warning()}
+      confirmDisabled={changes.loading()}
+      confirmLabel={t("workspace.delete.button")}
+      cancelLabel={t("common.cancel")}
+      onConfirm={() => props.onConfirm()}
+      onCancel={() => props.onCancel()}
+    />
+  )
+}
+
+function DialogResetWorkspace(props: WorkspaceDialogProps) {
+  const [sdk, { t, plural }] = [useServerSDK(), useLanguage()]
+  const changes = createChanges(() => props.directory)
+  const [sessions] = createResource(
+    () => !changes.loading() && props.directory,
+    (directory) => countOpenSessions(sdk(), directory)
+  )
+  const archived = () => {
+    const count = sessions()
+    if (count === undefined) return ""
+    return count === 0 ? t("workspace.reset.archived.none") : plural("workspace.reset.archived", count)
+  }
+  return (
+    <ConfirmationDialogV2
+      open
+      title={t("workspace.reset.title")}
+      description={
+        <>
+          {t("workspace.reset.confirm", { name: getFilename(props.directory) })}
+          <Status changes={changes}>
+            <p>{archived()}</p>
+            <p>{t("workspace.reset.note")}</p>
+          </Status>
+        </>
+      }
+      error={changes.warning()}
+      confirmDisabled={changes.loading()}
+      confirmLabel={t("workspace.reset.button")}
+      cancelLabel={t("common.cancel")}
+      onConfirm={() => props.onConfirm()}
+      onCancel={() => props.onCancel()}
+    />
+  )
+}
+
+type Changes = ReturnType<typeof createChanges>
+
+function Status(props: { changes: Changes; children?: JSX.Element }) {
+  const { t } = useLanguage()
+  return (
+    <>
+      <Switch>
+        <Match when={props.changes.loading()}>
+          <p role="status">{t("workspace.status.checking")}</p>
+        </Match>
+        <Match when={!props.changes.warning()}>
+          <p role="status">{t("workspace.status.clean")}</p>
+        </Match>
+      </Switch>
+      {props.children}
+    </>
+  )
+}
+
+function createChanges(directory: () => string) {
+  const [sdk, { t }] = [useServerSDK(), useLanguage()]
+  const [dirty] = createResource(directory, (path) => isDirty(sdk(), path))
+  return {
+    loading: () => dirty.loading,
+    warning() {
+      if (dirty.loading) return undefined
+      if (dirty.error) return t("workspace.status.error")
+      return dirty() ? t("workspace.status.dirty") : undefined
+    }
+  }
+}
+
+/** Also with commits that only the workspace's own branch has: they go with it. */
+async function isDirty({ api }: ServerSDK, directory: string) {
+  const location = { directory }
+  const [uncommitted, committed] = await Promise.all([
+    api.vcs.status({ location }),
+    api.vcs.diff({ location, mode: "branch", context: 0 })
+  ])
+  return uncommitted.data.length > 0 || committed.data.length > 0
+}
+
+async function countOpenSessions({ api }: ServerSDK, directory: string) {
+  const sessions = await listAllSessions(api.session, { directory, order: "desc" }).catch((error: unknown) => {
+    console.warn(`Could not list the sessions of ${directory}`, error)
+    return []
+  })
+  return sessions.filter((session) => !isArchived(session)).length
+}

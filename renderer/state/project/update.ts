@@ -1,0 +1,19 @@
+import type { ProjectUpdate } from "#common/project.ts"
+import { upsert } from "#renderer/sync/read/sorted.ts"
+import type { LocalProject, ServerBundle } from "#renderer/sync/server/bundle.ts"
+
+/** False where the server can't change a project. Folders outside a repository share one record, so theirs is kept here. */
+export async function updateProject(
+  { sdk, sync }: ServerBundle,
+  { id, worktree }: LocalProject,
+  change: ProjectUpdate
+) {
+  if (!id || id === "global") {
+    sync.project.meta(worktree, change)
+    return true
+  }
+  if ((await sdk.protocol) === "v2") return false
+  const { data } = await sdk.client.project.update({ projectID: id, directory: worktree, ...change })
+  sync.update((draft) => upsert(draft.project, data))
+  return true
+}

@@ -9,7 +9,7 @@ import { CommandProvider } from "#renderer/platform/command/command.ts"
 import { LanguageProvider } from "#renderer/platform/language/language.tsx"
 import { loadLocaleDict } from "#renderer/platform/language/locale.ts"
 import { type Platform, PlatformProvider } from "#renderer/platform/platform.ts"
-import { SettingsProvider } from "#renderer/platform/settings/settings.ts"
+import { SettingsProvider, useSettings } from "#renderer/platform/settings/settings.ts"
 import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
 import { type NamedStore, storesByName } from "#renderer/platform/storage/store.ts"
 
@@ -55,13 +55,15 @@ export interface MountOptions {
   platform?: Platform
   /** Chinese unless given. */
   locale?: Locale
+  /** In the classic design. */
+  classic?: boolean
   /** Further providers, around the view. */
   wrapper?: Component<ParentProps>
 }
 
 /** Draws the view under platform, language, settings and commands until the test ends. Resolves once the view has been made. */
 export async function mount(view: () => JSX.Element, options: MountOptions = {}) {
-  const { platform = createTestPlatform(), locale = "zh", wrapper: Wrapper = Unwrapped } = options
+  const { platform = createTestPlatform(), locale = "zh", classic = false, wrapper: Wrapper = Unwrapped } = options
   await loadLocaleDict(locale)
   const container = document.body.appendChild(document.createElement("div"))
   const made = Promise.withResolvers<void>()
@@ -78,7 +80,8 @@ export async function mount(view: () => JSX.Element, options: MountOptions = {})
     () => (
       <PlatformProvider value={platform}>
         <LanguageProvider locale={locale}>
-          <SettingsProvider>
+          <SettingsProvider classicLayout={classic}>
+            {classic && <ClassicDesign />}
             <CommandProvider>
               <Wrapper>
                 <View />
@@ -104,6 +107,11 @@ export async function mountValue<T>(create: () => T, options?: MountOptions) {
   let value!: T
   const mounted = await mount(() => void (value = create()), options)
   return { ...mounted, value }
+}
+
+function ClassicDesign() {
+  useSettings().general.setNewLayoutDesigns(false)
+  return null
 }
 
 const Unwrapped = (props: ParentProps) => <>{props.children}</>

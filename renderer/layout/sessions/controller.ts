@@ -5,9 +5,11 @@ import { batch, createEffect, createMemo, createSignal, on, startTransition, unt
 import type { Session } from "#common/session.ts"
 import { useProjectDialog } from "#renderer/dialogs/project/open.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 import { isManagedFolder } from "#renderer/state/project/workspace.ts"
-import { sessionHref } from "#renderer/state/route/address.ts"
+import { legacySessionHref, sessionHref } from "#renderer/state/route/address.ts"
 import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import type { DraftTab } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -28,6 +30,7 @@ export type SessionSidebarController = ReturnType<typeof createSessionSidebarCon
 export function createSessionSidebarController(sidebar: ShellSidebar) {
   const [server, bundle, tabs] = [useServer(), useServerBundle({}), useTabs()]
   const [platform, notification, navigate] = [usePlatform(), useNotification(), useNavigate()]
+  const [layout, hasTabs] = [useLayout(), useSettings().general.newLayoutDesigns]
   const scope = createMemo(() => JSON.stringify([sidebar.identity(), server.scope()]))
   const authorized = createMemo(() => sidebar.authorized())
   const index = () => bundle().sync.homeSessions
@@ -42,12 +45,16 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
     return tab?.type === "draft" ? tab : undefined
   })
   const activeID = createMemo(() => {
-    const tab = shown()
-    return tab?.type === "session" ? tab.sessionId : undefined
+    const [tab, route] = [shown(), tabs.route()]
+    if (hasTabs()) return tab?.type === "session" ? tab.sessionId : undefined
+    if (route.type !== "session") return undefined
+    return bundle().sync.session.lineage.peek(route.sessionId)?.root.id ?? route.sessionId
   })
-  const shownDirectory = createMemo(
-    () => activeDraft()?.directory ?? bundle().sync.session.get(activeID() ?? "")?.directory
-  )
+  const shownDirectory = createMemo(() => {
+    const route = tabs.route()
+    if (route.type === "dir-new-sesssion") return route.dir
+    return activeDraft()?.directory ?? bundle().sync.session.get(activeID() ?? "")?.directory
+  })
 
   const rows = createMemo(() => {
     if (!authorized() || !organization.ready()) return []
@@ -120,8 +127,12 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
     return select(session)
   }
 
-  const select = ({ id }: ListedSession) =>
-    startTransition(() => tabs.select(tabs.addSessionTab({ server: server.key(), sessionId: id })))
+  function select({ id, directory }: ListedSession) {
+    if (hasTabs())
+      return startTransition(() => tabs.select(tabs.addSessionTab({ server: server.key(), sessionId: id })))
+    layout.mobileSidebar.hide()
+    return startTransition(() => navigate(legacySessionHref(directory, id)))
+  }
 
   function openDraft(draft: DraftTab) {
     sidebar.showConversation({ draftID: draft.draftID })

@@ -5,12 +5,14 @@ import { type Accessor, createComputed, on, onCleanup } from "solid-js"
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useManagedWorkspaces } from "#renderer/prompt/composer/placements.ts"
 import {
   createSessionPreparation,
   type PreparationFailure,
   type PreparationPhase
 } from "#renderer/session/draft/readiness/preparation.ts"
+import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
@@ -28,6 +30,7 @@ export function createSessionStart(input: {
   const { sidebar, scope, bundle } = input
   const [tabs, location, navigate, { t }] = [useTabs(), useLocation(), useNavigate(), useLanguage()]
   const [workspaces, pickDirectory] = [useManagedWorkspaces(), useDirectoryPicker()]
+  const hasTabs = useSettings().general.newLayoutDesigns
   const [state, update] = createState<{ phase: PreparationPhase; error?: PreparationFailure | undefined }>({
     phase: "idle"
   })
@@ -44,8 +47,13 @@ export function createSessionStart(input: {
     async commit(directory, draftID, signal) {
       if (!sidebar.authorized()) throw new Error("账号不可用")
       const server = ServerConnection.key(bundle().sdk.server)
-      sidebar.showConversation({ draftID })
-      await tabs.newDraft({ server, directory }, undefined, undefined, { draftID, signal })
+      if (hasTabs()) {
+        sidebar.showConversation({ draftID })
+        await tabs.newDraft({ server, directory }, undefined, undefined, { draftID, signal })
+      } else {
+        sidebar.showConversation()
+        navigate(legacyNewSessionHref(directory))
+      }
       input.onStarted(directory)
       sidebar.reveal()
     },

@@ -3,6 +3,7 @@
 import { useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, getOwner, onCleanup, startTransition, untrack } from "solid-js"
 import { snapshot } from "#renderer/kit/state.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { currentRoute } from "../route/address.ts"
@@ -16,7 +17,7 @@ interface TabInfo {
 }
 
 export function createTabList(fallbackServer: string) {
-  const [location, navigate] = [useLocation(), useNavigate()]
+  const [location, navigate, { general }] = [useLocation(), useNavigate(), useSettings()]
   const migrate = (stored: unknown) => migrateTabs(stored, fallbackServer)
   const [tabs, update, ready] = persisted<WindowTab[]>({ ...Persist.window("tabs"), migrate }, [])
   const [recent, updateRecent, recentReady] = persisted<{ key?: string }>(Persist.window("tabs.recent"), {})
@@ -29,9 +30,12 @@ export function createTabList(fallbackServer: string) {
   const route = createMemo(() => currentRoute(location.pathname, location.search))
   const routed = createMemo(() => tabs.find((tab) => isRouted(tab, route())))
 
-  /** A sub-agent's session has no tab of its own: it is shown in that of its root, which is the recent one. */
+  /**
+   * A sub-agent's session has no tab of its own: it is shown in that of its root, which is the recent one. In the classic
+   * design others have none either.
+   */
   function current() {
-    const [shown, last] = [route(), find(recent.key)]
+    const [shown, last] = [route(), general.newLayoutDesigns() ? find(recent.key) : undefined]
     const inRecent =
       shown.type === "session" && last?.type === "session" && (shown.server ?? last.server) === last.server
     return routed() ?? (inRecent ? last : undefined)

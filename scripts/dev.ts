@@ -33,7 +33,7 @@ for (;;) {
   // The user has quit. A program that has failed waits for its mending instead.
   if (end === 0) break
   await change.promise
-  program?.child.kill("SIGTERM")
+  program?.end()
   await Promise.all([program?.ended, sleep(SETTLE_MS)])
 }
 process.exit()

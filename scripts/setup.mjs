@@ -34,8 +34,9 @@ function isInstalled() {
 
 async function install() {
   console.error("Installing the packages of this project (once; half a minute to a few minutes) ...")
-  const options = { cwd: root, stdio: ["ignore", "ignore", "inherit"], shell: process.platform === "win32" }
-  const npm = spawn("npm", ["ci", "--no-audit", "--no-fund", "--no-progress", "--loglevel=error"], options)
+  // On Windows npm is a script, which only a shell can start.
+  const options = { cwd: root, stdio: ["ignore", "ignore", "inherit"], shell: true }
+  const npm = spawn("npm ci --no-audit --no-fund --no-progress --loglevel=error", options)
   const progress = process.stderr.isTTY && setInterval(showProgress, 1000)
   const code = await new Promise((end) => npm.once("error", () => end(1)).once("exit", (code) => end(code ?? 1)))
   if (progress) {

@@ -2,7 +2,7 @@
 
 import { execFileSync } from "node:child_process"
 import { existsSync, readFileSync } from "node:fs"
-import { dirname, join } from "node:path"
+import { dirname, join } from "node:path/posix"
 
 const CHECKED = /^(common|server|desktop|renderer(?!\/test))\//
 const DECLARATION = /^export (?:declare )?(?:async )?(?:function\*?|const|let|class|interface|type) (\w+)/gm

@@ -1,6 +1,7 @@
 // The linter's own rule: a folder builds on those before it in its process, and the processes meet only in common/.
 
-import { dirname, join, relative } from "node:path"
+import { relative, resolve, sep } from "node:path"
+import { dirname, join } from "node:path/posix"
 
 /** What each folder is for stands in docs/development.md. One that is not listed stands apart, as desktop/host does. */
 const ORDER: Record<string, string> = {
@@ -15,7 +16,7 @@ const ORDER: Record<string, string> = {
 /** A test may import whatever it tests against, and the gallery shows samples. */
 const TEST = /\.test\.tsx?$|^renderer\/(test|gallery)\//
 
-const ROOT = join(import.meta.dirname, "../..")
+const ROOT = resolve(import.meta.dirname, "../..")
 
 interface Context {
   filename: string
@@ -23,7 +24,7 @@ interface Context {
 }
 
 function create(context: Context) {
-  const file = relative(ROOT, context.filename)
+  const file = relative(ROOT, context.filename).replaceAll(sep, "/")
   if (TEST.test(file) || ORDER[file.split("/", 1)[0]!] === undefined) return {}
   const check = ({ source }: { source: { value?: unknown } | null }) => {
     const message = typeof source?.value === "string" && objection(file, source.value)

@@ -33,7 +33,8 @@ describe("on Windows", () => {
 
   it.each([
     [B`C:\papers\A`, B`C:\Papers\a`, B`C:\Papers\a`],
-    [B`z:\papers`, B`\\nas\ann\papers`, B`Z:\papers`]
+    [B`C:\Users\ANNZHA~1\a`, B`C:\Users\Ann Zhang\a`, B`C:\Users\Ann Zhang\a`],
+    [B`z:\papers`, B`\\nas\ann\Papers`, B`Z:\Papers`]
   ])("%s, which the system calls %s, is %s", (followed, named, expected) =>
     assert.strictEqual(spelledAs(followed, named, "win32"), expected)
   )

@@ -7,6 +7,7 @@ import { expect } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { toasts } from "#renderer/kit/toast/toast.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
+import { PromptInput } from "#renderer/prompt/classic/input.tsx"
 import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
 import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
 import { type PromptInputV2Options, usePromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
@@ -19,13 +20,15 @@ import { createSession } from "./state.tsx"
 import "#renderer/style.css"
 
 interface EditorSetup extends Pick<PromptInputV2Options, "beforeSubmit"> {
+  classic?: boolean
+  files?: Record<string, string>
   platform?: Platform
   immersive?: ImmersiveDock
   beside?: Component
 }
 
 export async function openEditor(setup: EditorSetup = {}) {
-  const server = await startServer({ files: { "docs/a.md": "甲", "引言.tex": "乙" } })
+  const server = await startServer({ files: { "docs/a.md": "甲", "引言.tex": "乙", ...setup.files } })
   const sessionID = await createSession(server, { title: "草稿" })
   const view = () => (
     <ShellSidebarProvider value={{ immersive: setup.immersive } as ShellSidebar}>
@@ -65,19 +68,24 @@ function Composer(props: EditorSetup) {
     sessionKey: useSessionKey().sessionKey,
     sessionID: () => params["id"]
   })
-  const controller = usePromptInputV2Controller({
+  const options: PromptInputV2Options = {
     get controls() {
       return controls()
     },
     get beforeSubmit() {
       return props.beforeSubmit
     }
-  })
+  }
   return (
     <div style={{ "margin-top": "50vh" }}>
-      <PromptInputV2Composer controller={controller} />
+      <Dynamic component={props.classic ? PromptInput : CurrentInput} {...options} />
     </div>
   )
+}
+
+function CurrentInput(props: PromptInputV2Options) {
+  const controller = usePromptInputV2Controller(props)
+  return <PromptInputV2Composer controller={controller} />
 }
 
 function transfer(content: readonly (string | File)[]) {

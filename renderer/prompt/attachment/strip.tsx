@@ -84,20 +84,13 @@ export function PromptContextItems(props: {
       <ul data-component="prompt-context-items">
         <For each={props.items}>
           {(item) => (
-            <li data-active={flag(props.active?.(item))}>
+            <li data-active={flag(props.active?.(item))} data-opens={flag(props.openComment && item.commentID)}>
               <Tooltip value={shortenedPath(item.path)} placement="top" openDelay={TOOLTIP_DELAY_MS}>
-                <Dynamic
-                  component={props.openComment && item.commentID ? "button" : "div"}
-                  data-slot="item"
-                  onClick={() => props.openComment?.(item.key)}
-                >
-                  <span data-slot="lines">
-                    <FileLines path={item.path} selection={item.selection} />
-                  </span>
-                  <Show when={item.comment}>
-                    <span data-slot="comment">{item.comment}</span>
-                  </Show>
-                </Dynamic>
+                <Show when={props.openComment && item.commentID} fallback={<ContextItem item={item} />}>
+                  <button type="button" onClick={() => props.openComment?.(item.key)}>
+                    <ContextItem item={item} />
+                  </button>
+                </Show>
               </Tooltip>
               <IconButton
                 icon="close-small"
@@ -113,6 +106,17 @@ export function PromptContextItems(props: {
     </Show>
   )
 }
+
+const ContextItem = (props: { item: PromptContextItem }) => (
+  <>
+    <span data-slot="lines">
+      <FileLines path={props.item.path} selection={props.item.selection} />
+    </span>
+    <Show when={props.item.comment}>
+      <span data-slot="comment">{props.item.comment}</span>
+    </Show>
+  </>
+)
 
 function Attachment(props: { part: ImagePart; tile: boolean | undefined; onOpen: (attachment: ImagePart) => void }) {
   const { t } = useI18n()

@@ -29,6 +29,24 @@ test.for([
   expect(state).toEqual({ ...initialState, popover })
 })
 
+test("in the classic design a mention may begin within a word, and a command in front of what is written", () => {
+  const run = (text: string, event: PromptInputV2Event, state = initialState) =>
+    transitionPromptInputV2(state, event, typed(text), true)
+  const [input, exclamation] = [
+    { type: "input.changed" },
+    { type: "key.down", key: "!", ctrl: false, ids: [] }
+  ] as const
+  expect(run("zhang@pk", input).state.popover).toEqual({ type: "context", query: "pk" })
+  expect(run("|ls", exclamation)).toMatchObject({ handled: true, state: { mode: "shell" } })
+  expect(run("l|s", exclamation).handled).toBe(false)
+})
+
+test("a command line opens no list", () => {
+  const shell = { ...initialState, mode: "shell" } as const
+  for (const text of ["/usr/bin/id", "cat @"])
+    expect(transitionPromptInputV2(shell, { type: "input.changed" }, typed(text)).state).toEqual(shell)
+})
+
 test("a finished mention before the caret is no query", () => {
   const record = { ...promptStore(), prompt: [pill], cursor: 5 }
   expect(transitionPromptInputV2(initialState, { type: "input.changed" }, record).state.popover.type).toBe("closed")

@@ -1,0 +1,41 @@
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { useComments } from "#renderer/state/directory/comments.ts"
+import { openEditor } from "#renderer/test/editor.tsx"
+
+vi.setConfig({ testTimeout: 60_000 })
+
+const options = () => page.getByRole("option").elements()
+
+test("the lists show ten files as paths, and say where a command comes from", async () => {
+  const chapters = Array.from({ length: 12 }, (_, index) => [`章节/第${index + 1}章.md`, "文"])
+  const skill = "---\nname: polish\ndescription: 润色\n---\n"
+  const files = { ...Object.fromEntries(chapters), ".kestrune/skill/polish/SKILL.md": skill }
+  const { text } = await openEditor({ classic: true, files })
+  await userEvent.keyboard("见a@章")
+  await expect.poll(() => options().length).toBe(10)
+  expect(options().map((row) => row.textContent)).toContain("章节/第1章.md")
+  await userEvent.keyboard("{ArrowUp}{Enter}")
+  expect(text()).toMatch(/^见a@章节\/\S* $/)
+
+  await userEvent.keyboard("{Control>}a{/Control}/polish")
+  await expect.element(page.getByText("技能", { exact: true })).toBeVisible()
+})
+
+test("a comment is a chip that opens it, and the same file can be attached twice", async () => {
+  let comments!: ReturnType<typeof useComments>
+  const Probe = () => void (comments = useComments())
+  const { prompt, paste, editor } = await openEditor({ classic: true, beside: Probe })
+  const { id } = comments.add({ file: "docs/a.md", selection: { start: 2, end: 4 }, comment: "太长" })
+  const selection = { startLine: 2, startChar: 0, endLine: 4, endChar: 0 }
+  prompt.context.add({ type: "file", path: "docs/a.md", selection, comment: "太长", commentID: id })
+  await page.getByText("太长").click()
+  expect(comments.active()).toEqual({ file: "docs/a.md", id })
+  await page.getByRole("button", { name: "移除文件" }).click()
+  expect([comments.all(), prompt.context.items()]).toEqual([[], []])
+
+  await expect.element(editor).toHaveFocus()
+  paste(new File(["x"], "笔记.txt"))
+  paste(new File(["x"], "笔记.txt"))
+  await expect.poll(() => page.getByText("笔记.txt").elements().length).toBe(2)
+})

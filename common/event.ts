@@ -120,6 +120,8 @@ export const Event = {
   PluginAdded: live("plugin.added", fields({ id: Schema.String })),
   ServerConnected: live("server.connected", nothing),
   ServerHeartbeat: live("server.heartbeat", nothing),
+  /** The server has been brought to another version, which runs from its next start. */
+  InstallationUpdated: live("installation.updated", fields({ version: Schema.String })),
   InstanceDisposed: live("server.instance.disposed", fields({ directory: Schema.String })),
   GlobalDisposed: live("global.disposed", nothing)
 } satisfies Record<string, EventDefinition>

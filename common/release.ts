@@ -13,7 +13,7 @@ interface Release {
   server?: ServerRelease
 }
 
-interface ServerRelease {
+export interface ServerRelease {
   /** Has the repository "kestrune" and the tap "tap" on the source host. */
   organisation: string
   /** Addresses; what stands behind them is fixed. */

@@ -11,6 +11,16 @@ export const GlobalHealth = Schema.Struct({ healthy: Schema.Literal(true), versi
 })
 export type GlobalHealth = typeof GlobalHealth.Type
 
+const version = text.check(Schema.isPattern(/^\d+\.\d+\.\d+(-[\dA-Za-z-]+(\.[\dA-Za-z-]+)*)?(\+[\dA-Za-z.-]+)?$/))
+export const GlobalUpgradeInput = Schema.Struct({
+  target: version.annotate({ description: "The version to install" })
+}).annotate({ identifier: "GlobalUpgradeInput" })
+
+const Upgraded = Schema.Struct({ success: Schema.Literal(true), version: text })
+const NotUpgraded = Schema.Struct({ success: Schema.Literal(false), error: text })
+export const GlobalUpgradeResult = Schema.Union([Upgraded, NotUpgraded]).annotate({ identifier: "GlobalUpgradeResult" })
+export type GlobalUpgradeResult = typeof GlobalUpgradeResult.Type
+
 export const Paths = Schema.Struct({ home: text, state: text, config: text, worktree: text, directory: text }).annotate(
   {
     identifier: "Path"

@@ -7,6 +7,7 @@ import { Agent } from "#server/config/agent/agent.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Command, McpPrompts } from "#server/config/command/command.ts"
 import { Config } from "#server/config/config.ts"
+import { Installation } from "#server/config/installation/installation.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { Skill } from "#server/config/skill/skill.ts"
 import { ConfigV2 } from "#server/config/v2/config.ts"
@@ -129,6 +130,7 @@ const services = LayerNode.group([
   Config.node,
   EventV2Bridge.node,
   Formatters.node,
+  Installation.node,
   LocationServiceMap.node,
   LSP.node,
   MCP.node,

@@ -8,6 +8,7 @@ import { Agent } from "#server/config/agent/agent.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Command } from "#server/config/command/command.ts"
 import { Config } from "#server/config/config.ts"
+import { Installation } from "#server/config/installation/installation.ts"
 import { Skill } from "#server/config/skill/skill.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
@@ -68,6 +69,7 @@ const nothing = Layer.mergeAll(
   Layer.mock(Command, {}),
   Layer.mock(Config, {}),
   Layer.mock(EventV2Bridge, { listen: () => Effect.succeed(Effect.void) }),
+  Layer.mock(Installation, {}),
   Layer.mock(Skill, {}),
   Layer.mock(LocationServiceMap, {}),
   Layer.mock(MessageV2, {}),

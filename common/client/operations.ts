@@ -28,7 +28,7 @@ import type {
 import type { ConfigProviders, ProviderList } from "#common/provider.ts"
 import type { Pty, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
 import type { QuestionAnswer, QuestionRequest } from "#common/question.ts"
-import type { Capabilities, GlobalHealth, LogInput, Paths } from "#common/server.ts"
+import type { Capabilities, GlobalHealth, GlobalUpgradeResult, LogInput, Paths } from "#common/server.ts"
 import type {
   FileDiff,
   GlobalSession,
@@ -74,6 +74,7 @@ export const operations = {
     health: onServer("GET", "/global/health").answers<GlobalHealth>(),
     event: onServer("GET", "/global/event").streams<GlobalStreamItem>(),
     dispose: onServer("POST", "/global/dispose").answers<boolean>(),
+    upgrade: onServer("POST", "/global/upgrade").body<{ target: string }>("target").answers<GlobalUpgradeResult>(),
     config: {
       get: onServer("GET", "/global/config").answers<ConfigInfo>(),
       update: onServer("PATCH", "/global/config").wholeBody<{ config: ConfigPatch }>("config").answers<ConfigInfo>()

@@ -59,6 +59,10 @@ const loadSettings = (directory: string): Effect.Effect<JsonRecord> =>
     return config.flat
   }).pipe(Effect.catch((error) => Effect.as(Effect.logWarning("npm settings can't be read", error.cause), {})))
 
+/** Where npm would look for packages in that directory. Ends with a slash. */
+export const registryOf = (directory: string) =>
+  Effect.map(loadSettings(directory), ({ registry }) => `${String(registry).replace(/\/*$/, "")}/`)
+
 interface Specifier {
   /** The package's name; the whole text when it names none. */
   readonly pkg: string

@@ -1,15 +1,20 @@
 // Routes about the server as a whole. They need no open folder.
 
 import { Effect, Schema } from "effect"
+import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { ConfigInfo } from "#common/config/config.ts"
 import { ConfigPatch } from "#common/config/patch.ts"
-import { GlobalHealth } from "#common/server.ts"
+import { Event } from "#common/event.ts"
+import { generateID } from "#common/identifier.ts"
+import { GlobalHealth, GlobalUpgradeInput, GlobalUpgradeResult } from "#common/server.ts"
 import { Config } from "#server/config/config.ts"
+import { Installation } from "#server/config/installation/installation.ts"
 import { openStream } from "#server/http/event-stream.ts"
 import { api, operation } from "#server/http/route.ts"
 import { withoutKeys } from "#server/http/routes/config.ts"
 import { GlobalEventSchema } from "#server/http/routes/event.ts"
+import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { version } from "#server/runtime/version.ts"
 
@@ -34,7 +39,11 @@ export const GlobalGroup = HttpApiGroup.make("global")
     }).annotateMerge(operation("global.config.update", "Update global configuration")),
     HttpApiEndpoint.post("dispose", "/global/dispose", {
       success: Schema.Boolean.annotate({ description: "Global disposed" })
-    }).annotateMerge(operation("global.dispose", "Dispose instance"))
+    }).annotateMerge(operation("global.dispose", "Dispose instance")),
+    HttpApiEndpoint.post("upgrade", "/global/upgrade", {
+      payload: GlobalUpgradeInput,
+      success: GlobalUpgradeResult.annotate({ description: "Upgrade result" })
+    }).annotateMerge(operation("global.upgrade", "Upgrade kestrune"))
   )
   .annotateMerge(OpenApi.annotations({ title: "global", description: "Global server routes." }))
 
@@ -59,6 +68,30 @@ export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global
     dispose: Effect.fn("GlobalHttpApi.dispose")(function* () {
       yield* InstanceStore.use((store) => store.disposeAll())
       return true
+    }, Effect.uninterruptible),
+    // A client that hangs up must not leave half an installation.
+    upgrade: Effect.fn("GlobalHttpApi.upgrade")(function* ({ payload: { target } }) {
+      const installation = yield* Installation
+      const method = yield* installation.method()
+      if (method === "unknown") return notUpgraded(400, "Unknown installation method")
+      return yield* installation.upgrade(method, target).pipe(
+        Effect.match({
+          onFailure: ({ message }) => notUpgraded(500, message),
+          onSuccess: () => {
+            announceUpgrade(target)
+            return HttpServerResponse.jsonUnsafe({ success: true, version: target } satisfies GlobalUpgradeResult)
+          }
+        })
+      )
     }, Effect.uninterruptible)
   })
 )
+
+/** These answers have a form of their own, not that of other failures. */
+const notUpgraded = (status: number, error: string) =>
+  HttpServerResponse.jsonUnsafe({ success: false, error } satisfies GlobalUpgradeResult, { status })
+
+const announceUpgrade = (version: string) => {
+  const { type } = Event.InstallationUpdated
+  GlobalBus.emit({ directory: "global", payload: { id: generateID("event"), type, properties: { version } } })
+}

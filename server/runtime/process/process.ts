@@ -30,6 +30,8 @@ export interface SpawnOptions {
 export interface RunOptions extends Omit<SpawnOptions, "stdout" | "stderr"> {
   /** Neither an exit code nor a failed start is an error. */
   readonly nothrow?: boolean
+  /** The whole of its standard input. */
+  readonly input?: Uint8Array
 }
 
 interface RunResult {
@@ -94,8 +96,9 @@ const spawn = ([program, ...args]: Command, options: SpawnOptions = {}): Child =
 }
 
 /** Fails with `RunFailedError` when the exit code is not 0. */
-const run = async (command: Command, { nothrow = false, ...options }: RunOptions = {}): Promise<RunResult> => {
-  const child = spawn(command, { ...options, stdout: "pipe", stderr: "pipe" })
+const run = async (command: Command, { nothrow = false, input, ...options }: RunOptions = {}): Promise<RunResult> => {
+  const child = spawn(command, { ...options, ...(input && { stdin: "pipe" }), stdout: "pipe", stderr: "pipe" })
+  if (input) child.stdin?.end(input)
   const result = await Promise.all([child.exited, buffer(child.stdout!), buffer(child.stderr!)]).then(
     ([code, stdout, stderr]) => ({ code, stdout, stderr }),
     (error: unknown) => {

@@ -1,0 +1,99 @@
+// How this server was installed, which version is the newest there, and the way to it.
+
+import { Context, Effect, Layer, Schema } from "effect"
+import { FetchHttpClient, HttpClient } from "effect/http"
+import { release, type ServerRelease } from "#common/release.ts"
+import { publishedVersion } from "#server/config/installation/latest.ts"
+import { findMethod, type InstallationMethod } from "#server/config/installation/method.ts"
+import { runUpgrade } from "#server/config/installation/upgrade.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { channel, version } from "#server/runtime/version.ts"
+
+interface InstallationInfo {
+  readonly version: string
+  readonly latest: string
+}
+
+export class UpgradeFailedError extends Schema.TaggedError<UpgradeFailedError>()("UpgradeFailedError", {
+  stderr: Schema.String
+}) {
+  override get message() {
+    return this.stderr
+  }
+}
+
+interface Setup {
+  /** Without one nobody publishes this server, so nothing is asked and nothing can be upgraded. */
+  readonly server: ServerRelease | undefined
+  /** The path of what was started. */
+  readonly program: string
+}
+
+export class Installation extends Context.Service<
+  Installation,
+  {
+    readonly info: () => Effect.Effect<InstallationInfo>
+    readonly method: () => Effect.Effect<InstallationMethod>
+    /** An answer that can't be had or read is a defect. */
+    readonly latest: (method?: InstallationMethod) => Effect.Effect<string>
+    /** Returns when the installer has ended, which may take minutes. */
+    readonly upgrade: (method: InstallationMethod, target: string) => Effect.Effect<void, UpgradeFailedError>
+  }
+>()("@kestrune/Installation") {
+  static readonly layerFor = (setup: Setup) =>
+    Layer.effect(
+      Installation,
+      Effect.gen(() => make(setup))
+    ).pipe(Layer.provide(FetchHttpClient.layer))
+  static readonly node = LayerNode.makeGlobalNode({
+    service: Installation,
+    layer: Installation.layerFor({ server: release?.server, program: process.argv[1] ?? process.execPath })
+  })
+}
+
+function* make({ server, program }: Setup) {
+  const client = yield* HttpClient.HttpClient
+  const unpublished = Effect.die(new Error("This build has no published versions"))
+
+  const method = Effect.fn("Installation.method")(function* () {
+    return server ? yield* findMethod(program) : "unknown"
+  })
+
+  const latest = Effect.fn("Installation.latest")(
+    function* (given?: InstallationMethod) {
+      if (!server) return yield* unpublished
+      return yield* publishedVersion(given ?? (yield* method()), { server, channel })
+    },
+    Effect.orDie,
+    Effect.provideService(HttpClient.HttpClient, client)
+  )
+
+  const info = Effect.fn("Installation.info")(function* () {
+    return { version, latest: yield* latest() }
+  })
+
+  const upgrade = Effect.fn("Installation.upgrade")(
+    function* (method: InstallationMethod, target: string) {
+      if (!server || method === "yarn" || method === "unknown") {
+        return yield* new UpgradeFailedError({ stderr: `Unknown installation method: ${method}` })
+      }
+      const result = yield* runUpgrade(method, target, server).pipe(
+        Effect.catch((cause) => Effect.as(Effect.logWarning("upgrade failed", { method, target, cause }), undefined))
+      )
+      const { code, stdout = "", stderr = "" } = { ...result }
+      const output = { method, target, stdout: String(stdout), stderr: String(stderr) }
+      if (code === 0) return yield* Effect.logInfo("upgraded", output)
+      // Its words are for the log only.
+      if (result) yield* Effect.logWarning("upgrade failed", { ...output, code })
+      return yield* new UpgradeFailedError({ stderr: failure(method, code) })
+    },
+    Effect.provideService(HttpClient.HttpClient, client)
+  )
+
+  return Installation.of({ info, method, latest, upgrade })
+}
+
+const failure = (method: InstallationMethod, code: number | undefined) => {
+  if (method === "choco") return "not running from an elevated command shell"
+  return `Upgrade failed for ${method}${code === undefined ? "" : ` (exit code ${code})`}.`
+}

@@ -1,0 +1,44 @@
+// How the running server was installed.
+
+import { join } from "node:path"
+import { Effect } from "effect"
+import type { ServerRelease } from "#common/release.ts"
+import { run } from "#server/config/installation/run.ts"
+
+export type InstallationMethod = "curl" | "unknown" | (typeof managers)[number]["name"]
+
+export const packageName = "kestrune-ai"
+/** Also the name of its formula, its manifest and its repository. */
+export const programName = "kestrune"
+
+/** Each lists what it has installed. */
+const managers = [
+  { name: "npm", args: ["list", "-g", "--depth=0"], installed: packageName },
+  { name: "yarn", args: ["global", "list"], installed: packageName },
+  { name: "pnpm", args: ["list", "-g", "--depth=0"], installed: packageName },
+  { name: "bun", args: ["pm", "ls", "-g"], installed: packageName },
+  { name: "brew", args: ["list", "--formula", programName], installed: programName },
+  { name: "scoop", args: ["list", programName], installed: programName },
+  { name: "choco", args: ["list", "--limit-output", programName], installed: programName }
+] as const
+
+export const findMethod = Effect.fnUntraced(function* (program: string) {
+  // The folders of the install script.
+  if ([".kestrune", ".local"].some((folder) => program.includes(join(folder, "bin")))) return "curl"
+  for (const { name, args, installed } of likelyFirst(program)) {
+    if ((yield* run([name, ...args])).text.includes(installed)) return name
+  }
+  return "unknown"
+})
+
+/** First those whose name stands in the path of the program. */
+const likelyFirst = (program: string) => {
+  const path = program.toLowerCase()
+  return [...managers].sort((one, other) => Number(path.includes(other.name)) - Number(path.includes(one.name)))
+}
+
+/** Homebrew's own, or that of the project's tap. */
+export const findFormula = Effect.fnUntraced(function* ({ organisation }: ServerRelease) {
+  const ofTap = `${organisation}/tap/${programName}`
+  return (yield* run(["brew", "list", "--formula", ofTap])).text.includes(programName) ? ofTap : programName
+})

@@ -6,7 +6,7 @@ import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { mount } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
-import { createSession, pageOn } from "#renderer/test/state.tsx"
+import { createSession, pageOn, prompt } from "#renderer/test/state.tsx"
 import { SidebarContent } from "./content.tsx"
 import type { WorkspaceSidebarContext } from "./context.ts"
 import { createInlineEditorController } from "./inline-editor.tsx"
@@ -34,6 +34,32 @@ test("a workspace is renamed from its menu, and half a word is not its name", as
   await userEvent.keyboard("{Enter}")
   await expect.element(field).not.toBeInTheDocument()
   expect(state.names).toEqual({ "/论文/二": "修改稿" })
+})
+
+test("tile and row tell what waits for the user, and what has failed out of sight", async () => {
+  const server = await startServer({ config: { permission: { bash: "ask" } } })
+  const id = await createSession(server, { title: "引言" })
+  await openSidebar(server, false)
+  const status = (name: string) => page.getByRole("img", { name })
+  const news = () => document.querySelector('[data-component="project-tile"]')?.getAttribute("data-news")
+  await expect.element(page.getByRole("link", { name: "引言" })).toBeVisible()
+  expect(news()).toBeNull()
+
+  const call = { call: "bash", with: { command: "ls", description: "列出" } }
+  await server.model.say(call, [{ gate: "end" }, "好"], { status: 400 })
+  const turn = prompt(server, id)
+  await expect.element(status("等你处理")).toBeVisible()
+  expect(news()).toBe("permission")
+  const [request] = (await server.client.permission.list()).data
+  await server.client.permission.reply({ requestID: request!.id, reply: "once" })
+  await expect.element(status("助手正在工作")).toBeVisible()
+  expect(news()).toBeNull()
+  await server.model.open("end")
+  await turn
+  await expect.element(status("未读")).toBeVisible()
+  await prompt(server, id)
+  await expect.element(status("因错误而停止")).toBeVisible()
+  expect(news()).toBe("error")
 })
 
 async function openSidebar(server: TestServer, hasWorkspaces: boolean) {

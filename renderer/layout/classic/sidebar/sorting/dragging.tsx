@@ -5,21 +5,35 @@ import { RestrictToVerticalAxis } from "@dnd-kit/abstract/modifiers"
 import { DragDropProvider, DragOverlay, useDraggable, useDroppable } from "@dnd-kit/solid"
 import { For, onMount } from "solid-js"
 import { CancelOnEscape, dragPlugins, pointerSensor } from "#renderer/kit/panel/drag.ts"
-import type { RowDragHandlers } from "./list.tsx"
+import type { RowDrag, RowDragHandlers } from "./list.tsx"
 
 const sensors = [pointerSensor("input")]
 const plugins = dragPlugins({ x: 0, y: 0.05 })
 
 export default function RowDragging(props: RowDragHandlers & { keys: readonly string[]; list: Element }) {
   const rowOf = (key: string) => [...props.list.children].find((row) => row.getAttribute("data-key") === key)
+  let startedAt = 0
+
+  function start(drag: RowDrag) {
+    startedAt = props.keys.indexOf(drag.draggable)
+    props.onDragStart(drag)
+  }
+
+  /** The order has changed during the drag, so a cancelled one has to be taken back. */
+  function end({ draggable }: RowDrag, isCanceled: boolean) {
+    const droppable = props.keys[startedAt]
+    if (isCanceled && droppable !== draggable) props.onDragOver({ draggable, droppable })
+    props.onDragEnd()
+  }
+
   return (
     <DragDropProvider
       sensors={sensors}
       plugins={plugins}
       modifiers={[RestrictToVerticalAxis]}
-      onDragStart={({ operation }) => props.onDragStart(dragOf(operation))}
+      onDragStart={({ operation }) => start(dragOf(operation))}
       onDragOver={({ operation }) => props.onDragOver(dragOf(operation))}
-      onDragEnd={() => props.onDragEnd()}
+      onDragEnd={({ operation, canceled }) => end(dragOf(operation), canceled)}
     >
       <CancelOnEscape />
       <For each={props.keys}>

@@ -1,0 +1,19 @@
+import { expect, test } from "vitest"
+import { session } from "#renderer/test/records.ts"
+import { sortedRootSessions } from "./order.ts"
+
+test("sessions at work keep their places, the others follow by their last change", () => {
+  const now = 10_000_000
+  const at = (id: string, created: number, age: number, more = {}) =>
+    session(id, { time: { created, updated: now - age }, ...more })
+  const sessions = [
+    at("older at work", 1, 100),
+    at("newer at work", 2, 50_000),
+    at("long ago", 4, 900_000),
+    at("an hour ago", 3, 360_000),
+    at("child", 9, 0, { parentID: "long ago" }),
+    session("archived", { time: { created: 9, updated: now, archived: now } })
+  ]
+  const titles = sortedRootSessions(sessions, now).map(({ id }) => id)
+  expect(titles).toEqual(["newer at work", "older at work", "an hour ago", "long ago"])
+})

@@ -145,7 +145,7 @@ function EachDesign(props: { children: () => JSX.Element }) {
   )
 }
 
-const loadPalette = async () => (await import("#renderer/dialogs/palette/dialog.tsx")).DialogCommandPaletteV2
+const loadPalette = async () => (await import("#renderer/dialogs/palette/dialog.tsx")).DialogSelectFile
 const loadStatusCards = () => import("#renderer/dialogs/status/cards.tsx")
 
 /** Built anew when another server becomes the active one. */

@@ -1,7 +1,7 @@
 // What the application puts into the two conversation pages. A page draws nothing for a slot that is empty.
 
 import { type Component, mergeProps, type ParentComponent } from "solid-js"
-import type { PaletteProps } from "#renderer/dialogs/palette/dialog.tsx"
+import type { PaletteInput } from "#renderer/dialogs/palette/model.ts"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import type { createSizing } from "#renderer/state/panel/sizing.ts"
 import type { CommandPanel } from "./actions/commands.ts"
@@ -18,7 +18,7 @@ export interface SessionSlots {
   createSidePanel?: (() => SidePanel) | undefined
   terminal?: Component | undefined
   /** Loads the dialog that searches files and commands. */
-  loadPalette?: (() => Promise<Component<PaletteProps>>) | undefined
+  loadPalette?: (() => Promise<Component<PaletteInput>>) | undefined
   /** Loads what the status button opens. */
   loadStatusCards?: (() => Promise<StatusCards>) | undefined
   /** Asks whether the account reaches its cloud services. */

@@ -6,6 +6,7 @@ import { createFreshness } from "#renderer/kit/freshness.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import type { DirectoryPickerInput } from "./dialog/controller.ts"
 
@@ -15,7 +16,7 @@ const directoryPickerKind = (platform: Platform["platform"], server: ServerConne
 
 /** `load` fetches the dialog that browses the server's file system, which the first screen doesn't need. */
 export function useDirectoryPicker(load = loadDialog) {
-  const [platform, dialog, { t }] = [usePlatform(), useDialog(), useLanguage()]
+  const [platform, dialog, { general }, { t }] = [usePlatform(), useDialog(), useSettings(), useLanguage()]
   const requests = createFreshness()
 
   async function open(input: DirectoryPickerInput) {
@@ -25,7 +26,7 @@ export function useDirectoryPicker(load = loadDialog) {
     if (native && platform.openDirectoryPickerDialog) return onSelect(await platform.openDirectoryPickerDialog(options))
 
     const isNewest = requests.supersede()
-    const Picker = await load()
+    const Picker = await load(general.newLayoutDesigns() || mode === "file")
     if (!isNewest()) return
     let answered = false
     const answer: typeof onSelect = (result) => {
@@ -46,5 +47,8 @@ export function useDirectoryPicker(load = loadDialog) {
     })
 }
 
-const loadDialog = async (): Promise<Component<DirectoryPickerInput>> =>
-  (await import("./dialog/dialog.tsx")).DialogSelectDirectoryV2
+/** The classic dialog lists folders only. */
+const loadDialog = async (withTree: boolean): Promise<Component<DirectoryPickerInput>> =>
+  withTree
+    ? (await import("./dialog/dialog.tsx")).DialogSelectDirectoryV2
+    : (await import("./classic/dialog.tsx")).DialogSelectDirectory

@@ -5,15 +5,15 @@ import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { stepOf } from "#renderer/kit/list/filtered.ts"
 import type { PaletteEntry } from "./entries.ts"
-import { createCommandPaletteModel } from "./model.ts"
+import { createCommandPaletteModel, type PaletteInput } from "./model.ts"
 
-export function createPalette(openFile: (path: string) => void) {
+export function createPalette(input: PaletteInput) {
   const dialog = useDialog()
   const [text, setText] = createSignal("")
   /** Where the user has moved. Until then the first entry is highlighted, whichever that becomes. */
   const [movedTo, moveTo] = createSignal<string>()
   const [awaitsAnswer, setAwaitsAnswer] = createSignal(false)
-  const model = createCommandPaletteModel(text, openFile)
+  const model = createCommandPaletteModel(text, input)
   const entries = createMemo<PaletteEntry[]>(() => [...model.commands(), ...model.sessions(), ...model.files()])
   const active = createMemo(() => entries().find(({ id }) => id === movedTo()) ?? entries()[0])
   const activeID = createMemo(() => active()?.id)

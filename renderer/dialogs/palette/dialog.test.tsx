@@ -6,7 +6,7 @@ import { openDialog } from "#renderer/test/dialog.tsx"
 import { mountValue } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
-import { DialogCommandPaletteV2 } from "./dialog.tsx"
+import { DialogSelectFile } from "./dialog.tsx"
 import { sessionEntries } from "./entries.ts"
 
 const options = () =>
@@ -30,7 +30,7 @@ test("the palette asks once for the text that stays, and chooses only what that 
   let commands!: Commands
   const { show, dialogs } = await openDialog(server, () => {
     commands = useCommand()
-    return <DialogCommandPaletteV2 onOpenFile={openFile} />
+    return <DialogSelectFile onOpenFile={openFile} />
   })
   await mountValue(() =>
     commands.register(() => [
@@ -63,6 +63,18 @@ test("the palette asks once for the text that stays, and chooses only what that 
   await server.relay.cut()
   await userEvent.keyboard("x")
   await expect.element(page.getByText(/^搜索未能完成/)).toBeVisible()
+})
+
+test("asked for files alone, it begins with those of the project's folder", async () => {
+  const server = await startServer({ files: { "2 方法.tex": "", "1 引言.tex": "", "图/地图.svg": "" } })
+  await createSession(server, { title: "地图" })
+  await openDialog(server, () => {
+    useCommand().register(() => [{ id: "theme", title: "地图" }])
+    return <DialogSelectFile mode="files" onOpenFile={() => {}} />
+  })
+  await expect.poll(options).toEqual(["1 引言.tex", "2 方法.tex"])
+  typeAtOnce("地图")
+  await expect.poll(options).toEqual(["地图.svg图/"])
 })
 
 const projects = [

@@ -1,7 +1,7 @@
 // One search over commands, conversations and files.
 
 import { createEffect, createSelector, createUniqueId, For, type JSX, Match, Show, Switch } from "solid-js"
-import { DialogFrame, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
+import { Dialog, DialogFrame, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
 import { KeybindV2 } from "#renderer/kit/display/chip.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
@@ -9,17 +9,35 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { createPalette } from "./controller.ts"
 import { type CommandEntry, type FileEntry, getRelativeTime, type PaletteEntry, type SessionEntry } from "./entries.ts"
+import type { PaletteInput } from "./model.ts"
 import "./dialog.css"
 
-export interface PaletteProps {
-  onOpenFile: (path: string) => void
+export function DialogSelectFile(props: PaletteInput) {
+  const [{ general }, { t }] = [useSettings(), useLanguage()]
+  const title = () => t(props.mode === "files" ? "command.file.open" : "command.palette")
+  return (
+    <Show
+      when={general.newLayoutDesigns()}
+      fallback={
+        <Dialog class="qv-palette" title={title()}>
+          <CommandPaletteView {...props} />
+        </Dialog>
+      }
+    >
+      <DialogFrame size="large" bodyLayout="edge-to-edge" containerClass="qv-palette">
+        <DialogTitle class="sr-only">{title()}</DialogTitle>
+        <CommandPaletteView {...props} />
+      </DialogFrame>
+    </Show>
+  )
 }
 
-export function DialogCommandPaletteV2(props: PaletteProps) {
+function CommandPaletteView(props: PaletteInput) {
   const { t } = useLanguage()
-  const palette = createPalette((path) => props.onOpenFile(path))
+  const palette = createPalette(props)
   const isActive = createSelector(palette.activeID)
   const isSlow = createDelayedPending(palette.pending)
   const listID = createUniqueId()
@@ -54,8 +72,7 @@ export function DialogCommandPaletteV2(props: PaletteProps) {
   )
 
   return (
-    <DialogFrame size="large" bodyLayout="edge-to-edge" containerClass="qv-palette">
-      <DialogTitle class="sr-only">{t("command.palette")}</DialogTitle>
+    <>
       <label data-slot="palette-field">
         <Icon name="magnifying-glass" />
         <input
@@ -96,7 +113,7 @@ export function DialogCommandPaletteV2(props: PaletteProps) {
           </p>
         </Match>
       </Switch>
-    </DialogFrame>
+    </>
   )
 }
 

@@ -16,10 +16,17 @@ import { createSearch } from "./search.ts"
 const LIMIT = 50
 const SESSION_DELAY_MS = 100
 
-export function createCommandPaletteModel(text: Accessor<string>, openFile: (path: string) => void) {
+export interface PaletteInput {
+  onOpenFile: (path: string) => void
+  /** With "files" it lists nothing else. */
+  mode?: "files" | undefined
+}
+
+export function createCommandPaletteModel(text: Accessor<string>, input: PaletteInput) {
   const [command, file, tabs, sidebar, sdk] = [useCommand(), useFile(), useTabs(), useShellSidebar(), useServerSDK()]
   const bundle = useServerBundle({ server: () => sdk().server })
-  const recentFiles = useRecentFiles()
+  const filesOnly = input.mode === "files"
+  const firstFiles = useFirstFiles(filesOnly)
 
   const findFiles = async (text: string, signal: AbortSignal) =>
     (await file.searchFiles(text, { limit: LIMIT, signal })).map(fileEntry)
@@ -31,8 +38,8 @@ export function createCommandPaletteModel(text: Accessor<string>, openFile: (pat
   }
 
   // Each kind shows as soon as it is found: files don't wait for the pause that sessions take.
-  const commands = createMemo(() => commandEntries(commandPaletteOptions(command.options), text()))
-  const sessions = createSearch(text, findSessions, SESSION_DELAY_MS)
+  const commands = createMemo(() => (filesOnly ? [] : commandEntries(commandPaletteOptions(command.options), text())))
+  const sessions = createSearch(filesOnly ? () => "" : text, findSessions, SESSION_DELAY_MS)
   const files = createSearch(text, findFiles)
 
   // The page may have gone by the time an entry runs, and with it what follows its server.
@@ -40,7 +47,7 @@ export function createCommandPaletteModel(text: Accessor<string>, openFile: (pat
 
   function run(entry: PaletteEntry) {
     if (entry.type === "command") return command.trigger(entry.option.id, "palette")
-    if (entry.type === "file") return openFile(entry.path)
+    if (entry.type === "file") return input.onOpenFile(entry.path)
     if (entry.project) {
       projects.open(entry.project.worktree)
       projects.touch(entry.project.worktree)
@@ -52,7 +59,7 @@ export function createCommandPaletteModel(text: Accessor<string>, openFile: (pat
   return {
     commands,
     sessions: sessions.items,
-    files: () => (text() ? files.items() : recentFiles()),
+    files: () => (text() ? files.items() : firstFiles()),
     /** The entry was found for an earlier text. */
     isStale: ({ type }: PaletteEntry) => type !== "command" && (type === "file" ? files : sessions).pending(),
     pending: () => sessions.pending() || files.pending(),
@@ -61,13 +68,21 @@ export function createCommandPaletteModel(text: Accessor<string>, openFile: (pat
   }
 }
 
-/** Those that have a tab beside the conversation, the shown one first. */
-function useRecentFiles() {
-  const [{ tabs }, { pathFromTab, tab: normalizeTab }] = [useSessionLayout(), useFile()]
+/** Those that have a tab beside the conversation, the shown one first; `withRoot` adds those of the project's folder. */
+function useFirstFiles(withRoot: boolean) {
+  const [{ tabs }, { pathFromTab, tab: normalizeTab, tree }] = [useSessionLayout(), useFile()]
   const { activeFileTab, openedTabs } = createSessionTabs({ tabs, pathFromTab, normalizeTab })
+  if (withRoot) void tree.list("")
+
+  function rootFiles() {
+    const files = tree.children("").filter(({ type }) => type === "file")
+    return files.map(({ path }) => path).sort((a, b) => a.localeCompare(b))
+  }
+
   const entries = createMemo(() => {
-    const paths = [activeFileTab() ?? "", ...openedTabs()].flatMap((tab) => pathFromTab(tab) || [])
-    return [...new Set(paths)].slice(0, ENTRY_LIMIT).map(fileEntry)
+    const recent = [activeFileTab() ?? "", ...openedTabs()].flatMap((tab) => pathFromTab(tab) || [])
+    const paths = [...new Set(recent)].slice(0, ENTRY_LIMIT)
+    return [...new Set([...paths, ...(withRoot ? rootFiles().slice(0, ENTRY_LIMIT) : [])])].map(fileEntry)
   })
   return entries
 }

@@ -28,6 +28,8 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
 
   // Searches answer in any order: only the newest counts.
   let newest = 0
+  /** Enter right after the last letter means what that text finds, not what the text before it found. */
+  let awaitsAnswer = false
   onCleanup(() => newest++)
   createComputed(() => {
     asked()
@@ -41,6 +43,7 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
         setStatus(outcome)
         untrack(reset)
       })
+      if (awaitsAnswer) untrack(select)
     }
     const source = props.items
     const items = typeof source === "function" ? source(text) : source
@@ -61,17 +64,30 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
     else if (first !== undefined) setActive(props.key(first))
   }
 
+  function type(text: string) {
+    awaitsAnswer = false
+    setFilter(text)
+  }
+
+  function select() {
+    awaitsAnswer = false
+    const index = activeIndex()
+    const item = flat()[index]
+    if (item !== undefined) props.onSelect?.(item, index)
+  }
+
   function onKeyDown(event: KeyboardEvent) {
     if (isComposing(event)) return
-    const index = activeIndex()
     if (event.key === "Enter") {
       event.preventDefault()
-      const item = flat()[index]
-      return item === undefined ? undefined : props.onSelect?.(item, index)
+      if (status() === "loading") awaitsAnswer = true
+      else select()
+      return
     }
     const step = stepOf(event)
     if (!step) return
     event.preventDefault()
+    const index = activeIndex()
     const next = flat().at(index < 0 ? Math.min(step, 0) : (index + step) % flat().length)
     if (next !== undefined) setActive(props.key(next))
   }
@@ -91,8 +107,8 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
     },
     flat,
     filter,
-    onInput: (text: string) => void setFilter(text),
-    clear: () => void setFilter(""),
+    onInput: type,
+    clear: () => type(""),
     refetch: () => refetch(),
     reset,
     onKeyDown,

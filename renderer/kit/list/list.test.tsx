@@ -85,8 +85,9 @@ test("an input method's spelling neither filters nor selects", async () => {
 test("only the newest search is shown, and a failed one says so and can be repeated", async () => {
   const searches: PromiseWithResolvers<string[]>[] = []
   const search = () => searches[searches.push(Promise.withResolvers()) - 1]!.promise
+  const selected = vi.fn()
   await mount(() => (
-    <List search items={search} key={String}>
+    <List search items={search} key={String} onSelect={selected}>
       {String}
     </List>
   ))
@@ -103,4 +104,9 @@ test("only the newest search is shown, and a failed one says so and can be repea
   await page.getByRole("button", { name: "重试" }).click()
   searches[4]?.resolve(["abc"])
   await expect.poll(active).toBe("abc")
+
+  await userEvent.type(page.getByRole("textbox"), "d{Enter}")
+  expect(selected).not.toHaveBeenCalled()
+  searches[5]?.resolve(["abcd"])
+  await expect.poll(() => selected.mock.calls).toEqual([["abcd", 0]])
 })

@@ -1,6 +1,8 @@
 const texts = {
   "dialog.directory.action.selectFolder": "Select folder",
   "dialog.directory.action.selectFile": "Select file",
+  "dialog.directory.group.projects": "Projects",
+  "dialog.directory.group.folders": "Folders",
   "dialog.directory.path": "Path or name",
   "dialog.directory.parent": "Parent folder",
   "dialog.directory.home": "Home folder",

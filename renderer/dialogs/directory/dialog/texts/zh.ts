@@ -4,6 +4,8 @@ import type en from "./en.ts"
 export default {
   "dialog.directory.action.selectFolder": "选择文件夹",
   "dialog.directory.action.selectFile": "选择文件",
+  "dialog.directory.group.projects": "项目",
+  "dialog.directory.group.folders": "文件夹",
   "dialog.directory.path": "输入路径或名称",
   "dialog.directory.parent": "上一级",
   "dialog.directory.home": "主文件夹",

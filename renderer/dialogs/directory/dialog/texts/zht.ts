@@ -4,6 +4,8 @@ import type en from "./en.ts"
 export default {
   "dialog.directory.action.selectFolder": "選擇資料夾",
   "dialog.directory.action.selectFile": "選擇檔案",
+  "dialog.directory.group.projects": "專案",
+  "dialog.directory.group.folders": "資料夾",
   "dialog.directory.path": "輸入路徑或名稱",
   "dialog.directory.parent": "上一層",
   "dialog.directory.home": "個人資料夾",

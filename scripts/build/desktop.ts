@@ -43,7 +43,7 @@ for (const { input, dir, name, format } of bundles) {
     cwd: root,
     input,
     platform: "node",
-    external: ["electron"],
+    external: ["electron", "@lydell/node-pty"],
     plugins: [packages],
     checks: { configurationFieldConflict: false },
     // The other build of jsonc-parser finds its own files by a trick that no bundler sees through.

@@ -25,7 +25,7 @@ interface ControllerInput {
 }
 
 export function createWslServersController({ settings, version, packaged, installer }: ControllerInput) {
-  const state = createWslState()
+  const state = createWslState(readPersistedServers(settings))
   const running = createRunningServers(packaged, state.setRuntime)
   const closing = new AbortController()
   const { signal } = closing
@@ -90,11 +90,7 @@ export function createWslServersController({ settings, version, packaged, instal
     subscribe: state.subscribe,
 
     /** Starts the servers that the user has added earlier. */
-    async initialize() {
-      const servers = readPersistedServers(settings)
-      state.update({ servers: servers.map((config) => ({ config, runtime: { kind: "stopped" } })) })
-      await Promise.all(servers.map(({ id }) => startServer(id)))
-    },
+    initialize: () => Promise.all(state.get().servers.map(({ config }) => startServer(config.id))),
 
     probeRuntime: () =>
       runJob({ kind: "runtime" }, async () => {

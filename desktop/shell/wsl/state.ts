@@ -1,20 +1,21 @@
 import type {
   DistroProbe,
   KestruneCheck,
+  WslServerConfig,
   WslServerRuntime,
   WslServersEvent,
   WslServersState
 } from "#common/bridge/wsl.ts"
 
 /** Everybody who has subscribed gets the whole state with every change. */
-export function createWslState() {
+export function createWslState(added: WslServerConfig[] = []) {
   let state: WslServersState = {
     installed: [],
     online: [],
     distroProbes: {},
     kestruneChecks: {},
     pendingRestart: false,
-    servers: [],
+    servers: added.map((config) => ({ config, runtime: { kind: "stopped" } })),
     job: null
   }
   const subscribers = new Set<(event: WslServersEvent) => void>()

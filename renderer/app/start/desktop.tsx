@@ -11,7 +11,7 @@ import { loadInitialLocale } from "#renderer/platform/language/locale.ts"
 import { PlatformProvider } from "#renderer/platform/platform.ts"
 import { useWslServers } from "#renderer/platform/wsl.ts"
 import { LOCAL_SERVER_KEY, type ServerConnection } from "#renderer/sync/server/connection.ts"
-import { readyWslConnections } from "#renderer/sync/server/wsl.ts"
+import { createStartServer, readyWslConnections } from "#renderer/sync/server/wsl.ts"
 import { Starting } from "../gate/starting.tsx"
 import { AppBaseProviders, AppInterface } from "../providers.tsx"
 import { DesktopFirstLaunchOnboarding } from "./onboarding.ts"
@@ -43,11 +43,12 @@ export async function startOnDesktop(api: DesktopApi) {
       http
     })
     const [loaded] = createResource(() => loads)
+    const startServer = createStartServer(() => loaded()?.[1])
     return (
-      <Show when={loaded()} keyed fallback={<Starting />}>
-        {([http, remembered, router]) => (
+      <Show when={startServer() ? loaded() : undefined} keyed fallback={<Starting />}>
+        {([http, , router]) => (
           <AppInterface
-            defaultServer={remembered ?? LOCAL_SERVER_KEY}
+            defaultServer={startServer() ?? LOCAL_SERVER_KEY}
             servers={[local(http), ...readyWslConnections(wsl.data, t("wsl.server.label"))]}
             router={router}
             startup={startup.promise}

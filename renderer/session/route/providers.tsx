@@ -5,15 +5,18 @@ import { FileProvider } from "#renderer/state/file/file.ts"
 import { ServerSyncProvider } from "#renderer/sync/mirror/context.tsx"
 import { ServerSDKProvider } from "#renderer/sync/server/context.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
+import { DistributionStart } from "./distribution.tsx"
 
 /** A key that names no listed server gives the selected one. */
 export function TargetServerProviders(props: ParentProps<{ serverKey: string }>) {
   const server = useServer()
   const connection = () => server.find(props.serverKey)
   return (
-    <ServerSDKProvider server={connection}>
-      <ServerSyncProvider server={connection}>{props.children}</ServerSyncProvider>
-    </ServerSDKProvider>
+    <DistributionStart serverKey={props.serverKey}>
+      <ServerSDKProvider server={connection}>
+        <ServerSyncProvider server={connection}>{props.children}</ServerSyncProvider>
+      </ServerSDKProvider>
+    </DistributionStart>
   )
 }
 

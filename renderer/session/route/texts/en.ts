@@ -1,5 +1,6 @@
 const texts = {
   "quorvel.mode.preparing": "Preparing a folder…",
+  "session.distribution.failed": "The assistant in {{distro}} isn’t running",
   "session.error.notFound": "This conversation can’t be found",
   "session.error.notFound.description": "It may have been deleted, or belong to another server.",
   "session.error.notFound.closeTab": "Close tab"

@@ -3,6 +3,7 @@ import type en from "./en.ts"
 
 export default {
   "quorvel.mode.preparing": "正在準備資料夾…",
+  "session.distribution.failed": "{{distro}} 中的助手沒有執行",
   "session.error.notFound": "找不到這個對話",
   "session.error.notFound.description": "它可能已被刪除，或屬於另一台伺服器。",
   "session.error.notFound.closeTab": "關閉分頁"

@@ -1,0 +1,40 @@
+import { expect, test } from "vitest"
+import type { WslServersState } from "#common/bridge/wsl.ts"
+import { useWslServers } from "#renderer/platform/wsl.ts"
+import { mountValue } from "#renderer/test/platform.tsx"
+import { onWindows, ubuntu, withServers } from "#renderer/test/wsl.tsx"
+import { ServerConnection } from "./connection.ts"
+import { readyWslConnections, startServerKey } from "./wsl.ts"
+
+const ready = { kind: "ready", url: "http://127.0.0.1:4", username: "kestrune", password: "密" } as const
+
+test("a server in a distribution is listed once it runs, under the id that the main process knows it by", () => {
+  const connections = readyWslConnections(withServers({ kind: "starting" }, ready, { kind: "failed", message: "" }))
+  expect(connections).toMatchObject([{ displayName: "Ubuntu", http: { url: ready.url, password: "密" } }])
+  expect(connections.map(ServerConnection.key)).toEqual([ubuntu.id])
+  expect(connections.map(ServerConnection.local)).toEqual([false])
+})
+
+test.each([
+  ["none", null, withServers(), false, "local"],
+  ["another computer's", "http://lab", withServers(), false, "http://lab"],
+  ["one that runs", ubuntu.id, withServers(ready), false, ubuntu.id],
+  ["one that starts", ubuntu.id, withServers({ kind: "starting" }), false, undefined],
+  ["one that has not started in time", ubuntu.id, withServers({ kind: "stopped" }), true, "local"],
+  ["one that has failed", ubuntu.id, withServers({ kind: "failed", message: "" }), false, "local"],
+  ["one that was removed", ubuntu.id, withServers(), false, "local"]
+])("with %s as the chosen server, a window begins with the right one", (_, chosen, state, hasWaited, expected) =>
+  expect(startServerKey(chosen, state, hasWaited)).toBe(expected)
+)
+
+test("what the main process pushes is newer than an answer that is still on its way", async () => {
+  const answer = Promise.withResolvers<WslServersState>()
+  const { push, ...options } = onWindows({ getState: () => answer.promise })
+  const { value: wsl } = await mountValue(useWslServers, options)
+  expect(wsl.isLoading).toBe(true)
+  push(ready)
+  answer.resolve(withServers())
+  await expect.poll(() => wsl.isLoading).toBe(false)
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(wsl.data?.servers).toHaveLength(1)
+})

@@ -6,7 +6,12 @@ import { parseArgs } from "node:util"
 import { isLoopback } from "#server/runtime/loopback.ts"
 import { version } from "#server/runtime/version.ts"
 
-const usage = `Usage: npm run serve -- [options]
+const usage = `Usage: npm run serve -- [command] [options]
+
+  serve              listen until the end (what happens without a command)
+  service start      start a server in the background and print its address
+  service status     print its address, or "stopped"
+  service stop       end it
 
   --hostname NAME    address to listen on (default 127.0.0.1)
   --port NUMBER      port to listen on (default 4777; 0 picks a free one)
@@ -47,9 +52,6 @@ if (options.help === true || options.version === true) {
   console.log(options.help === true ? usage : version)
   process.exit()
 }
-// Serving is also a command of that name, which is how the desktop starts an installed server.
-const command = positionals.join(" ")
-if (command !== "" && command !== "serve") fail(`There is no command "${command}".\n\n${usage}`)
 const port = /^\d+$/.test(options.port) && Number(options.port) < 65_536 ? Number(options.port) : undefined
 if (port === undefined) fail(`"${options.port}" is no port number.`)
 if (!isLevel(level)) fail(`"${options["log-level"]}" is no log level; there are ${levels.join(", ")}.`)
@@ -60,6 +62,21 @@ if (!isLoopback(hostname) && !process.env["KESTRUNE_SERVER_PASSWORD"]) {
 
 // What an earlier start has compiled halves the time of this one. A release has a cache of its own.
 if (import.meta.main) enableCompileCache(join(import.meta.dirname, "../node_modules/.cache/quorvel"))
-import("#server/serve.ts")
-  .then(({ serve }) => serve({ hostname, port, log: { level, print } }))
+/** Each answers what is printed. */
+const commands: Record<string, () => Promise<string | void>> = {
+  serve: async () => {
+    const { serve } = await import("#server/serve.ts")
+    return `kestrune server listening on ${await serve({ hostname, port, log: { level, print } })}`
+  },
+  "service start": async () => (await import("#server/service.ts")).start(),
+  "service status": async () => (await import("#server/service.ts")).status(),
+  "service stop": async () => (await import("#server/service.ts")).stop(),
+  // What "start" runs in the background.
+  "service run": async () => (await import("#server/background.ts")).run()
+}
+const name = positionals.join(" ") || "serve"
+const command = Object.hasOwn(commands, name) ? commands[name] : undefined
+if (command === undefined) fail(`There is no command "${name}".\n\n${usage}`)
+command()
+  .then((answer) => answer && console.log(answer))
   .catch((error: Error) => fail(`The server could not start. ${error.message}`))

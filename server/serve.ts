@@ -16,5 +16,5 @@ export const serve = async (options: Options) => {
   // A signal often comes twice: from the terminal, and passed on by npm.
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, end)
 
-  console.log(`kestrune server listening on ${url}`)
+  return url
 }

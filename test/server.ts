@@ -28,7 +28,7 @@ export interface ServerOptions {
 }
 
 export const sources = fileURLToPath(new URL("../server/main.ts", import.meta.url))
-const release = fileURLToPath(new URL("../dist/main.js", import.meta.url))
+export const release = fileURLToPath(new URL("../dist/main.js", import.meta.url))
 let built: Promise<unknown> | undefined
 
 /** Makes a server keep all its things in the given folder. */

@@ -3,8 +3,8 @@
 
 import { mkdirSync, readdirSync, rmSync, statSync } from "node:fs"
 import { join } from "node:path"
-import { DatabaseSync } from "node:sqlite"
 import { Effect } from "effect"
+import { isLocked, lockFile } from "#server/runtime/file/lock-file.ts"
 
 export interface Presence {
   /** The name of this server. */
@@ -20,16 +20,13 @@ export const bePresent = Effect.fnUntraced(function* (folder: string) {
   const own = crypto.randomUUID()
   const isRunning = (server: string) => server === own || isLocked(join(folder, server))
 
-  // Node has no file locks, but SQLite has.
   yield* Effect.acquireRelease(
     Effect.try(() => {
       mkdirSync(folder, { recursive: true, mode: 0o700 })
       // A young file may be about to be locked.
       const gone = readdirSync(folder).filter((server) => ageMs(join(folder, server)) > 60_000 && !isRunning(server))
       for (const server of gone) rmSync(join(folder, server), { force: true })
-      const lock = new DatabaseSync(join(folder, own))
-      lock.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE")
-      return lock
+      return lockFile(join(folder, own))
     }),
     (lock) =>
       Effect.sync(() => {
@@ -39,17 +36,5 @@ export const bePresent = Effect.fnUntraced(function* (folder: string) {
   )
   return { own, isRunning } satisfies Presence
 })
-
-const isLocked = (file: string) => {
-  try {
-    using probe = new DatabaseSync(file, { readOnly: true })
-    probe.exec("PRAGMA schema_version")
-    return false
-  } catch (error) {
-    return (error as { readonly errcode?: number }).errcode === sqliteBusy
-  }
-}
-
-const sqliteBusy = 5
 
 const ageMs = (file: string) => Date.now() - (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Date.now())

@@ -1,0 +1,30 @@
+// The server in the background. Whoever has started it waits for its address, and then leaves it alone.
+
+import { once } from "node:events"
+import { writeFileSync } from "node:fs"
+import { lockFile } from "#server/runtime/file/lock-file.ts"
+import { lockPath, recordPath } from "#server/service.ts"
+
+export const run = async () => {
+  const handedOver = once(process, "message")
+  const lock = lockFile(lockPath)
+  // A lock that nobody refers to would be given back.
+  process.once("exit", () => lock.close())
+  const record = (fields: object) =>
+    writeFileSync(recordPath, JSON.stringify({ pid: process.pid, ...fields }), { mode: 0o600 })
+  record({})
+
+  const [{ KESTRUNE_SERVER_PASSWORD: password, ...secrets }] = await handedOver
+  Object.assign(process.env, secrets)
+  try {
+    const { serve } = await import("#server/serve.ts")
+    const credentials = { username: "kestrune", password }
+    const url = await serve({ hostname: "127.0.0.1", port: 0, ...credentials, log: { level: "info", print: false } })
+    record({ url })
+    process.send?.({ url })
+  } catch (error) {
+    process.send?.({ error: (error as Error).message })
+    process.exitCode = 1
+  }
+  if (process.connected) process.disconnect()
+}

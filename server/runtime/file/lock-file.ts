@@ -1,0 +1,27 @@
+// Locks that end with the process that holds them, also when it is killed. Node has none, but SQLite has.
+
+import { DatabaseSync } from "node:sqlite"
+
+/** Throws when another process holds it. The file stays when the lock is closed. */
+export const lockFile = (path: string) => {
+  const lock = new DatabaseSync(path)
+  try {
+    lock.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE")
+    return lock
+  } catch (error) {
+    lock.close()
+    throw error
+  }
+}
+
+export const isLocked = (path: string) => {
+  try {
+    using probe = new DatabaseSync(path, { readOnly: true })
+    probe.exec("PRAGMA schema_version")
+    return false
+  } catch (error) {
+    return (error as { readonly errcode?: number }).errcode === sqliteBusy
+  }
+}
+
+const sqliteBusy = 5

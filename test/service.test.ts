@@ -1,0 +1,55 @@
+// The server in the background, by its commands as the desktop gives them.
+
+import { execFile } from "node:child_process"
+import { existsSync, readFileSync } from "node:fs"
+import { join } from "node:path"
+import { promisify } from "node:util"
+import { beforeAll, expect, onTestFinished, test } from "vitest"
+import { buildChanged } from "../scripts/build/build.ts"
+import { scratchFolder } from "./scratch.ts"
+import { environmentIn, release } from "./server.ts"
+
+beforeAll(() => buildChanged(["server"]))
+
+function service(environment = {}) {
+  const home = scratchFolder({ "state/kestrune/password": "秘密" }, 0o600)
+  const env = { ...environmentIn(home), QUORVEL_BROWSER_TOKEN: "token-1", ...environment }
+  const command = async (name: string) =>
+    (await promisify(execFile)(process.execPath, [release, "service", name], { env })).stdout.trim()
+  onTestFinished(async () => void (await command("stop")))
+  const file = (name: string) => join(home, "state/kestrune", name)
+  return { command, file, pid: () => Number(JSON.parse(readFileSync(file("service.json"), "utf8")).pid) }
+}
+
+const health = async (url: string, password?: string) => {
+  const headers = password ? { authorization: `Basic ${Buffer.from(`kestrune:${password}`).toString("base64")}` } : {}
+  return (await fetch(`${url}/global/health`, { headers })).status
+}
+
+test("one server runs in the background, keeps its password to itself, and is found after a crash", async () => {
+  const { command, file, pid } = service()
+  expect(await command("status")).toBe("stopped")
+  const [url, other] = await Promise.all([command("start"), command("start")])
+  expect([other, await command("start"), await command("status")]).toEqual([url, url, url])
+  expect([await health(url), await health(url, "秘密")]).toEqual([401, 200])
+  expect(existsSync(file("password"))).toBe(false)
+  if (process.platform === "linux") expect(readFileSync(`/proc/${pid()}/environ`, "utf8")).not.toMatch(/秘密|token-1/)
+
+  process.kill(pid(), "SIGKILL")
+  await expect.poll(() => command("status")).toBe("stopped")
+  const next = await command("start")
+  expect(await health(next)).toBe(200)
+  await command("stop")
+  expect(await command("status")).toBe("stopped")
+  await expect(health(next)).rejects.toThrow()
+})
+
+test("a server that hangs is ended all the same, and one that can't start says why", async () => {
+  const { command, pid } = service()
+  await command("start")
+  process.kill(pid(), "SIGSTOP")
+  await command("stop")
+  expect(await command("status")).toBe("stopped")
+  const unable = service({ KESTRUNE_DB: "/dev/null/a.db" })
+  await expect(unable.command("start")).rejects.toThrow("Cannot use the database /dev/null/a.db")
+})

@@ -4,7 +4,7 @@ import { join, posix, resolve } from "node:path"
 import { Effect } from "effect"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
-import { Path } from "#server/runtime/global.ts"
+import { fromHome, Path } from "#server/runtime/global.ts"
 
 export const folderName = ".kestrune"
 export const fileNames = ["kestrune.json", "kestrune.jsonc"]
@@ -66,8 +66,7 @@ const homeFolder = () => join(Path.home, folderName)
 const namedFolder = () => (Flag.KESTRUNE_CONFIG_DIR ? [resolve(Flag.KESTRUNE_CONFIG_DIR)] : [])
 
 /** A path as settings give it: absolute, below "~/", or relative to a folder. */
-export const resolveWritten = (folder: string, path: string) =>
-  path.startsWith("~/") ? join(Path.home, path.slice(2)) : resolve(folder, path)
+export const resolveWritten = (folder: string, path: string) => resolve(folder, fromHome(path))
 
 /** The folder in which an administrator lays down settings for everybody on a computer. */
 export const managedConfigDir = (platform: NodeJS.Platform = process.platform) => {

@@ -38,6 +38,9 @@ export const Path = {
   toolOutput: join(data, "tool-output")
 }
 
+/** Puts the home directory in the place of a leading "~". */
+export const fromHome = (path: string) => path.replace(/^~(?=[/\\]|$)/, () => Path.home)
+
 // The data folder holds conversations and credentials: nobody else looks into it.
 for (const directory of [Path.data, Path.state, Path.config, Path.bin, Path.log, Path.repos]) {
   mkdirSync(directory, { recursive: true, mode: 0o700 })

@@ -10,7 +10,7 @@ import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { contains, windowsPath } from "#server/runtime/file/path.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
-import { Path } from "#server/runtime/global.ts"
+import { fromHome, Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
@@ -19,7 +19,6 @@ export type ProjectFolders = Pick<Instance, "directory" | "worktree">
 
 /** What a tool is given as a path. "~" is the user's home directory, not a folder of that name in the project. */
 export const absolutePath = (directory: string, path: string) => resolve(directory, windowsPath(fromHome(path)))
-export const fromHome = (path: string) => path.replace(/^~(?=[/\\]|$)/, () => Path.home)
 
 /** Passes in silence for a path of the project, else asks for its folder. The path is absolute and need not exist. */
 export const assertExternalDirectoryEffect = Effect.fn("assertExternalDirectory")(function* (

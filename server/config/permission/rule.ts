@@ -5,7 +5,7 @@ import { type PermissionConfig } from "#common/config/config.ts"
 import { type PermissionRule, type PermissionRuleset } from "#common/permission.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { contains } from "#server/runtime/file/path.ts"
-import { Path } from "#server/runtime/global.ts"
+import { fromHome, Path } from "#server/runtime/global.ts"
 
 export const fromConfig = (permission: PermissionConfig): PermissionRuleset =>
   Object.entries(permission).flatMap(([name, rule]) =>
@@ -16,9 +16,7 @@ export const fromConfig = (permission: PermissionConfig): PermissionRuleset =>
 
 /** Replaces a leading "~", "~/" or "$HOME" by the home directory. */
 export const expand = (pattern: string) => {
-  if (pattern === "~" || pattern.startsWith("~/")) return Path.home + pattern.slice(1)
-  if (pattern.startsWith("$HOME")) return Path.home + pattern.slice("$HOME".length)
-  return pattern
+  return pattern.startsWith("$HOME") ? Path.home + pattern.slice("$HOME".length) : fromHome(pattern)
 }
 
 export const evaluate = (

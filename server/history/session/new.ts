@@ -1,10 +1,11 @@
 // The record of a new conversation.
 
-import { relative, sep } from "node:path"
+import { relative } from "node:path"
 import { generateID } from "#common/identifier.ts"
 import { EmptyTokens, type Session } from "#common/session.ts"
 import { Slug } from "#server/history/session/slug.ts"
 import { defaultTitle } from "#server/history/title.ts"
+import { slashed } from "#server/runtime/file/path.ts"
 import { version } from "#server/runtime/version.ts"
 
 interface Place {
@@ -35,4 +36,4 @@ export const newSession = (
 
 /** Outside of any repository the worktree is "/", below which all drives of a Windows computer lie. */
 const pathIn = (worktree: string, directory: string) =>
-  (worktree === "/" ? directory : relative(worktree, directory)).split(sep).join("/").replace(/^\//, "")
+  slashed(worktree === "/" ? directory : relative(worktree, directory)).replace(/^\//, "")

@@ -2,10 +2,11 @@
 
 import { existsSync } from "node:fs"
 import { readdir, readFile } from "node:fs/promises"
-import { join, relative, sep } from "node:path"
+import { join, relative } from "node:path"
 import { Effect, Stream } from "effect"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
 import { pageFileHeaders, pagePolicy } from "#common/page-file.ts"
+import { slashed } from "#server/runtime/file/path.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { send } from "#server/runtime/send.ts"
 
@@ -33,7 +34,7 @@ export const makeUiRoute = Effect.fnUntraced(function* (folder = join(import.met
 const listFiles = async (folder: string) => {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true })
   const paths = entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name))
-  return new Set(paths.map((path) => relative(folder, path).replaceAll(sep, "/")))
+  return new Set(paths.map((path) => slashed(relative(folder, path))))
 }
 
 const embedded = (folder: string, names: ReadonlySet<string>, asked: string): Answer => {

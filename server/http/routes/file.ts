@@ -2,7 +2,7 @@
 
 import { isUtf8 } from "node:buffer"
 import { access, readFile } from "node:fs/promises"
-import { basename, join, relative, resolve, sep } from "node:path"
+import { basename, join, relative, resolve } from "node:path"
 import { Effect, IgnoreFile, PathFilter, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { EntryType, FileContent, type FileMatch, FileNode, FileStatus, LegacyMatch } from "#common/file.ts"
@@ -12,7 +12,7 @@ import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { inside } from "#server/project/file/confine.ts"
 import { FileSystem } from "#server/project/file/file-system.ts"
-import { mimeType } from "#server/runtime/file/path.ts"
+import { mimeType, slashed } from "#server/runtime/file/path.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
 import { landing, projectRoot } from "#server/tool/external-directory.ts"
@@ -129,7 +129,7 @@ const ignoredIn = Effect.fnUntraced(function* (root: string) {
   const read = (name: string) => Effect.promise(() => readFile(join(root, name), "utf8").catch(() => ""))
   const filter = IgnoreFile.gitignore((yield* Effect.forEach([".gitignore", ".ignore"], read)).join("\n"))
   return (path: string, type: EntryType) =>
-    PathFilter.excludes(filter, relative(root, path).replaceAll(sep, "/"), { directory: type === "directory" })
+    PathFilter.excludes(filter, slashed(relative(root, path)), { directory: type === "directory" })
 })
 
 /** A text goes out as it is: pages count its lines. */

@@ -12,7 +12,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Module } from "#server/runtime/import-module.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
-import { which } from "#server/runtime/process/which.ts"
+import { firstProgram, which } from "#server/runtime/process/which.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
 /** Gives the path of a program. */
@@ -24,9 +24,6 @@ export const given =
   (site) =>
     Effect.flatMap(condition(site), (found) => (found === undefined ? Effect.undefined : lookup(site)))
 
-export const firstExisting = (paths: ReadonlyArray<string>) =>
-  FSUtil.use((fs) => Effect.map(Effect.filter(paths, fs.existsSafe), ([first]) => first))
-
 /** In the user's search path, then among the server's own programs. */
 export const onPath =
   (name: string): Source =>
@@ -37,9 +34,9 @@ export const onPath =
 export const inProject =
   (name: string, reach: "root" | "worktree" = "root"): Source =>
   ({ root, instance }) => {
-    const where = { targets: [join("node_modules", ".bin", name)], start: root }
     const stop = reach === "root" ? root : instance.worktree
-    return FSUtil.use((fs) => Effect.map(fs.up({ ...where, stop }), ([nearest]) => nearest))
+    const folders = FSUtil.use((fs) => fs.up({ targets: [join("node_modules", ".bin")], start: root, stop }))
+    return Effect.map(folders, (all) => firstProgram(all.map((folder) => join(folder, name))))
   }
 
 export const projectModule =
@@ -52,7 +49,8 @@ export const inVirtualEnvironment =
   ({ root }) => {
     const active = process.env["VIRTUAL_ENV"]
     const folders = [...(active ? [active] : []), join(root, ".venv"), join(root, "venv")]
-    return firstExisting(folders.map((folder) => join(folder, "bin", name)))
+    const programs = folders.flatMap((folder) => ["bin", "Scripts"].map((part) => join(folder, part, name)))
+    return Effect.sync(() => firstProgram(programs))
   }
 
 const mayDownload: Lookup<true> = () =>
@@ -77,7 +75,8 @@ export const fromTool = (installed: Source, command: Command, env?: Environment)
 
 /** Where an earlier download has put it, else from its publisher. `needs` is a program without which it is of no use. */
 export const fromRelease = (release: Release, needs?: string): Source => {
-  const installed: Source = () => firstExisting([join(Path.bin, release.program)])
+  const path = join(Path.bin, release.program)
+  const installed: Source = () => FSUtil.use((fs) => Effect.map(fs.existsSafe(path), (is) => (is ? path : undefined)))
   const install = given(mayDownload, (site) => installOnce(release.program, installed(site), installRelease(release)))
   return firstOf(installed, needs === undefined ? install : given(onPath(needs), install))
 }

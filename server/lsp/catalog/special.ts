@@ -5,11 +5,12 @@ import { join } from "node:path"
 import { Effect } from "effect"
 import { type Launch, type Lookup } from "#server/lsp/catalog/definition.ts"
 import { firstOf } from "#server/lsp/catalog/first-of.ts"
-import { firstExisting, fromRelease, fromTool, inProject, onPath, type Source } from "#server/lsp/catalog/source.ts"
+import { fromRelease, fromTool, inProject, onPath, type Source } from "#server/lsp/catalog/source.ts"
 import { releases } from "#server/lsp/install/release.ts"
 import { probe } from "#server/lsp/program.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
+import { firstProgram } from "#server/runtime/process/which.ts"
 
 const namesIn = (folder: string) => FSUtil.use((fs) => Effect.orElseSucceed(fs.readDirectory(folder), () => []))
 
@@ -29,13 +30,13 @@ export const xcodeSourceKit: Source = () =>
 /** A release of clangd whose link is missing. */
 export const unpackedClangd: Source = Effect.fnUntraced(function* () {
   const folders = (yield* namesIn(Path.bin)).filter((name) => name.startsWith("clangd_"))
-  return yield* firstExisting(folders.map((name) => join(Path.bin, name, "bin", "clangd")))
+  return firstProgram(folders.map((name) => join(Path.bin, name, "bin", "clangd")))
 })
 
 const globalDotnetTool =
   (name: string): Source =>
   () =>
-    firstExisting([join(process.env["DOTNET_CLI_HOME"] || Path.home, ".dotnet", "tools", name)])
+    Effect.sync(() => firstProgram([join(process.env["DOTNET_CLI_HOME"] || Path.home, ".dotnet", "tools", name)]))
 
 const roslynName = "roslyn-language-server"
 export const roslynArguments = ["--stdio", "--autoLoadProjects"]

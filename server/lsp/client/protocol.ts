@@ -4,13 +4,14 @@ import { resolve } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type Diagnostic } from "#server/lsp/diagnostic.ts"
+import { normalizePath } from "#server/runtime/file/path.ts"
 
 export const uriOf = (path: string) => pathToFileURL(path).href
 
 /** Nothing for what is no file of this machine. */
 export const getFilePath = (uri: unknown) => {
   try {
-    return typeof uri === "string" ? resolve(fileURLToPath(uri)) : undefined
+    return typeof uri === "string" ? normalizePath(resolve(fileURLToPath(uri))) : undefined
   } catch {
     return undefined
   }

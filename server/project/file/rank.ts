@@ -1,6 +1,7 @@
 // Which paths a few typed characters mean.
 
 import { basename } from "node:path"
+import { slashed } from "#server/runtime/file/path.ts"
 
 /** The entries whose paths hold the characters of every word of the query in their order; the best first. */
 export const rank = <Entry extends { readonly path: string }>(
@@ -8,10 +9,10 @@ export const rank = <Entry extends { readonly path: string }>(
   query: string,
   limit: number
 ): ReadonlyArray<Entry> => {
-  const words = fold(query).split(/\s+/).filter(Boolean)
+  const words = slashed(fold(query)).split(/\s+/).filter(Boolean)
   const best: Array<{ readonly entry: Entry; readonly cost: number }> = []
   for (const entry of entries) {
-    const path = fold(entry.path)
+    const path = slashed(fold(entry.path))
     // Of paths that match equally well, the shorter is the likelier.
     const cost = words.reduce((sum, word) => sum + costOf(path, word), path.length / 10_000)
     if (cost > (best[limit - 1]?.cost ?? Number.MAX_VALUE)) continue

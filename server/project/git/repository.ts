@@ -1,7 +1,8 @@
 // A repository, and the ways in which work on one fails.
 
-import { relative, sep } from "node:path"
+import { relative } from "node:path"
 import { Effect, Schema } from "effect"
+import { slashed } from "#server/runtime/file/path.ts"
 
 export interface Repository {
   /** Root of the working tree. */
@@ -39,4 +40,4 @@ export const inside = ({ worktree, gitDirectory }: Repository, environment?: Nod
 })
 
 /** A path as git names it in a working tree; "." for its root. */
-export const scopeOf = (worktree: string, path: string) => relative(worktree, path).split(sep).join("/") || "."
+export const scopeOf = (worktree: string, path: string) => slashed(relative(worktree, path)) || "."

@@ -120,7 +120,14 @@ const notStarted =
 
 const maxErrorLength = 16_000
 
-const fixedConfig = ["core.quotepath=false", "color.ui=false", "core.fsmonitor=false", "diff.suppressBlankEmpty=false"]
+// Windows would else refuse paths of more than 260 characters.
+const fixedConfig = [
+  "core.longpaths=true",
+  "core.quotepath=false",
+  "color.ui=false",
+  "core.fsmonitor=false",
+  "diff.suppressBlankEmpty=false"
+]
 
 const fixedEnvironment = {
   // Started from a git hook, the server would else see the hook's repository everywhere.

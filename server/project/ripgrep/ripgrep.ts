@@ -6,6 +6,7 @@ import { type FileEntry, type FileMatch } from "#common/file.ts"
 import { inGb18030 } from "#server/project/ripgrep/pattern.ts"
 import { lineFormat, readMatch, readName } from "#server/project/ripgrep/record.ts"
 import { type InvalidPatternError, type RipgrepError, runRipgrep } from "#server/project/ripgrep/run.ts"
+import { slashed } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 
@@ -102,7 +103,7 @@ const pathFilter = (
     const { matches } = pathFilter(cwd, pattern.slice(1))
     return { args: [], matches: (path) => !matches(path) }
   }
-  const below = isAbsolute(pattern) ? relative(cwd, pattern) : pattern.replace(/^(\.\/)+/, "")
+  const below = slashed(isAbsolute(pattern) ? relative(cwd, pattern) : pattern).replace(/^(\.\/)+/, "")
   const glob = Glob.make((below.includes("/") ? below : `**/${below}`).toLowerCase())
   const namesHidden = /(^|[/{,])\./.test(below)
   // A file type spares ripgrep the look into other files. It speaks of names only, and cannot hold a colon.
@@ -112,7 +113,7 @@ const pathFilter = (
       ...(namesHidden ? ["--hidden"] : []),
       ...(name === undefined || /^\**$/.test(name) ? [] : [`--type-add=wanted:${inAnyCase(name)}`, "--type=wanted"])
     ],
-    matches: (path) => Glob.match(glob, path.toLowerCase())
+    matches: (path) => Glob.match(glob, slashed(path).toLowerCase())
   }
 }
 

@@ -11,6 +11,10 @@ export const contains = (parent: string, path: string, platform = process.platfo
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
 
+/** As git, rules and patterns write it. Elsewhere a backslash is a letter like any other. */
+export const slashed = (path: string, platform = process.platform) =>
+  platform === "win32" ? path.replaceAll("\\", "/") : path
+
 /** Turns "/c/papers", as shells from the Unix world write it on Windows, into "C:\papers"; any other text stays. */
 export const windowsPath = (text: string, platform = process.platform) => {
   const drive = platform === "win32" ? /^\/(?:(?:cygdrive|mnt)\/)?([a-z]):?(?:\/|$)/i.exec(text) : null

@@ -1,11 +1,15 @@
 // Where a program is found.
 
-import { accessSync, constants, lstatSync, statSync } from "node:fs"
+import { accessSync, constants, existsSync, lstatSync, statSync } from "node:fs"
 import { posix, win32 } from "node:path"
 import { Path } from "#server/runtime/global.ts"
 
 /** The path of a program, looked up as a shell does it and then among the server's own. */
 export const which = (command: string, environment = process.env) => candidates(command, environment).find(isProgram)
+
+/** The first of these paths that is there, whatever ending Windows gives to a program. */
+export const firstProgram = (paths: ReadonlyArray<string>) =>
+  paths.flatMap((path) => candidates(path, process.env)).find((path) => existsSync(path))
 
 /** All places where it may be, the first before the others. Windows leaves the end of its name open. */
 export const candidates = (command: string, environment: NodeJS.ProcessEnv, platform = process.platform) => {

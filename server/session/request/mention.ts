@@ -1,12 +1,12 @@
 // The files, folders and agents that a text names with "@".
 
-import { join, resolve } from "node:path"
+import { resolve } from "node:path"
 import { pathToFileURL } from "node:url"
 import { Effect } from "effect"
 import { Agent } from "#server/config/agent/agent.ts"
 import { files } from "#server/config/markdown/template.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
-import { Path } from "#server/runtime/global.ts"
+import { fromHome } from "#server/runtime/global.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { projectRoot } from "#server/tool/external-directory.ts"
 import { type PromptOps, type PromptPart } from "#server/tool/task/prompt-ops.ts"
@@ -33,7 +33,7 @@ export const makeMentionResolver = Effect.gen(function* () {
   const partOf = Effect.fnUntraced(function* (mention: string): Effect.fn.Return<PromptPart | undefined> {
     const root = projectRoot(yield* currentInstance)
     for (const name of readingsOf(mention)) {
-      const path = name.startsWith("~/") ? join(Path.home, name.slice(2)) : resolve(root, name)
+      const path = resolve(root, fromHome(name))
       const found = yield* Effect.orElseSucceed(fs.stat(path), () => undefined)
       if (found !== undefined) {
         const mime = found.type === "Directory" ? "application/x-directory" : "text/plain"

@@ -1,6 +1,6 @@
 // Moves a conversation to another directory of its project. The uncommitted changes of its files may come along.
 
-import { isAbsolute, relative, sep } from "node:path"
+import { isAbsolute, relative } from "node:path"
 import { Context, Effect, Layer, Option, Schema } from "effect"
 import { SessionEvent } from "#common/v2/event.ts"
 import { announceIn } from "#server/history/v2/announce.ts"
@@ -11,6 +11,7 @@ import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { slashed } from "#server/runtime/file/path.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
@@ -169,7 +170,7 @@ function* make() {
     const move = Effect.gen(function* () {
       const changes = moveChanges && from.directory !== to.directory ? yield* capture(source) : ""
       if (changes !== "") yield* apply(directory, changes)
-      const subdirectory = relative(to.directory, directory).split(sep).join("/")
+      const subdirectory = slashed(relative(to.directory, directory))
       const announce = announceIn(events, { id: sessionID, location: { directory } })
       yield* announce(SessionEvent.Moved, { location: { directory }, subdirectory })
       if (changes !== "") yield* discard(source, changes)

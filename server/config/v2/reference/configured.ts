@@ -36,17 +36,15 @@ type Written = NonNullable<ConfigInfoV2["references"]>[string]
 
 const toSource = Effect.fnUntraced(function* (written: Written, base: string): Effect.fn.Return<ReferenceSource> {
   if (typeof written === "string") {
-    const path = toPath(written, base)
+    const path = resolveWritten(base, written)
     return (yield* isFolder(written, path)) ? { type: "local", path } : { type: "git", repository: written }
   }
   const { description, hidden } = written
   const described = withoutAbsent({ description, hidden })
-  if ("path" in written) return { type: "local", path: toPath(written.path, base), ...described }
+  if ("path" in written) return { type: "local", path: resolveWritten(base, written.path), ...described }
   const { repository, branch } = written
   return { type: "git", repository, ...withoutAbsent({ branch }), ...described }
 })
-
-const toPath = (written: string, base: string) => resolveWritten(base, written === "~" ? "~/" : written)
 
 /** "data/notes" names a repository on GitHub too. Who has such a folder means the folder, and not a stranger's files. */
 const isFolder = (written: string, path: string) =>

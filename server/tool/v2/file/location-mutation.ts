@@ -1,12 +1,13 @@
 // Where a write would really land, and what it needs permission for. Nothing is written here.
 
-import { basename, dirname, isAbsolute, join, relative, sep } from "node:path"
+import { basename, dirname, isAbsolute, join, relative } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
-import { contains } from "#server/runtime/file/path.ts"
+import { contains, slashed } from "#server/runtime/file/path.ts"
+import { fromHome } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { absolutePath, fromHome, landing } from "#server/tool/external-directory.ts"
+import { absolutePath, landing } from "#server/tool/external-directory.ts"
 
 /** For an escape, `path` is what the caller gave, else it is absolute. */
 class PathError extends Schema.TaggedError<PathError>()("LocationMutation.PathError", {
@@ -104,5 +105,3 @@ function* make() {
 }
 
 const missing = Effect.undefined
-
-const slashed = (path: string) => path.replaceAll(sep, "/")

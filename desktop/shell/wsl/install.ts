@@ -44,7 +44,7 @@ export function installWslKestrune(version: string, distro: string, installer: I
   const line = [
     "file=$(mktemp /tmp/kestrune-install.XXXXXXXXXX) || exit",
     `sum=$(curl -fsSL ${quote(installScriptChecksum)}) && curl -fsSL ${quote(installScript)} -o $file && ` +
-      'echo "${sum%% *}  $file" | sha256sum -c && ' +
+      "echo ${sum%% *}'  '$file | sha256sum -c && " +
       `bash $file --version ${quote(version)}`,
     "code=$?",
     "rm -f $file",

@@ -2,6 +2,7 @@
 
 import { generateID } from "#common/identifier.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
+import { pathOnServer } from "#renderer/sync/server/path.ts"
 import { isImage } from "../state/parts.ts"
 import { isStored, type OutgoingPrompt, post, type SendingServer, type SessionAddress } from "./post.ts"
 import { blobDataUrl, buildRequestParts, type BuiltPart, toOptimisticPart } from "./request.ts"
@@ -57,7 +58,7 @@ async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome
 
   const parts =
     unconfirmedParts.get(input.messageID ?? "") ??
-    buildRequestParts({ ...outgoing, images: await readImages(outgoing), sessionDirectory: directory })
+    buildRequestParts({ ...outgoing, images: await readImages(server, outgoing), sessionDirectory: directory })
   const messageID = input.messageID ?? generateID("message")
   await input.onAttempt?.(messageID)
   // The server writes the message of a command or a shell line in words of its own.
@@ -110,8 +111,14 @@ function showBusy({ sync }: SendingServer, sessionID: string) {
   return () => show("idle")
 }
 
-const readImages = ({ prompt }: OutgoingPrompt) =>
-  Promise.all(prompt.filter(isImage).map(async (image) => ({ ...image, dataUrl: await blobDataUrl(image) })))
+const readImages = ({ sdk }: SendingServer, { prompt }: OutgoingPrompt) =>
+  Promise.all(
+    prompt.filter(isImage).map(async (image) => ({
+      ...image,
+      sourcePath: image.sourcePath && pathOnServer(sdk.server, image.sourcePath),
+      dataUrl: await blobDataUrl(image)
+    }))
+  )
 
 function stillUnknown(error: unknown) {
   console.warn("Could not ask whether the message has arrived", error)

@@ -1,5 +1,6 @@
 // What acts on the open session from outside its editor.
 
+import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { useAttachmentOpener } from "./attachment.ts"
 import { createFollowups } from "./followup/followups.ts"
 import { createRevertActions } from "./revert/revert.ts"
@@ -12,8 +13,9 @@ export function createSessionPageActions(timeline: {
   /** Makes a user message the reading position. */
   setActiveMessage: (messageID: string | undefined) => void
 }) {
+  const sdk = useServerSDK()
   const followups = createFollowups(timeline.resumeScroll)
   // Stopping a turn to take it back leaves the session idle, which must not send what is queued.
   const reverts = createRevertActions({ setActiveMessage: timeline.setActiveMessage, onMove: followups.pause })
-  return { ...reverts, followups, openAttachment: useAttachmentOpener() }
+  return { ...reverts, followups, openAttachment: useAttachmentOpener(() => sdk().server) }
 }

@@ -1,7 +1,10 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
+import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 import { useAttachmentOpener } from "./attachment.ts"
+
+const local: ServerConnection = { type: "sidecar", variant: "base", http: { url: "http://127.0.0.1:4" } }
 
 test.for([
   ["file:///%E8%AE%BA%E6%96%87/a%20b.tex?start=1", "a b.tex", ["reveal /论文/a b.tex"]],
@@ -21,7 +24,7 @@ test.for([
     revealPath: async (path) => (done.push(`reveal ${path}`), !path.includes("gone")),
     openExternal: (address) => done.push(`open ${address}`)
   })
-  const { value: open } = await mountValue(useAttachmentOpener, { platform })
+  const { value: open } = await mountValue(() => useAttachmentOpener(() => local), { platform })
   open({ url, filename })
   await expect.poll(() => [...done, ...toasts().map(() => "toast")]).toEqual(expected)
 })

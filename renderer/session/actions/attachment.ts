@@ -1,21 +1,25 @@
+import type { Accessor } from "solid-js"
 import type { FilePart } from "#common/message.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { downloadAddress } from "#renderer/platform/download.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import type { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { pathFromServer } from "#renderer/sync/server/path.ts"
 
 type Attachment = Pick<FilePart, "url" | "filename">
 
 /** Shows an attachment in the file manager, else downloads it. Any other address would run in this page. */
-export function useAttachmentOpener() {
+export function useAttachmentOpener(server: Accessor<ServerConnection>) {
   const [platform, { t }] = [usePlatform(), useLanguage()]
 
   const reveal = (path: string) =>
     platform.revealPath?.(path).catch((error: unknown) => console.warn(`Could not reveal ${path}`, error))
 
   async function open(attachment: Attachment) {
-    const path = localPathOf(attachment)
+    const named = localPathOf(attachment)
+    const path = named && pathFromServer(server(), named)
     if (path && (await reveal(path))) return
     const scheme = URL.parse(attachment.url)?.protocol
     const name = getFilename(attachment.filename ?? "") || "attachment"

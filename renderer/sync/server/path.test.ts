@@ -1,0 +1,23 @@
+import { expect, test } from "vitest"
+import type { ServerConnection } from "./connection.ts"
+import { pathFromServer, pathOnServer } from "./path.ts"
+
+const http = { url: "http://127.0.0.1:4" }
+const ubuntu: ServerConnection = { type: "sidecar", variant: "wsl", distro: "Ubuntu-24.04", label: "WSL", http }
+
+test.each([
+  [String.raw`C:\论文\a b.docx`, "/mnt/c/论文/a b.docx"],
+  [String.raw`\\wsl.localhost\Ubuntu-24.04\home\li\论文.tex`, "/home/li/论文.tex"],
+  ["D:\\", "/mnt/d/"]
+])("%s is %s in the distribution, and the other way round", (here, there) => {
+  expect(pathOnServer(ubuntu, here)).toBe(there)
+  expect(pathFromServer(ubuntu, there)).toBe(here)
+})
+
+test("only paths of that distribution and of Windows' drives are translated", () => {
+  const other = String.raw`\\wsl$\Debian\home\li`
+  expect(pathOnServer(ubuntu, other)).toBe(other)
+  const lab: ServerConnection = { type: "http", http }
+  expect(pathOnServer(lab, "C:\\a")).toBe("C:\\a")
+  expect(pathFromServer(lab, "/home/li")).toBe("/home/li")
+})

@@ -1,0 +1,21 @@
+// A Linux distribution sees the drives of Windows under "/mnt", and Windows sees its files as those of another computer.
+
+import type { ServerConnection } from "./connection.ts"
+
+/** Where the server finds a file of this computer. */
+export function pathOnServer(server: ServerConnection, path: string) {
+  if (server.type !== "sidecar" || server.variant !== "wsl") return path
+  const slashed = path.replaceAll("\\", "/")
+  const [, drive, onDrive] = /^([a-z]):(\/.*)$/i.exec(slashed) ?? []
+  if (drive && onDrive) return `/mnt/${drive.toLowerCase()}${onDrive}`
+  const [, distro, own] = /^\/\/wsl(?:\.localhost|\$)\/([^/]+)(\/.*)$/i.exec(slashed) ?? []
+  return own && distro?.toLowerCase() === server.distro.toLowerCase() ? own : path
+}
+
+/** Where this computer finds a file that the server has named. */
+export function pathFromServer(server: ServerConnection, path: string) {
+  if (server.type !== "sidecar" || server.variant !== "wsl" || !path.startsWith("/")) return path
+  const [, drive, onDrive] = /^\/mnt\/([a-z])(\/.*)?$/.exec(path) ?? []
+  const named = drive ? `${drive.toUpperCase()}:${onDrive ?? "/"}` : `//wsl.localhost/${server.distro}${path}`
+  return named.replaceAll("/", "\\")
+}

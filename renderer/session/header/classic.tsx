@@ -1,6 +1,7 @@
 // The classic layout keeps the way to the project's folder, and a switch for each panel, in the title bar.
 
 import { Show } from "solid-js"
+import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
@@ -11,6 +12,7 @@ import { PanelToggle } from "./toggle.tsx"
 
 export default function ClassicActions() {
   const [slots, { view }, { fileTree }, command] = [useSessionSlots(), useSessionLayout(), useLayout(), useCommand()]
+  const width = createWindowWidth()
   // Through the command, which also hands the focus to the terminal.
   const terminal = { opened: view().terminal.opened, toggle: () => command.trigger("terminal.toggle") }
   return (
@@ -20,7 +22,8 @@ export default function ClassicActions() {
       <Show when={slots.terminal}>
         <PanelToggle command="terminal.toggle" icon="terminal" controls="terminal-panel" panel={terminal} />
       </Show>
-      <Show when={slots.createSidePanel}>
+      {/* A small window has tabs instead. */}
+      <Show when={slots.createSidePanel && width() >= DESKTOP_WIDTH}>
         <PanelToggle command="review.toggle" icon="review" controls="review-panel" panel={view().reviewPanel} />
         <PanelToggle command="fileTree.toggle" icon="file-tree" controls="file-tree-panel" panel={fileTree} />
       </Show>

@@ -7,6 +7,7 @@ import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { AttachmentCardV2, CommentCardV2 } from "#renderer/prompt/attachment/card.tsx"
 import { ImagePreview } from "#renderer/prompt/attachment/preview.tsx"
 import { typeLabel } from "#renderer/prompt/attachment/type-label.ts"
@@ -35,8 +36,13 @@ export function UserMessageDisplay(props: {
   const text = () => textPart()?.text ?? ""
   const attachments = createMemo(() => messageAttachments(props.parts))
   const comments = createMemo(() => props.comments)
+  const { general } = useSettings()
   return (
-    <div data-component="user-message" data-timeline-part-id={textPart()?.id}>
+    <div
+      data-component="user-message"
+      data-timeline-part-id={textPart()?.id}
+      data-attachments-first={flag(!general.newLayoutDesigns())}
+    >
       <Show when={text()} fallback={<UserMessageComments comments={comments()} />}>
         <div data-slot="user-message-bubble" data-comments={flag(comments().length)}>
           <Index each={highlightMentions(text(), props.parts)}>

@@ -37,7 +37,7 @@ function ViewTabs(props: Pick<SidePanel, "changes">) {
   const panel = () => view().reviewPanel
   return (
     <Tabs
-      variant="pill"
+      variant="alt"
       value={panel().opened() ? "changes" : "session"}
       onChange={(tab) => (tab === "session" ? panel().close() : panel().opened() || props.changes.show())}
     >

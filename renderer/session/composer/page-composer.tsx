@@ -1,26 +1,22 @@
 // Joins the session page's state to its composer region and its editor.
 
-import { type Accessor, createEffect, createMemo, lazy, on } from "solid-js"
-import { Dynamic } from "solid-js/web"
+import { type Accessor, createEffect, createMemo, on } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
-import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
 import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { createSessionComposerRegionController } from "#renderer/prompt/composer/region.ts"
 import { createSessionComposerController } from "#renderer/prompt/composer/state.ts"
-import { type PromptInputV2Options, usePromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
-import { PromptInputV2Composer } from "#renderer/prompt/editor/view/composer.tsx"
+import type { PromptInputV2Options } from "#renderer/prompt/editor/use-controller.ts"
 import { promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import type { SessionPageActions } from "../actions/actions.ts"
+import { PromptEditor } from "./editor.tsx"
 import { SessionComposerRegion } from "./region.tsx"
 import { createTypeToFocus } from "./type-to-focus.ts"
-
-const PromptInput = lazy(async () => ({ default: (await import("#renderer/prompt/classic/input.tsx")).PromptInput }))
 
 interface PageComposerInput {
   actions: SessionPageActions
@@ -37,7 +33,7 @@ interface PageComposerInput {
 
 export function createSessionPageComposer({ actions, scroll, ...page }: PageComposerInput) {
   const [{ params, sessionKey, view }, prompt, data, sync] = [useSessionLayout(), usePrompt(), useData(), useSync()]
-  const [dialog, { general }] = [useDialog(), useSettings()]
+  const dialog = useDialog()
   const { followups } = actions
   const sessionID = createMemo(() => params.id)
   const state = createSessionComposerController()
@@ -76,7 +72,7 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
       onAbort: followups.pause,
       onSubmit: scroll.resume
     }
-    return <Dynamic component={general.newLayoutDesigns() ? DockedComposer : PromptInput} {...options} />
+    return <PromptEditor {...options} docked />
   }
 
   function children() {
@@ -124,11 +120,6 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
   })
 
   return { children, handleKeyDown, focusPrompt }
-}
-
-function DockedComposer(props: PromptInputV2Options) {
-  const controller = usePromptInputV2Controller(props)
-  return <PromptInputV2Composer controller={controller} borderUnderlay />
 }
 
 /** The top of the timeline, below its header where that sticks. */

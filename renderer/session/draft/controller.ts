@@ -4,8 +4,9 @@ import { useSearchParams } from "@solidjs/router"
 import { createEffect, untrack } from "solid-js"
 import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
 import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { createPromptProjectControls } from "#renderer/prompt/composer/project.ts"
-import { usePromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import type { PromptInputV2Options } from "#renderer/prompt/editor/use-controller.ts"
 import { createPromptModelSelection } from "#renderer/prompt/model/selection.ts"
 import { promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
@@ -28,7 +29,7 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
   const readiness = createNewSessionReadiness(model.current)
   const isMoving = () => projectControls().managed?.pending ?? false
 
-  const input = usePromptInputV2Controller({
+  const input: PromptInputV2Options = {
     get controls() {
       return controls()
     },
@@ -37,7 +38,8 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
     },
     onNewSessionWorktreeReset: worktree.reset,
     beforeSubmit: async () => !isMoving() && (await readiness.beforeSubmit()) && !isMoving()
-  })
+  }
+  const restoreFocus = () => focusEditor(activeEditor())
 
   let suggested: string | undefined
   function suggest(text: string) {
@@ -49,7 +51,7 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
   useResearchExamples((text) => {
     if (!prompt.ready()) return
     suggest(text)
-    input.restoreFocus()
+    restoreFocus()
   })
 
   createEffect(() => {
@@ -59,5 +61,5 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
     setSearch({ prompt: undefined }, { replace: true })
   })
 
-  return { input, readiness, projectControls, promptReady: prompt.ready }
+  return { input, restoreFocus, readiness, projectControls, promptReady: prompt.ready }
 }

@@ -1,10 +1,11 @@
 // The start of a conversation: its first prompt, and where the assistant will work.
 
 import { useSearchParams } from "@solidjs/router"
-import { type Component, createEffect, on, onCleanup, Show } from "solid-js"
+import { type Component, createEffect, createMemo, on, onCleanup, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { PromptInputV2Composer } from "#renderer/prompt/editor/view/composer.tsx"
+import { activeEditor } from "#renderer/prompt/composer/handle.ts"
+import { PromptEditor } from "../composer/editor.tsx"
 import { ConversationToolsSlot } from "../documents/tools-slot.tsx"
 import { useQueryText } from "../route/query.ts"
 import { useNewSessionCommands } from "./commands.ts"
@@ -20,12 +21,13 @@ export function NewSession(props: { intro: Component }) {
   const [query, [, setSearch]] = [useQueryText(), useSearchParams()]
   const workspace = createNewSessionWorkspaceController()
   const draft = createNewSessionDraftController(workspace.selection)
-  const { restoreFocus } = draft.input
+  const { restoreFocus } = draft
   const project = createPromptProjectController({ controls: draft.projectControls, onDone: restoreFocus })
   const asksForProject = () => query("choose-project") === "1"
   useNewSessionCommands({ restoreFocus, project })
 
-  createEffect(on(draft.promptReady, (ready) => ready && !asksForProject() && restoreFocus()))
+  const canWrite = createMemo(() => draft.promptReady() && activeEditor() !== undefined)
+  createEffect(on(canWrite, (canWrite) => canWrite && !asksForProject() && restoreFocus()))
   createEffect(() => {
     if (!draft.promptReady() || !asksForProject()) return
     const frame = requestAnimationFrame(() => {
@@ -42,7 +44,7 @@ export function NewSession(props: { intro: Component }) {
       <div data-slot="column">
         <Dynamic component={props.intro} />
         <div data-slot="composer">
-          <PromptInputV2Composer controller={draft.input} />
+          <PromptEditor {...draft.input} />
           <NewSessionReadinessStatus readiness={draft.readiness} />
         </div>
         <Place project={project} workspace={workspace} onDone={restoreFocus} />

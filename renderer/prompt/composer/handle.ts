@@ -22,6 +22,8 @@ export const registerEditor = add
 /** The editor that the user can see. */
 export const activeEditor = () => handles().findLast(isEditorShown)
 
+export const editorOf = (element: HTMLElement | undefined) => handles().find((handle) => handle.element === element)
+
 /** Taking the editor away now would drop the words that are being composed. */
 export const isEditorComposing = () => handles().some((handle) => handle.composing?.())
 

@@ -1,10 +1,10 @@
 // The composer of a draft: its model, its project, and the gate before its first prompt.
 
 import { useSearchParams } from "@solidjs/router"
-import { createEffect, untrack } from "solid-js"
+import { createEffect, createSignal, untrack } from "solid-js"
 import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
 import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
-import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
+import { editorOf, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { createPromptProjectControls } from "#renderer/prompt/composer/project.ts"
 import type { PromptInputV2Options } from "#renderer/prompt/editor/use-controller.ts"
 import { createPromptModelSelection } from "#renderer/prompt/model/selection.ts"
@@ -29,7 +29,12 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
   const readiness = createNewSessionReadiness(model.current)
   const isMoving = () => projectControls().managed?.pending ?? false
 
+  // The draft before it may still be on screen, and its editor with it.
+  const [element, setElement] = createSignal<HTMLElement>()
+  const restoreFocus = () => focusEditor(editorOf(element()))
+
   const input: PromptInputV2Options = {
+    ref: setElement,
     get controls() {
       return controls()
     },
@@ -39,7 +44,6 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
     onNewSessionWorktreeReset: worktree.reset,
     beforeSubmit: async () => !isMoving() && (await readiness.beforeSubmit()) && !isMoving()
   }
-  const restoreFocus = () => focusEditor(activeEditor())
 
   let suggested: string | undefined
   function suggest(text: string) {
@@ -61,5 +65,5 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
     setSearch({ prompt: undefined }, { replace: true })
   })
 
-  return { input, restoreFocus, readiness, projectControls, promptReady: prompt.ready }
+  return { input, restoreFocus, readiness, projectControls, canWrite: () => prompt.ready() && element() }
 }

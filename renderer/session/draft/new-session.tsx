@@ -1,10 +1,9 @@
 // The start of a conversation: its first prompt, and where the assistant will work.
 
 import { useSearchParams } from "@solidjs/router"
-import { type Component, createEffect, createMemo, on, onCleanup, Show } from "solid-js"
+import { type Component, createEffect, on, onCleanup, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { activeEditor } from "#renderer/prompt/composer/handle.ts"
 import { PromptEditor } from "../composer/editor.tsx"
 import { ConversationToolsSlot } from "../documents/tools-slot.tsx"
 import { useQueryText } from "../route/query.ts"
@@ -26,10 +25,9 @@ export function NewSession(props: { intro: Component }) {
   const asksForProject = () => query("choose-project") === "1"
   useNewSessionCommands({ restoreFocus, project })
 
-  const canWrite = createMemo(() => draft.promptReady() && activeEditor() !== undefined)
-  createEffect(on(canWrite, (canWrite) => canWrite && !asksForProject() && restoreFocus()))
+  createEffect(on(draft.canWrite, (canWrite) => canWrite && !asksForProject() && restoreFocus()))
   createEffect(() => {
-    if (!draft.promptReady() || !asksForProject()) return
+    if (!draft.canWrite() || !asksForProject()) return
     const frame = requestAnimationFrame(() => {
       if (project.empty()) project.add()
       else project.setOpen(true)

@@ -18,11 +18,10 @@ const folders = words(`
   node_modules bower_components .pnpm-store vendor .npm dist build out .next target bin obj .git .svn .hg .vscode .idea
   .turbo .output desktop .sst .cache .webkit-cache __pycache__ .pytest_cache mypy_cache .history .gradle`)
 
-const protectedPaths = (): ReadonlyArray<string> => {
+const protectedPaths = (platform: NodeJS.Platform): ReadonlyArray<string> => {
   const inHome = (names: ReadonlyArray<string>, folder = "") => names.map((name) => join(Path.home, folder, name))
-  if (process.platform === "win32")
-    return inHome(words("AppData Downloads Desktop Documents Pictures Music Videos OneDrive"))
-  if (process.platform !== "darwin") return []
+  if (platform === "win32") return inHome(words("AppData Downloads Desktop Documents Pictures Music Videos OneDrive"))
+  if (platform !== "darwin") return []
   return [
     ...inHome(words("Music Pictures Movies Downloads Desktop Documents Public Applications Library")),
     ...inHome(
@@ -35,10 +34,10 @@ const protectedPaths = (): ReadonlyArray<string> => {
 }
 
 /** A protected folder that the user has opened herself is watched. */
-export const ignoreList = (directory: string, configured: ReadonlyArray<string>) => [
+export const ignoreList = (directory: string, configured: ReadonlyArray<string>, platform = process.platform) => [
   ...patterns,
   ownTemporaryFiles,
   ...folders,
   ...configured,
-  ...protectedPaths().filter((path) => path !== directory && contains(directory, path))
+  ...protectedPaths(platform).filter((path) => path !== directory && contains(directory, path))
 ]

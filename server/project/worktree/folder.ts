@@ -24,8 +24,8 @@ export const canonical = (path: string): Effect.Effect<string> =>
   )
 
 /** Programs that have just been stopped hold their files a little longer, on Windows much longer. */
-export const cleanDirectory = (path: string) =>
+export const cleanDirectory = (path: string, platform = process.platform) =>
   Effect.tryPromise({
     try: () => rm(path, { recursive: true, force: true }),
     catch: (error) => new RemoveFailedError({ message: errorMessage(error) })
-  }).pipe(Effect.retry({ times: process.platform === "win32" ? 49 : 4, schedule: Schedule.spaced("100 millis") }))
+  }).pipe(Effect.retry({ times: platform === "win32" ? 49 : 4, schedule: Schedule.spaced("100 millis") }))

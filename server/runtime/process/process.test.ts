@@ -1,7 +1,10 @@
 import { once } from "node:events"
+import { mkdtempSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { delimiter, join } from "node:path"
 import { assert, expect, it, vi } from "vitest"
 import { Process } from "#server/runtime/process/process.ts"
-import { descendants, disown, endTree, isAlive } from "#server/runtime/process/tree.ts"
+import { descendants, disown, endTree, isAlive, killTreeOnWindows } from "#server/runtime/process/tree.ts"
 
 it("fails with the exit code and the error output, unless told not to", async () => {
   const command = ["sh", "-c", "echo 糟糕 >&2; exit 2"]
@@ -36,4 +39,16 @@ it("doesn't count a disowned child, nor what that has started", async ({ onTestF
   assert.includeMembers([...(await descendants(process.pid))], family)
   disown(child)
   assert.isEmpty((await descendants(process.pid)).filter((pid) => family.includes(pid)))
+})
+
+it("has Windows end a whole tree, and tells when that refuses", async ({ onTestFinished }) => {
+  const folder = mkdtempSync(join(tmpdir(), "windows "))
+  const script = `#!/bin/sh\n[ "$1 $3 $4" = "/pid /T /F" ] && kill -KILL "$2"`
+  writeFileSync(join(folder, "taskkill"), script, { mode: 0o755 })
+  vi.stubEnv("PATH", folder + delimiter + process.env["PATH"])
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const child = Process.spawn(["sleep", "300"])
+  assert.isTrue(await killTreeOnWindows(child.pid!))
+  await child.exited
+  assert.isFalse(await killTreeOnWindows(child.pid!))
 })

@@ -14,9 +14,10 @@ export const runWsl = (args: string[], options?: RunOptions) => runCommand(syste
 
 /** For questions about what there is: a program that could not be run answers like one that has failed. */
 export const askWsl = (args: string[], options?: RunOptions) =>
-  runWsl(args, options).catch((error: Error): CommandResult => {
+  runWsl(args, options).catch((error: NodeJS.ErrnoException): CommandResult => {
     if (error.name === "AbortError") throw error
-    return { code: 1, signal: null, stdout: "", stderr: error.message }
+    // An old Windows has no such program; the caller has words for that.
+    return { code: 1, signal: null, stdout: "", stderr: error.code === "ENOENT" ? "" : error.message }
   })
 
 /** An empty list of what is installed is told by a failure, and one of what is online needs the network. */

@@ -1,9 +1,8 @@
 // The root of a desktop window: what has to be known before the interface can stand, and its ties to the main process.
 
-import { createEffect, createResource, lazy, onCleanup, Show } from "solid-js"
+import { createResource, lazy, Show } from "solid-js"
 import type { DesktopApi, SidecarConnection, TitlebarTheme } from "#common/bridge.ts"
 import { DeepLinks } from "#renderer/layout/links/receiver.tsx"
-import { useCommand } from "#renderer/platform/command/command.ts"
 import { cloudAbilities } from "#renderer/platform/desktop/cloud.ts"
 import { createPlatform } from "#renderer/platform/desktop/platform.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -14,6 +13,7 @@ import { LOCAL_SERVER_KEY, type ServerConnection } from "#renderer/sync/server/c
 import { createStartServer, readyWslConnections } from "#renderer/sync/server/wsl.ts"
 import { Starting } from "../gate/starting.tsx"
 import { AppBaseProviders, AppInterface } from "../providers.tsx"
+import { MenuCommands } from "./menu.ts"
 import { DesktopFirstLaunchOnboarding } from "./onboarding.ts"
 import { createDesktopMemoryRouter } from "./router.tsx"
 
@@ -54,7 +54,7 @@ export async function startOnDesktop(api: DesktopApi) {
             startup={startup.promise}
           >
             <DesktopFirstLaunchOnboarding api={api} onLoaded={startup.resolve} />
-            <MenuCommands api={api} />
+            <MenuCommands subscribe={api.onMenuCommand} />
             <DeepLinks subscribe={api.onDeepLink} />
           </AppInterface>
         )}
@@ -73,13 +73,6 @@ export async function startOnDesktop(api: DesktopApi) {
       </AppBaseProviders>
     </PlatformProvider>
   )
-}
-
-/** Menu items run commands of the page. */
-function MenuCommands(props: { api: DesktopApi }) {
-  const command = useCommand()
-  createEffect(() => onCleanup(props.api.onMenuCommand((id) => command.trigger(id))))
-  return null
 }
 
 /** The background is read when a theme has been applied: when it is chosen, its colours may still be loading. */

@@ -8,7 +8,7 @@ import { type PermissionError } from "#server/config/permission/error.ts"
 import { about, isInSkillFolder } from "#server/config/permission/rule.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
-import { contains, windowsPath } from "#server/runtime/file/path.ts"
+import { contains, normalizePath, windowsPath } from "#server/runtime/file/path.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 import { fromHome, Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
@@ -18,7 +18,8 @@ import { type ToolContext } from "#server/tool/tool.ts"
 export type ProjectFolders = Pick<Instance, "directory" | "worktree">
 
 /** What a tool is given as a path. "~" is the user's home directory, not a folder of that name in the project. */
-export const absolutePath = (directory: string, path: string) => resolve(directory, windowsPath(fromHome(path)))
+export const absolutePath = (directory: string, path: string) =>
+  normalizePath(resolve(directory, windowsPath(fromHome(path))))
 
 /** Passes in silence for a path of the project, else asks for its folder. The path is absolute and need not exist. */
 export const assertExternalDirectoryEffect = Effect.fn("assertExternalDirectory")(function* (

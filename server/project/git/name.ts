@@ -3,7 +3,7 @@
 import { isUtf8 } from "node:buffer"
 import { lstat } from "node:fs/promises"
 import { join, resolve } from "node:path"
-import { windowsPath } from "#server/runtime/file/path.ts"
+import { normalizePath, windowsPath } from "#server/runtime/file/path.ts"
 
 /**
  * An old archive unpacks to names in GBK. Their bytes become lone surrogates, which survive JSON and give the same
@@ -55,7 +55,7 @@ export const foldersOf = (name: string) => Array.from(name.matchAll(/\//g), ({ i
 
 /** A path that git has printed, resolved against the directory that it ran in. */
 export const resolvePath = (directory: string, text: string) =>
-  resolve(directory, windowsPath(text.replace(/[\r\n]+$/, "")))
+  normalizePath(resolve(directory, windowsPath(text.replace(/[\r\n]+$/, ""))))
 
 /** Decodes git's C-style quoting; a name without quotes stays as it is. */
 export const unquoteGitPath = (text: string) => {

@@ -6,6 +6,7 @@ import { NodeFileSystem } from "@effect/platform-node"
 import { Context, Effect, FileSystem, Layer, Option, PlatformError, Stream } from "effect"
 import { Glob, type GlobOptions } from "#server/runtime/file/glob.ts"
 import { whenReleased } from "#server/runtime/file/held.ts"
+import { isSamePath } from "#server/runtime/file/path.ts"
 import { spelledByDisk } from "#server/runtime/file/real-path.ts"
 import { replaceFile } from "#server/runtime/file/replace.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -158,7 +159,8 @@ const entryTypes: Partial<Record<FileSystem.File.Type, "file" | "directory" | "s
 
 const foldersUp = (start: string, stop: string | undefined) => {
   const folders = [start]
-  for (let folder = start; folder !== stop && dirname(folder) !== folder; folder = dirname(folder)) {
+  const isStop = (folder: string) => stop !== undefined && isSamePath(folder, stop)
+  for (let folder = start; !isStop(folder) && dirname(folder) !== folder; folder = dirname(folder)) {
     folders.push(dirname(folder))
   }
   return folders

@@ -2,6 +2,7 @@ import { assert, describe, it } from "vitest"
 import {
   contains,
   impossibleName,
+  isSamePath,
   normalizePath,
   normalizePathPattern,
   windowsPath
@@ -20,6 +21,11 @@ describe("on Windows", () => {
     [B`\\nas\share`, B`\\NAS\share\a`, true],
     [B`C:\Papers`, B`\\nas\share\Papers`, false]
   ])("%s holds %s: %s", (parent, path, expected) => assert.strictEqual(contains(parent, path, "win32"), expected))
+
+  it("tells no spellings apart", () => {
+    assert.isTrue(isSamePath(B`C:\Papers`, "c:/papers/", "win32"))
+    assert.isFalse(isSamePath("/Papers", "/papers", "linux"))
+  })
 
   it.each([
     ["/c/Users/安/a b.tex", B`C:\Users\安\a b.tex`],

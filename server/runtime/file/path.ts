@@ -11,6 +11,10 @@ export const contains = (parent: string, path: string, platform = process.platfo
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
 
+/** Whether two absolute paths differ at most in what the system doesn't tell apart. */
+export const isSamePath = (one: string, other: string, platform = process.platform) =>
+  rulesOf(platform).relative(one, other) === ""
+
 /** As git, rules and patterns write it. Elsewhere a backslash is a letter like any other. */
 export const slashed = (path: string, platform = process.platform) =>
   platform === "win32" ? path.replaceAll("\\", "/") : path

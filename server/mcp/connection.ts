@@ -57,7 +57,7 @@ const connectLocal = Effect.fnUntraced(function* (config: McpLocalConfig, input:
   if (!(yield* Effect.promise(() => isDirectory(cwd)))) return yield* Effect.fail(failed(`No such directory: ${cwd}`))
   const transport = new ProcessTransport(config.command, { cwd, env: { ...config.environment } })
   return yield* Effect.mapError(open(transport, input.timeoutMs, input.watcher), ({ message }) =>
-    failed(`${message}\n${transport.lastWords}`.trim())
+    failed(`${message}\n${transport.lastWords()}`.trim())
   )
 })
 

@@ -6,6 +6,7 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { deserializeMessage, serializeMessage } from "@modelcontextprotocol/sdk/shared/stdio.js"
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js"
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js"
+import { lastWords } from "#server/runtime/process/last-words.ts"
 import { type Child, Process, type SpawnOptions } from "#server/runtime/process/process.ts"
 import { endTree, killAtExit } from "#server/runtime/process/tree.ts"
 
@@ -17,7 +18,7 @@ export class ProcessTransport implements Transport {
   onerror?: (error: Error) => void
   onmessage?: (message: JSONRPCMessage) => void
   /** The end of the error output, where a server that can't start says why. */
-  lastWords = ""
+  lastWords = () => ""
 
   readonly #command: ReadonlyArray<string>
   readonly #options: SpawnOptions
@@ -38,10 +39,7 @@ export class ProcessTransport implements Transport {
     this.#spare = killAtExit(-child.pid)
 
     child.stdout!.setEncoding("utf8").on("data", (text: string) => this.#read(text))
-    // Always read: a full pipe would stop the server.
-    child
-      .stderr!.setEncoding("utf8")
-      .on("data", (text: string) => (this.lastWords = (this.lastWords + text).slice(-500)))
+    this.lastWords = lastWords(child.stderr!, 500)
     // Its last output may still be on the way, but a child of its own can hold the pipes open for ever.
     child.once("exit", () => Promise.race([once(child, "close"), sleep(100)]).finally(() => this.close()))
   }

@@ -5,6 +5,7 @@ import { createMessageConnection } from "vscode-jsonrpc/node"
 import { LSPError } from "#server/lsp/error.ts"
 import { type Command, type Environment, programEnvironment } from "#server/lsp/program.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+import { lastWords } from "#server/runtime/process/last-words.ts"
 import { Process } from "#server/runtime/process/process.ts"
 import { descendants, endTree, killAtExit } from "#server/runtime/process/tree.ts"
 
@@ -33,15 +34,12 @@ const open = (command: Command, cwd: string, env?: Environment) => {
   const spare = killAtExit(...(child.pid === undefined ? [] : [-child.pid]))
   const rpc = createMessageConnection(child.stdout!, child.stdin!)
 
-  // Somebody has to read it: a full pipe would stop the server.
-  let lastWords = ""
-  child.stderr!.setEncoding("utf8").on("data", (text: string) => (lastWords = (lastWords + text).slice(-2000)))
-
+  const reasons = lastWords(child.stderr!)
   const loss = Deferred.makeUnsafe<never, LSPError>()
   const lost = Deferred.await(loss)
   const lose = (message: string) => void Deferred.doneUnsafe(loss, Effect.fail(new LSPError({ message })))
   void child.exited
-    .then((code) => `The language server ended with code ${code}. ${lastWords}`.trim(), errorMessage)
+    .then((code) => `The language server ended with code ${code}. ${reasons()}`.trim(), errorMessage)
     .then(lose)
   // It may live on without its connection. An exit that follows at once says more.
   rpc.onClose(() => setTimeout(lose, 250, "The language server has closed its connection.").unref())

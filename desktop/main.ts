@@ -21,6 +21,7 @@ import { isolatedOnboardingRoot } from "./shell/environment/isolated.ts"
 import { preferAppEnv } from "./shell/environment/login-shell.ts"
 import { configureQuorvel } from "./shell/environment/product.ts"
 import { useEnvProxy } from "./shell/environment/proxy.ts"
+import { relaySystemProxy } from "./shell/environment/system-proxy/relay.ts"
 import { fileHandlers } from "./shell/files/handlers.ts"
 import { createDebugExport } from "./shell/log/export.ts"
 import { initLogging, logFailure, write } from "./shell/log/log.ts"
@@ -115,7 +116,9 @@ function start(userDataPath: string) {
   const started = app.whenReady().then(openWindows)
   started.catch(failToStart)
   // The login shell may name a cloud, and the product's variables depend on which services there are.
-  const local = preferAppEnv(userDataPath).then(() => startServices(userDataPath))
+  const local = preferAppEnv(userDataPath)
+    .then(useSystemProxy)
+    .then(() => startServices(userDataPath))
   const runtime = Promise.all([local, local.then(() => prepareEnvironment(userDataPath)), started]).then(([services]) =>
     createDesktopRuntime({ local: services, accounts: storage, windows: windows.all })
   )
@@ -225,6 +228,14 @@ async function startServices(userDataPath: string) {
   if (!usesLocalServices(process.env)) return undefined
   const { startLocalServices } = await import("./local/launch.ts")
   return startLocalServices({ entryPath: join(build, "desktop", "local.mjs"), userDataPath, log: write })
+}
+
+/** On Linux the proxy is among the variables of the user's login shell. */
+async function useSystemProxy() {
+  if (process.platform === "linux") return
+  await app.whenReady()
+  const resolve = (url: string) => session.defaultSession.resolveProxy(url)
+  await relaySystemProxy(resolve).catch(logFailure("main", "failed to follow the system's proxy"))
 }
 
 function prepareEnvironment(userDataPath: string) {

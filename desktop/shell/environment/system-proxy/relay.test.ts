@@ -1,0 +1,93 @@
+import { execFile } from "node:child_process"
+import { once } from "node:events"
+import { createServer } from "node:http"
+import { type AddressInfo, connect, createServer as createSocketServer, type Server } from "node:net"
+import { promisify } from "node:util"
+import { expect, onTestFinished, test } from "vitest"
+import { relaySystemProxy } from "./relay.ts"
+import { parseRoute } from "./route.ts"
+
+const addressOf = (server: Server) => `127.0.0.1:${(server.address() as AddressInfo).port}`
+
+async function listen(server: Server) {
+  onTestFinished(() => void server.close())
+  await once(server.listen(0, "127.0.0.1"), "listening")
+  return addressOf(server)
+}
+
+/** Our own relay serves as the user's proxy too; `seen` tells what went through it. */
+async function startProxy(seen: string[]) {
+  const relay = await relaySystemProxy(async (url) => {
+    seen.push(url)
+    return url === "https://example.com/" ? "PROXY 127.0.0.1:1" : "DIRECT"
+  }, {})
+  onTestFinished(() => void relay!.close())
+  seen.length = 0
+  return addressOf(relay!)
+}
+
+/** Speaks version 5, and gives names of its own to this computer. */
+const startSocks = () =>
+  listen(
+    createSocketServer((client) => {
+      client.once("data", () => {
+        client.write(Buffer.from([5, 0]))
+        client.once("data", (asked) => {
+          const server = connect(asked.readUInt16BE(asked.length - 2), "127.0.0.1", () => {
+            client.write(Buffer.from([5, 0, 0, 1, 127, 0, 0, 1, 0, 0]))
+            server.pipe(client).pipe(server)
+          })
+          client.on("error", () => server.destroy())
+          server.on("error", () => client.destroy())
+        })
+      })
+    })
+  )
+
+test("programs that know only variables follow the system's proxy, also when it changes", async () => {
+  const seen: string[] = []
+  const [proxy, socks] = [await startProxy(seen), await startSocks()]
+  const site = await listen(
+    createServer((request, response) => request.pipe(response.setHeader("x-path", request.url!)))
+  )
+  let route = `PROXY ${proxy}`
+  const environment: NodeJS.ProcessEnv = {}
+  const relay = await relaySystemProxy(async () => route, environment)
+  onTestFinished(() => void relay!.close())
+
+  const curl = async (...options: string[]) => {
+    const env = { PATH: process.env["PATH"], ...environment }
+    const args = ["-sS", "-i", "--noproxy", "", "-d", "论文", ...options]
+    return (await promisify(execFile)("curl", args, { env })).stdout
+  }
+  const expected = /x-path: \/a\?b[^]*论文$/
+  expect(await curl(`http://${site}/a?b`)).toMatch(expected)
+  expect(await curl("--proxytunnel", `http://${site}/a?b`)).toMatch(expected)
+  expect(seen).toEqual([`http://${site}/a?b`, `https://${site}/`])
+
+  route = `SOCKS5 ${socks}`
+  const named = `http://paper.invalid:${site.split(":")[1]}/a?b`
+  expect(await curl(named)).toMatch(expected)
+  expect(await curl("--proxytunnel", named)).toMatch(expected)
+
+  // Switched off without a word to the system, and then with one.
+  route = "PROXY 127.0.0.1:1; DIRECT"
+  expect(await curl(`http://${site}/a?b`)).toMatch(expected)
+  route = "PROXY 127.0.0.1:1"
+  expect(await curl(`http://${site}/a?b`)).toMatch(/^HTTP\/1.1 502/)
+  expect(seen).toHaveLength(2)
+})
+
+test("a proxy that the user has named is left alone, and no proxy needs no relay", async () => {
+  const named = { https_proxy: "http://h:1" }
+  expect(await relaySystemProxy(async () => "PROXY 127.0.0.1:1", named)).toBeUndefined()
+  expect(named).toEqual({ https_proxy: "http://h:1" })
+  expect(await relaySystemProxy(async () => "DIRECT", {})).toBeUndefined()
+})
+
+test.each([
+  ["PROXY [::1]:7890; DIRECT", [{ type: "PROXY", hostname: "::1", port: 7890 }, { type: "DIRECT" }]],
+  ["SOCKS5 h:1080;SOCKS h:1081", [1080, 1081].map((port) => ({ type: "SOCKS", hostname: "h", port }))],
+  ["QUIC h:1", [{ type: "DIRECT" }]],
+  ["", [{ type: "DIRECT" }]]
+])("the way %j", (text, hops) => expect(parseRoute(text)).toEqual(hops))

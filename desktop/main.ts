@@ -27,6 +27,8 @@ import { createDebugExport } from "./shell/log/export.ts"
 import { initLogging, logFailure, write } from "./shell/log/log.ts"
 import { createMenu } from "./shell/menu/menu.ts"
 import { nativeT } from "./shell/native-text.ts"
+import { SIDECAR_VERSION, startBackgroundCli } from "./shell/sidecar/background/launch.ts"
+import { createLaunch } from "./shell/sidecar/launch.ts"
 import { createSpawn } from "./shell/sidecar/spawn.ts"
 import { createSupervisor } from "./shell/sidecar/supervisor.ts"
 import { accountStorages } from "./shell/storage/account/layout.ts"
@@ -55,6 +57,7 @@ import { setWritingTheme } from "./workbench/writing-page/theme.ts"
 
 /** The folder of the build, in which this file is "desktop/main.mjs". */
 const build = join(import.meta.dirname, "..")
+const resources = app.isPackaged ? process.resourcesPath : join(build, "resources")
 
 try {
   const userDataPath = chooseUserData()
@@ -129,8 +132,13 @@ function start(userDataPath: string) {
     // A failure on the way reaches the pages as the failure of the server's start.
     prepared: Promise.all([runtime, agentBridge.started]),
     first,
-    spawn: createSpawn(join(build, "desktop", "sidecar.mjs"), userDataPath, agentBridge.environment),
-    onCrash: notices.serverStopped
+    launch:
+      SIDECAR_VERSION === "v2"
+        ? startBackgroundCli({ packaged: app.isPackaged, resources, userDataPath, secrets: agentBridge.environment })
+        : createLaunch(
+            createSpawn(join(build, "desktop", "sidecar.mjs"), userDataPath, agentBridge.environment),
+            notices.serverStopped
+          )
   })
   const wsl =
     process.platform === "win32"

@@ -56,6 +56,11 @@ await buildInjected("desktop/workbench/injected")
 cpSync(join(root, "node_modules/pdfjs-dist/cmaps"), join(dist, "desktop/cmaps"), { recursive: true })
 cpSync(join(root, "desktop/plugin/skills"), join(plugin, "skills"), { recursive: true })
 writeFileSync(join(plugin, "package.json"), JSON.stringify({ type: "module" }))
+// The agent server's command line, as a program that the app can run. An installer brings one that needs no Node.
+const here = '"$(dirname "$0")'
+const program = `#!/bin/sh\nexec ${here}/../../node_modules/node/bin/node" ${here}/../main.js" "$@"\n`
+writeFileSync(join(dist, "resources/kestrune"), program, { mode: 0o755 })
+
 if (release?.downloads) {
   // The update client looks for it in the resources of an installed app. YAML understands JSON.
   const feed = { provider: "generic", url: release.downloads, channel: release.channel, updaterCacheDirName: "quorvel" }

@@ -56,7 +56,7 @@ export function startSidecar(child: Child, terminate: () => void, command: Start
   const request = () => child.postMessage({ type: "stop" })
   const stop = () => (stopping ??= hasExited ? Promise.resolve() : stopSidecar({ exited, request, kill }))
 
-  return { ready, healthy, exited, stop }
+  return { ready, healthy, exited, stop, isStopping: () => stopping !== undefined }
 }
 
 async function handshake(child: Child, exited: Promise<number>, entryPath: string) {

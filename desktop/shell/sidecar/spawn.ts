@@ -4,7 +4,7 @@ import { app, type UtilityProcess, utilityProcess } from "electron"
 import { write } from "#desktop/shell/log/log.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { logErrorOutput, startSidecar } from "./child.ts"
-import type { Spawn } from "./supervisor.ts"
+import type { Spawn } from "./launch.ts"
 
 const SIDECAR_SERVICE_NAME = "Quorvel agent server"
 

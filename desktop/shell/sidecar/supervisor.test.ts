@@ -2,6 +2,7 @@ import { EventEmitter, once } from "node:events"
 import { createServer } from "node:http"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest"
 import { startSidecar } from "./child.ts"
+import { createLaunch } from "./launch.ts"
 import type { SidecarCommand, StartCommand } from "./message.ts"
 import { createSupervisor } from "./supervisor.ts"
 
@@ -18,13 +19,12 @@ function supervise(manners: Manner[], prepared: Promise<unknown> = Promise.resol
   const onCrash = vi.fn()
   const supervisor = createSupervisor({
     prepared,
-    onCrash,
-    spawn(address, account) {
+    launch: createLaunch((address, account) => {
       const command = { type: "start", ...address, userDataPath: account?.userID ?? "signed out" } as const
       const child = standIn(manners.shift() ?? "serves", command)
       children.push(child)
       return startSidecar(child, child.exit, command, "entry.mjs")
-    }
+    }, onCrash)
   })
   onTestFinished(() => children.forEach((child) => child.exit()))
   return { supervisor, children, onCrash }

@@ -1,32 +1,38 @@
 // Keeps one local agent server running for the current account, and tells the pages how to reach it.
 
-import { randomUUID } from "node:crypto"
 import type { SidecarConnection } from "#common/bridge.ts"
-import { freePort } from "#desktop/shell/free-port.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import type { Account } from "#desktop/shell/storage/account/layout.ts"
 import { within } from "#desktop/shell/within.ts"
-import type { Sidecar } from "./child.ts"
-import { USERNAME } from "./message.ts"
 
-export type Spawn = (address: { hostname: string; port: number; password: string }, account: Account) => Sidecar
+/** One way of running the server. It starts whatever can be stopped through `own`, so that a quit finds it in time. */
+export type Launch = (account: Account, own: Own) => Promise<Launched>
+export type Own = <Owned extends Listener>(start: () => Owned) => Owned
 export type Supervisor = ReturnType<typeof createSupervisor>
+
+interface Listener {
+  /** Settles when nothing of the server runs any more: only then are its port and its database free. */
+  stop: () => Promise<void>
+}
+
+interface Launched {
+  connection: SidecarConnection
+  /** Settles with the server's first answer. */
+  healthy: () => Promise<void>
+}
 
 interface SupervisorInput {
   prepared: Promise<unknown>
   /** The first server's account; by default the signed-out one. */
   first?: Account
-  spawn: Spawn
-  onCrash: (code: number) => void
+  launch: Launch
 }
 
-const HOSTNAME = "127.0.0.1"
 const HEALTH_TIMEOUT_MS = 30_000
-const PORT_ATTEMPTS = 5
 
 /** Starts the first server as soon as `prepared` has settled the environment. */
 export function createSupervisor(input: SupervisorInput) {
-  let current: Sidecar | undefined
+  let current: Listener | undefined
   let stopping = Promise.resolve()
   let isClosed = false
   let connection = pendingConnection()
@@ -34,29 +40,24 @@ export function createSupervisor(input: SupervisorInput) {
   write("main", "sidecar connection started")
   const first = input.prepared.then(() => launch(input.first ?? null))
   first.then((server) => connection.resolve(server.connection), connection.reject)
-  first.then(({ sidecar }) => reportHealth(sidecar)).catch(logFailure("main", "sidecar start failed"))
+  first.then(reportHealth).catch(logFailure("main", "sidecar start failed"))
 
-  async function launch(account: Account, earlierPort?: number) {
-    const fixedPort = configuredPort()
-    for (let attempt = 1; ; attempt++) {
-      const port = fixedPort ?? (attempt === 1 && earlierPort ? earlierPort : await freePort())
-      if (isClosed) throw new Error("The app is quitting")
-      const [url, password] = [`http://${HOSTNAME}:${port}`, randomUUID()]
-      write("main", "spawning sidecar", { url })
-      const sidecar = (current = input.spawn({ hostname: HOSTNAME, port, password }, account))
-      try {
-        await sidecar.ready
-        void sidecar.exited.then((code) => current === sidecar && input.onCrash(code))
-        return { sidecar, port, connection: { url, username: USERNAME, password } }
-      } catch (error) {
-        await stop()
-        // Another program can take a free port before the child has bound it.
-        if (fixedPort !== undefined || attempt === PORT_ATTEMPTS || !isPortTaken(error)) throw error
-      }
+  const own: Own = (start) => {
+    if (isClosed) throw new Error("The app is quitting")
+    const listener = start()
+    current = listener
+    return listener
+  }
+
+  async function launch(account: Account) {
+    try {
+      return await input.launch(account, own)
+    } catch (error) {
+      await stop()
+      throw error
     }
   }
 
-  /** Settles when the process has exited: only then are its port and its database free. */
   function stop() {
     if (current) stopping = current.stop()
     current = undefined
@@ -73,8 +74,8 @@ export function createSupervisor(input: SupervisorInput) {
   async function startAccountServer(account: Account) {
     if (current) throw new Error("Previous account service has not stopped")
     try {
-      const server = await launch(account, (await first).port)
-      const isHealthy = await within(HEALTH_TIMEOUT_MS, server.sidecar.healthy())
+      const server = await launch(account)
+      const isHealthy = await within(HEALTH_TIMEOUT_MS, server.healthy())
       if (!isHealthy) throw new Error("Account service health check timed out")
       connection.resolve(server.connection)
     } catch (error) {
@@ -103,16 +104,8 @@ function pendingConnection() {
   return pending
 }
 
-async function reportHealth(sidecar: Sidecar) {
-  const isHealthy = await within(HEALTH_TIMEOUT_MS, sidecar.healthy())
+async function reportHealth({ healthy }: Launched) {
+  const isHealthy = await within(HEALTH_TIMEOUT_MS, healthy())
   if (!isHealthy) write("main", "sidecar health check failed", `no answer in ${HEALTH_TIMEOUT_MS} ms`, "error")
   write("main", "loading task finished")
 }
-
-function configuredPort() {
-  const port = Number.parseInt(process.env["KESTRUNE_PORT"] ?? "", 10)
-  // Port 0 asks for a free one.
-  return port || undefined
-}
-
-const isPortTaken = (error: unknown) => error instanceof Error && "code" in error && error.code === "EADDRINUSE"

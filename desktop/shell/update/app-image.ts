@@ -1,7 +1,8 @@
 // An AppImage is one file. Its successor waits beside it, on the same disk, and takes its place in one step.
 
-import { chmod, copyFile, lstat, mkdir, open, realpath, rename, rm, rmdir, stat } from "node:fs/promises"
+import { lstat, mkdir, realpath, rename, rm, rmdir, stat } from "node:fs/promises"
 import { basename, dirname, isAbsolute, join } from "node:path"
+import { copyProgram } from "#desktop/shell/files/copy-program.ts"
 
 /** Stages a downloaded file beside the installed one, and answers the step that puts it in its place. */
 export async function stageAppImageUpdate(executable: string, downloaded: string) {
@@ -20,9 +21,7 @@ export async function stageAppImageUpdate(executable: string, downloaded: string
   await privateUpdateDirectory(folder)
   try {
     await rm(copying, { force: true })
-    await copyFile(downloaded, copying)
-    await chmod(copying, Number(before.mode & 0o777n))
-    await sync(copying)
+    await copyProgram(downloaded, copying, Number(before.mode & 0o777n))
     await rename(copying, pending)
   } catch (error) {
     await cleanUp()
@@ -53,12 +52,6 @@ type Status = { dev: bigint; ino: bigint; size: bigint; mtimeNs: bigint }
 async function isUnchanged(path: string, before: Status) {
   const now = await stat(path, { bigint: true })
   return (["dev", "ino", "size", "mtimeNs"] as const).every((name) => now[name] === before[name])
-}
-
-/** Else a power cut after the swap could leave the user without her app. */
-async function sync(path: string) {
-  await using file = await open(path, "r+")
-  await file.sync()
 }
 
 const no = () => false

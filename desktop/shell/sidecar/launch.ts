@@ -1,0 +1,49 @@
+// Runs the agent server as a process of this app, on a port and with a password of its own.
+
+import { randomUUID } from "node:crypto"
+import { freePort } from "#desktop/shell/free-port.ts"
+import { write } from "#desktop/shell/log/log.ts"
+import type { Account } from "#desktop/shell/storage/account/layout.ts"
+import type { Sidecar } from "./child.ts"
+import { USERNAME } from "./message.ts"
+import type { Launch } from "./supervisor.ts"
+
+export type Spawn = (address: { hostname: string; port: number; password: string }, account: Account) => Sidecar
+
+const HOSTNAME = "127.0.0.1"
+const PORT_ATTEMPTS = 5
+
+export function createLaunch(spawn: Spawn, onCrash: (code: number) => void): Launch {
+  /** Kept by the servers of later accounts. */
+  let lastPort: number | undefined
+
+  return async (account, own) => {
+    const fixedPort = configuredPort()
+    for (let attempt = 1; ; attempt++) {
+      const port = fixedPort ?? (attempt === 1 && lastPort ? lastPort : await freePort())
+      const [url, password] = [`http://${HOSTNAME}:${port}`, randomUUID()]
+      const sidecar = own(() => {
+        write("main", "spawning sidecar", { url })
+        return spawn({ hostname: HOSTNAME, port, password }, account)
+      })
+      try {
+        await sidecar.ready
+        void sidecar.exited.then((code) => sidecar.isStopping() || onCrash(code))
+        lastPort = port
+        return { connection: { url, username: USERNAME, password }, healthy: sidecar.healthy }
+      } catch (error) {
+        await sidecar.stop()
+        // Another program can take a free port before the child has bound it.
+        if (fixedPort !== undefined || attempt === PORT_ATTEMPTS || !isPortTaken(error)) throw error
+      }
+    }
+  }
+}
+
+function configuredPort() {
+  const port = Number.parseInt(process.env["KESTRUNE_PORT"] ?? "", 10)
+  // Port 0 asks for a free one.
+  return port || undefined
+}
+
+const isPortTaken = (error: unknown) => error instanceof Error && "code" in error && error.code === "EADDRINUSE"

@@ -47,10 +47,7 @@ function createClassicLayout() {
   const sidebar: WorkspaceSidebarContext = {
     sidebarExpanded: layout.sidebar.opened,
     sidebarHovering: () => !layout.sidebar.opened() && !layout.mobileSidebar.opened(),
-    clearHoverProjectSoon() {
-      flyout.closeSoon()
-      layout.mobileSidebar.hide()
-    },
+    clearHoverProjectSoon: flyout.closeSoon,
     navList: sessions.navList,
     prefetchSession: sessions.prefetchSession,
     archiveSession: ({ id, directory }: Session) => removal.archive(sync().ensureDirSyncContext(directory), id),

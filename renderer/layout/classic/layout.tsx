@@ -1,6 +1,7 @@
 // The classic frame of a window: a rail of projects, the panel of one of them, and the routed page.
 
-import { lazy, type ParentProps, Show } from "solid-js"
+import { useLocation } from "@solidjs/router"
+import { createEffect, lazy, on, type ParentProps, Show } from "solid-js"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { createWindowWidth } from "#renderer/kit/window-width.ts"
@@ -30,6 +31,8 @@ export default function LegacyLayout(props: ParentProps) {
 
 function Frame(props: ParentProps) {
   const [classic, { mobileSidebar }, width] = [useClassicLayout(), useLayout(), createWindowWidth()]
+  const location = useLocation()
+  createEffect(on(() => location.pathname, mobileSidebar.hide, { defer: true }))
   registerClassicCommands(classic)
   useSettingsCommand()
   return (

@@ -8,7 +8,6 @@ import type { State } from "#renderer/kit/state.ts"
 import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { useLayout } from "#renderer/state/layout/layout.ts"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
 import { listAllSessions } from "#renderer/sync/read/normalize.ts"
@@ -21,7 +20,7 @@ import type { ClassicRecord } from "../record.ts"
 import type { WorkspaceList } from "./list.ts"
 
 export function createWorkspaceChanges([record, update]: State<ClassicRecord>, place: Place, list: WorkspaceList) {
-  const [currentBundle, layout, platform] = [useServerBundle({}), useLayout(), usePlatform()]
+  const [currentBundle, platform] = [useServerBundle({}), usePlatform()]
   const [navigate, { t }] = [useNavigate(), useLanguage()]
   let isMounted = true
   onCleanup(() => (isMounted = false))
@@ -109,11 +108,7 @@ export function createWorkspaceChanges([record, update]: State<ClassicRecord>, p
     } finally {
       dismissToast(progress)
     }
-    const start = () => {
-      if (!isShown(bundle)) return
-      navigate(legacyNewSessionHref(directory))
-      layout.mobileSidebar.hide()
-    }
+    const start = () => isShown(bundle) && navigate(legacyNewSessionHref(directory))
     showToast({
       variant: "success",
       title: t("workspace.reset.success.title"),

@@ -1,0 +1,85 @@
+import { useLocation } from "@solidjs/router"
+import { type ParentProps, Suspense } from "solid-js"
+import { beforeEach, expect, test } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
+import { ThemeProvider } from "#renderer/kit/theme/context.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { startServer, type TestServer } from "#renderer/test/server.ts"
+import { createSession } from "#renderer/test/state.tsx"
+import { AppInterface } from "./providers.tsx"
+import { createDesktopMemoryRouter } from "./start/router.tsx"
+import { Workbench } from "./workbench.tsx"
+import "#renderer/style.css"
+
+const editor = page.getByRole("textbox", { name: "消息" })
+const rail = page.getByRole("button", { name: "快捷键" })
+
+beforeEach(() => page.viewport(1400, 800))
+
+/** The contexts of the design that is shown, which are others after each switch. */
+async function openApp(server: TestServer) {
+  const asked = new Set<string>()
+  const platform = createTestPlatform({
+    fetch(input, init) {
+      asked.add(new URL(input instanceof Request ? input.url : input).origin)
+      return fetch(input, init)
+    }
+  })
+  const router = await createDesktopMemoryRouter(platform)
+  const key = ServerConnection.key(server.connection)
+  let shown!: ReturnType<typeof use>
+  const use = () => ({ tabs: useTabs(), settings: useSettings(), location: useLocation() })
+  const Probe = () => void (shown = use())
+  const Wrapper = (props: ParentProps) => (
+    <ThemeProvider>
+      <DialogProvider>
+        <Suspense>{null}</Suspense>
+        <Workbench>{props.children}</Workbench>
+      </DialogProvider>
+    </ThemeProvider>
+  )
+  const view = () => (
+    <AppInterface defaultServer={key} canonicalLocalServer={key} servers={[server.connection]} router={router}>
+      <Probe />
+    </AppInterface>
+  )
+  const { container } = await mount(view, { platform, wrapper: Wrapper })
+  container.style.height = "100vh"
+  await expect.poll(() => shown).toBeDefined()
+  const address = () => shown.location.pathname + shown.location.search
+  return { key, asked, address, shown: () => shown }
+}
+
+test("a change of design keeps the tabs, what is typed, the address, and a setting of the same moment", async () => {
+  const server = await startServer()
+  const { key, asked, address, shown } = await openApp(server)
+  const sessionId = await createSession(server, { title: "引言" })
+  for (const id of [sessionId, await createSession(server, { title: "结论" })])
+    shown().tabs.addSessionTab({ server: key, sessionId: id })
+
+  const openDraft = () => shown().tabs.newDraft({ server: key, directory: server.directory })
+  const openSession = () => shown().tabs.select({ type: "session", server: key, sessionId })
+  for (const [open, text, sound] of [
+    [openDraft, "写到一半", "nope-01"],
+    [openSession, "接着写", "nope-02"]
+  ] as const) {
+    await open()
+    await expect.element(editor).not.toHaveTextContent("写到一半")
+    await userEvent.fill(editor, text)
+    const before = [JSON.stringify(shown().tabs.store), address()]
+    shown().settings.sounds.setAgent(sound)
+    shown().settings.general.setNewLayoutDesigns(false)
+    await expect.element(rail).toBeVisible()
+    await expect.element(editor).toHaveTextContent(text)
+    shown().settings.general.setNewLayoutDesigns(true)
+    await expect.element(rail).not.toBeInTheDocument()
+    await expect.element(editor).toHaveTextContent(text)
+    await expect.poll(() => [JSON.stringify(shown().tabs.store), address()]).toEqual(before)
+    expect(shown().settings.sounds.agent()).toBe(sound)
+  }
+  expect([...asked]).toEqual([new URL(server.connection.http.url).origin])
+})

@@ -6,6 +6,7 @@ import { createServer, type IncomingMessage, request as sendRequest, type Server
 import type { AddressInfo } from "node:net"
 import type { Duplex } from "node:stream"
 import { proxyFor } from "#common/proxy.ts"
+import { ensureLoopbackNoProxy } from "#desktop/shell/environment/proxy.ts"
 import { within } from "#desktop/shell/within.ts"
 import { dial, type Hop, parseRoute, tunnel } from "./route.ts"
 
@@ -37,6 +38,7 @@ export async function relaySystemProxy(resolve: Resolve, environment = process.e
   await once(relay, "listening")
   const address = `http://127.0.0.1:${(relay.address() as AddressInfo).port}`
   for (const name of ["http_proxy", "https_proxy"]) environment[name] = environment[name.toUpperCase()] = address
+  ensureLoopbackNoProxy(environment)
   return relay
 }
 

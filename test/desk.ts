@@ -27,6 +27,8 @@ export interface DeskOptions {
   switches?: string[]
   /** Stays at the welcome screen. */
   signedOut?: boolean
+  /** The application was installed when it had only the classic design, and offers to go back to it. */
+  upgraded?: boolean
   /** In place of the local services; its "user-1" is signed in. */
   cloud?: Cloud
 }
@@ -45,6 +47,7 @@ export async function openDesk({
   env,
   switches = [],
   signedOut = false,
+  upgraded = false,
   cloud
 }: DeskOptions = {}) {
   const home = realpathSync(mkdtempSync(join(tmpdir(), "论文-")))
@@ -70,7 +73,7 @@ export async function openDesk({
     }
   }
 
-  if (!signedOut && !cloud) await signInBeforehand(userData)
+  if (!signedOut && !cloud) await signInBeforehand(userData, { upgraded })
   const first = await start()
   if (!signedOut && cloud)
     await signIn(first, cloud).catch((error: unknown) => first.close().then(() => Promise.reject(error)))

@@ -22,11 +22,13 @@ export async function signIn(app: AppWindow, cloud?: Cloud, userID = "user-1") {
   })
 }
 
-/** Leaves what an earlier sign-in to the local services would have, which spares a server start and a page load. */
-export async function signInBeforehand(userData: string) {
+/**
+ * Leaves what an earlier sign-in to the local services would have, which spares a server start and a page load.
+ * `upgraded` lets the folder pass for that of an earlier version.
+ */
+export async function signInBeforehand(userData: string, { upgraded = false } = {}) {
   mkdirSync(userData, { recursive: true })
-  // Else the folder would pass for that of an earlier version.
-  initializeOldLayoutEligibility(getStore(SETTINGS_STORE, userData), userData)
+  if (!upgraded) initializeOldLayoutEligibility(getStore(SETTINGS_STORE, userData), userData)
   closeStores(userData)
   const { user, access_token, refresh_token } = createTokens(openKey(join(userData, "local"))).issue()
   const client = new QuorvelClient({ backend: LOCAL_BACKEND, managed: true, directory: join(userData, AUTH_FOLDER) })

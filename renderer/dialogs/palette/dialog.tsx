@@ -38,6 +38,7 @@ export function DialogSelectFile(props: PaletteInput) {
 function CommandPaletteView(props: PaletteInput) {
   const { t } = useLanguage()
   const palette = createPalette(props)
+  const placeholder = () => t(props.mode === "files" ? "session.header.searchFiles" : "palette.search.placeholder")
   const isActive = createSelector(palette.activeID)
   const isSlow = createDelayedPending(palette.pending)
   const listID = createUniqueId()
@@ -83,8 +84,8 @@ function CommandPaletteView(props: PaletteInput) {
           aria-expanded="true"
           aria-controls={listID}
           aria-activedescendant={optionID(palette.activeID())}
-          aria-label={t("palette.search.placeholder")}
-          placeholder={t("palette.search.placeholder")}
+          aria-label={placeholder()}
+          placeholder={placeholder()}
           onInput={(event) => event.isComposing || palette.type(event.currentTarget.value)}
           onCompositionEnd={(event) => palette.type(event.currentTarget.value)}
           onKeyDown={palette.onKeyDown}
@@ -109,7 +110,7 @@ function CommandPaletteView(props: PaletteInput) {
         </Match>
         <Match when={palette.isEmpty() && !palette.pending()}>
           <p data-slot="palette-note" role="status">
-            {t("palette.empty")}
+            {t(props.mode === "files" ? "palette.noFiles" : "palette.empty")}
           </p>
         </Match>
       </Switch>

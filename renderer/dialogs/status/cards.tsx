@@ -1,5 +1,6 @@
 // What the status button opens: the servers, and what the agent server of a directory is connected to.
 
+import { usePopoverContext } from "@kobalte/core/popover"
 import { createMemo, For, type JSX, type ParentProps, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Tabs } from "#renderer/kit/panel/tabs.tsx"
@@ -73,7 +74,14 @@ function useServersTab(isListed: (server: ServerConnection) => boolean): StatusT
   const listed = createMemo(() => listServersByHealth(servers.list().filter(isListed), server.key(), servers.health))
 
   function Content() {
-    const [{ defaultKey }, switchTo, manage] = [useDefaultServer(), useServerSwitch(), useServerDialog()]
+    const [{ defaultKey }, switchTo, openServers] = [useDefaultServer(), useServerSwitch(), useServerDialog()]
+    const popover = usePopoverContext()
+
+    /** The dialog counts as a part of the popover, which would stay above it. */
+    async function manage() {
+      await openServers()
+      popover.close()
+    }
     return (
       <>
         <For each={listed()}>

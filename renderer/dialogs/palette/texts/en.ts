@@ -3,6 +3,7 @@ const texts = {
   "palette.group.files": "Files",
   "palette.searching": "Searching…",
   "palette.empty": "No command, conversation or file matches",
+  "palette.noFiles": "No file matches",
   "palette.failed": "The search is incomplete. Check the connection to the server."
 } as const
 export default texts

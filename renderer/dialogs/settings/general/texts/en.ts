@@ -73,7 +73,7 @@ const texts = {
   "settings.general.row.showGit.description": "Show them when a conversation begins in a Git project",
   "settings.general.row.newInterface.title": "New interface",
   "settings.general.row.newInterface.badge": "New",
-  "settings.general.row.newInterface.description": "Switch off to return to the classic interface",
+  "settings.general.row.newInterface.description": "While this is off, you see the classic interface",
   "settings.general.row.newInterfaceNotice.title": "The classic interface is being retired",
   "settings.general.row.newInterfaceNotice.description": "Your conversations and projects are the same in both",
   "settings.general.row.newInterfaceNotice.dismiss": "Got it",

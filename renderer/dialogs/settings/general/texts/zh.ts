@@ -71,7 +71,7 @@ export default {
   "settings.general.row.showGit.description": "在 Git 项目中新建对话时显示",
   "settings.general.row.newInterface.title": "新版界面",
   "settings.general.row.newInterface.badge": "新",
-  "settings.general.row.newInterface.description": "关闭后回到经典界面",
+  "settings.general.row.newInterface.description": "关闭时使用经典界面",
   "settings.general.row.newInterfaceNotice.title": "经典界面即将停用",
   "settings.general.row.newInterfaceNotice.description": "两种界面中的对话和项目完全相同",
   "settings.general.row.newInterfaceNotice.dismiss": "知道了",

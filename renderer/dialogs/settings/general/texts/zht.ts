@@ -71,7 +71,7 @@ export default {
   "settings.general.row.showGit.description": "在 Git 專案中新增對話時顯示",
   "settings.general.row.newInterface.title": "新版介面",
   "settings.general.row.newInterface.badge": "新",
-  "settings.general.row.newInterface.description": "關閉後回到經典介面",
+  "settings.general.row.newInterface.description": "關閉時使用經典介面",
   "settings.general.row.newInterfaceNotice.title": "經典介面即將停用",
   "settings.general.row.newInterfaceNotice.description": "兩種介面中的對話和專案完全相同",
   "settings.general.row.newInterfaceNotice.dismiss": "知道了",

@@ -1,6 +1,7 @@
 import { spawn, type SpawnOptions } from "node:child_process"
 import { once } from "node:events"
-import { hasGroups, isAlive, killTreeOnWindows } from "#server/runtime/process/tree.ts"
+import { killTreeOnWindows } from "#common/taskkill.ts"
+import { hasGroups, isAlive } from "#server/runtime/process/tree.ts"
 
 const startedBy = process.ppid
 const PARENT_CHECK_MS = 2000

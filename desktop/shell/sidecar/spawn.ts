@@ -1,6 +1,7 @@
 import { mkdirSync } from "node:fs"
 import { dirname } from "node:path"
 import { app, type UtilityProcess, utilityProcess } from "electron"
+import { killTreeOnWindows } from "#common/taskkill.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { logErrorOutput, startSidecar } from "./child.ts"
@@ -34,6 +35,7 @@ export function createSpawn(entryPath: string, userDataPath: string, secrets: ()
 function terminate(child: UtilityProcess) {
   try {
     if (child.pid === undefined) child.kill()
+    else if (process.platform === "win32") void killTreeOnWindows(child.pid)
     else process.kill(child.pid, "SIGKILL")
   } catch (error) {
     logErrorOutput(`utility process could not be killed: ${String(error)}`)

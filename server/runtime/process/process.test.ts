@@ -3,8 +3,9 @@ import { mkdtempSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { delimiter, join } from "node:path"
 import { assert, expect, it, vi } from "vitest"
+import { killTreeOnWindows } from "#common/taskkill.ts"
 import { Process } from "#server/runtime/process/process.ts"
-import { descendants, disown, endTree, isAlive, killTreeOnWindows } from "#server/runtime/process/tree.ts"
+import { descendants, disown, endTree, isAlive } from "#server/runtime/process/tree.ts"
 
 it("fails with the exit code and the error output, unless told not to", async () => {
   const command = ["sh", "-c", "echo 糟糕 >&2; exit 2"]

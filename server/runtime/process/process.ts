@@ -4,9 +4,10 @@ import { type ChildProcess, type IOType } from "node:child_process"
 import { type Stream } from "node:stream"
 import { buffer } from "node:stream/consumers"
 import launch from "cross-spawn"
+import { killTreeOnWindows } from "#common/taskkill.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
-import { hasGroups, killTreeOnWindows } from "#server/runtime/process/tree.ts"
+import { hasGroups } from "#server/runtime/process/tree.ts"
 
 type Command = ReadonlyArray<string>
 

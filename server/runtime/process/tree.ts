@@ -4,18 +4,10 @@ import { type ChildProcess, execFile, spawnSync } from "node:child_process"
 import { readdirSync, readFileSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
 import { promisify } from "node:util"
+import { killTreeOnWindows, taskkill } from "#common/taskkill.ts"
 
-/** Windows has neither process groups nor signals that a program could act on: there "taskkill" ends whole trees. */
+/** Windows has neither groups nor signals. */
 export const hasGroups = process.platform !== "win32"
-
-const taskkill = (pids: ReadonlyArray<number>) => [...pids.flatMap((pid) => ["/pid", String(pid)]), "/T", "/F"]
-
-/** False when it has ended, or may not be ended. */
-export const killTreeOnWindows = (pid: number) =>
-  promisify(execFile)("taskkill", taskkill([pid]), { windowsHide: true }).then(
-    () => true,
-    () => false
-  )
 
 /**
  * The children of a process, their children, and so on. Ask before it ends: orphans belong to nobody. On Windows none are

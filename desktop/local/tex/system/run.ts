@@ -2,6 +2,7 @@
 
 import { type ChildProcess, spawn } from "node:child_process"
 import { once } from "node:events"
+import { killTreeOnWindows } from "#common/taskkill.ts"
 
 interface Command {
   file: string
@@ -58,10 +59,7 @@ function killWhenOrphaned(group: number): Disposable {
 function killTree({ pid }: ChildProcess) {
   if (pid === undefined) return
   const report = (error: unknown) => console.warn("Could not stop a TeX program", error)
-  if (process.platform === "win32") {
-    spawn("taskkill", ["/pid", String(pid), "/t", "/f"], { stdio: "ignore", windowsHide: true }).on("error", report)
-    return
-  }
+  if (process.platform === "win32") return void killTreeOnWindows(pid)
   try {
     process.kill(-pid, "SIGKILL")
   } catch (error) {

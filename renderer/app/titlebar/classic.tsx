@@ -20,7 +20,7 @@ export default function ClassicNavigation(props: { history: ReturnType<typeof cr
         <Tooltip placement="bottom" value={t("sidebar.menu.toggle")}>
           <IconButton
             variant="ghost-muted"
-            icon="menu"
+            icon="sidebar"
             aria-label={t("sidebar.menu.toggle")}
             aria-expanded={mobileSidebar.opened()}
             onClick={mobileSidebar.toggle}

@@ -1,46 +1,111 @@
-import { createSignal } from "solid-js"
+import { useLocation } from "@solidjs/router"
+import type { JSX } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { createState } from "#renderer/kit/state.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { mount } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { createSession, pageOn, prompt } from "#renderer/test/state.tsx"
-import { SidebarContent } from "./content.tsx"
 import type { WorkspaceSidebarContext } from "./context.ts"
 import { createInlineEditorController } from "./inline-editor.tsx"
-import { ProjectDragOverlay } from "./project/overlay.tsx"
-import { ProjectTile, type ProjectTileContext } from "./project/tile.tsx"
-import { sortedRootSessions } from "./session/order.ts"
-import { SortableList } from "./sorting/list.tsx"
+import { ProjectIcon } from "./project/icon.tsx"
 import { SortableWorkspace } from "./workspace/group.tsx"
 import { LocalWorkspace } from "./workspace/local.tsx"
-import { WorkspaceDragOverlay } from "./workspace/overlay.tsx"
 import "#renderer/style.css"
 
-test("a workspace is renamed from its menu, and half a word is not its name", async () => {
+const sandbox = "/论文/修订"
+const status = (name: string) => page.getByRole("img", { name })
+const titles = () =>
+  page
+    .getByRole("link")
+    .elements()
+    .map((link) => link.textContent)
+
+async function openSidebar(
+  server: TestServer,
+  view: (project: LocalProject, ctx: WorkspaceSidebarContext) => JSX.Element
+) {
+  const [state, update] = createState({ name: "修订", busy: false, open: ["", server.directory] })
+  const calls = { reset: vi.fn(), archive: vi.fn(async () => {}), prefetch: vi.fn() }
+  const project = { worktree: server.directory, expanded: true, sandboxes: [sandbox] }
+  let address!: ReturnType<typeof useLocation>
+  const ctx: WorkspaceSidebarContext = {
+    sidebarExpanded: () => true,
+    sidebarHovering: () => false,
+    clearHoverProjectSoon() {},
+    navList: () => [],
+    prefetchSession: ({ title }) => void calls.prefetch(title),
+    archiveSession: calls.archive,
+    setScrollContainerRef() {},
+    currentDirectory: () => undefined,
+    editor: createInlineEditorController(),
+    workspaceLabel: () => state.name,
+    renameWorkspace: (_directory, name) => update((draft) => (draft.name = name)),
+    isBusy: () => state.busy,
+    isExpanded: (directory) => state.open.includes(directory),
+    setExpanded: (directory, open) => update((draft) => (draft.open = open ? [...draft.open, directory] : [])),
+    showResetWorkspaceDialog: calls.reset,
+    showDeleteWorkspaceDialog() {}
+  }
+  function View() {
+    address = useLocation()
+    return view(project, ctx)
+  }
+  await mount(() => <View />, { wrapper: pageOn(server) })
+  return { ...calls, state, update, address: () => address.pathname }
+}
+
+test("a workspace is renamed and reset from its menu, which offers neither for the project's own folder", async () => {
   const server = await startServer()
-  for (const title of ["引言", "方法", "结论"]) await createSession(server, { title })
-  const { state } = await openSidebar(server, true)
-  await page.getByRole("button", { name: "二", exact: false }).hover()
-  await page.getByRole("button", { name: "更多选项" }).nth(1).click()
-  await page.getByRole("menuitem", { name: "重命名" }).click()
-  const field = page.getByRole("textbox")
-  await expect.element(field).toHaveFocus()
-  await field.fill(" 修改稿 ")
-  field.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", isComposing: true, bubbles: true }))
-  expect(state.names).toEqual({})
-  await userEvent.keyboard("{Enter}")
-  await expect.element(field).not.toBeInTheDocument()
-  expect(state.names).toEqual({ "/论文/二": "修改稿" })
+  const { state, update, reset, address } = await openSidebar(server, (project, ctx) =>
+    [server.directory, sandbox].map((directory) => (
+      <SortableWorkspace directory={directory} project={project} sortNow={Date.now} ctx={ctx} />
+    ))
+  )
+  const openMenu = async (type: "本地" | "工作区") => {
+    await page.getByRole("button", { name: type, exact: false }).hover()
+    await page
+      .getByRole("button", { name: "更多选项" })
+      .nth(type === "本地" ? 0 : 1)
+      .click()
+  }
+  const start = page.getByRole("link", { name: "新对话" }).first()
+  const item = (name: string) => page.getByRole("menuitem", { name })
+
+  await expect.element(start).toBeVisible()
+  await openMenu("工作区")
+  await item("重命名").click()
+  await expect.element(page.getByRole("textbox")).toHaveFocus()
+  await userEvent.keyboard("送审稿 {Enter}")
+  await expect.element(page.getByRole("textbox")).not.toBeInTheDocument()
+  expect(state.name).toBe("送审稿")
+
+  await openMenu("工作区")
+  await item("重置").click()
+  await expect.poll(() => reset.mock.calls).toEqual([[server.directory, sandbox]])
+  update((draft) => (draft.busy = true))
+  await openMenu("工作区")
+  await expect.element(item("重置")).toHaveAttribute("aria-disabled", "true")
+  await expect.element(item("重命名")).not.toHaveAttribute("aria-disabled", "true")
+  await userEvent.keyboard("{Escape}")
+  await openMenu("本地")
+  for (const name of ["重命名", "重置", "删除"])
+    await expect.element(item(name)).toHaveAttribute("aria-disabled", "true")
+  await userEvent.keyboard("{Escape}")
+
+  await start.click()
+  await expect.poll(address).toBe(legacyNewSessionHref(server.directory))
 })
 
 test("tile and row tell what waits for the user, and what has failed out of sight", async () => {
   const server = await startServer({ config: { permission: { bash: "ask" } } })
   const id = await createSession(server, { title: "引言" })
-  await openSidebar(server, false)
-  const status = (name: string) => page.getByRole("img", { name })
+  await openSidebar(server, (project, ctx) => [
+    <ProjectIcon project={project} notify />,
+    <LocalWorkspace project={project} sortNow={Date.now} ctx={ctx} />
+  ])
   const news = () => document.querySelector('[data-component="project-tile"]')?.getAttribute("data-news")
   await expect.element(page.getByRole("link", { name: "引言" })).toBeVisible()
   expect(news()).toBeNull()
@@ -62,118 +127,17 @@ test("tile and row tell what waits for the user, and what has failed out of sigh
   expect(news()).toBe("error")
 })
 
-async function openSidebar(server: TestServer, hasWorkspaces: boolean) {
-  const [state, update] = createState({
-    opened: true,
-    preview: "",
-    expanded: {} as Record<string, boolean>,
-    order: [server.directory, "/论文/二"],
-    names: {} as Record<string, string>
-  })
-  const calls = {
-    navigateToProject: vi.fn(),
-    archiveSession: vi.fn(async () => {}),
-    showReset: vi.fn(),
-    showDelete: vi.fn()
-  }
-  const [dragged, setDragged] = createSignal<string>()
-
-  function Sidebar() {
-    const [sync, editor] = [useServerSync(), createInlineEditorController()]
-    const project = (): LocalProject => ({
-      worktree: server.directory,
-      expanded: true,
-      name: "论文",
-      sandboxes: ["/论文/二"]
-    })
-    const sessions = () => sortedRootSessions(sync().child(server.directory)[0].session, Date.now())
-    const lists = {
-      sidebarExpanded: () => state.opened,
-      clearHoverProjectSoon() {},
-      navList: sessions,
-      prefetchSession() {},
-      archiveSession: calls.archiveSession,
-      setScrollContainerRef() {}
-    }
-    const workspaces: WorkspaceSidebarContext = {
-      ...lists,
-      editor,
-      sidebarHovering: () => false,
-      currentDirectory: () => server.directory,
-      workspaceLabel: (directory, branch) => state.names[directory] ?? branch ?? directory.split("/").at(-1)!,
-      renameWorkspace: (directory, name) => update((draft) => (draft.names[directory] = name)),
-      isBusy: () => false,
-      isExpanded: (directory) => state.expanded[directory] ?? directory === server.directory,
-      setExpanded: (directory, open) => update((draft) => (draft.expanded[directory] = open)),
-      showResetWorkspaceDialog: calls.showReset,
-      showDeleteWorkspaceDialog: calls.showDelete
-    }
-    const tiles: ProjectTileContext = {
-      sessionProps: lists,
-      sidebarOpened: () => state.opened,
-      previewOpen: (root) => state.preview === root,
-      onHoverOpenChanged: (root, open) => update((draft) => (draft.preview = open ? root : "")),
-      openSidebar: () => update((draft) => (draft.opened = true)),
-      navigateToProject: calls.navigateToProject,
-      aim: { enter() {}, leave() {} }
-    }
-    return (
-      <SidebarContent
-        opened={() => state.opened}
-        aimMove={() => {}}
-        projects={() => [project(), { worktree: "/b", expanded: true, name: "Thesis", icon: { color: "blue" } }]}
-        renderProject={(project) => (
-          <ProjectTile
-            project={project()}
-            selected={() => project().worktree === server.directory}
-            workspaceEnabled={() => hasWorkspaces}
-            projectSessions={sessions}
-            workspaces={() => state.order}
-            workspaceSessions={() => sessions()}
-            label={(directory) => directory}
-            ctx={tiles}
-          />
-        )}
-        renderProjectOverlay={() => <ProjectDragOverlay projects={() => [project()]} activeProject={dragged} />}
-        handleDragStart={({ draggable }) => setDragged(draggable)}
-        handleDragOver={() => {}}
-        handleDragEnd={() => setDragged()}
-        openProjectLabel="打开项目"
-        openProjectKeybind={() => "Ctrl O"}
-        onOpenProject={() => {}}
-        settingsLabel={() => "设置"}
-        settingsKeybind={() => "Ctrl ,"}
-        onOpenSettings={() => {}}
-        helpLabel={() => "帮助"}
-        onOpenHelp={() => {}}
-        renderPanel={() =>
-          hasWorkspaces ? (
-            <SortableList
-              keys={state.order}
-              onDragStart={({ draggable }) => setDragged(draggable)}
-              onDragOver={() => {}}
-              onDragEnd={() => setDragged()}
-              renderOverlay={() => (
-                <WorkspaceDragOverlay
-                  sidebarProject={project}
-                  activeWorkspace={dragged}
-                  workspaceLabel={workspaces.workspaceLabel}
-                />
-              )}
-            >
-              {(directory) => (
-                <SortableWorkspace directory={directory} project={project()} sortNow={Date.now} ctx={workspaces} />
-              )}
-            </SortableList>
-          ) : (
-            <LocalWorkspace project={project()} sortNow={Date.now} ctx={lists} />
-          )
-        }
-      />
-    )
-  }
-  await page.viewport(700, 500)
-  const { container } = await mount(() => <Sidebar />, { wrapper: pageOn(server) })
-  container.style.cssText = "height: 480px; width: 320px; background: var(--v2-background-bg-deep)"
-  return { ...calls, state, update }
-}
+test("more sessions are shown at each step, and the next ones are loaded ahead of a click", async () => {
+  const server = await startServer()
+  const count = 57
+  for (let index = 1; index <= count; index++) await createSession(server, { title: `第 ${index} 节` })
+  const { prefetch } = await openSidebar(server, (project, ctx) => (
+    <LocalWorkspace project={project} sortNow={Date.now} ctx={ctx} />
+  ))
+  await expect.poll(() => titles().length).toBe(50)
+  await page.getByRole("button", { name: "加载更多" }).click()
+  await expect.poll(() => titles().length).toBe(count)
+  await expect.element(page.getByRole("button", { name: "加载更多" })).not.toBeInTheDocument()
+  page.getByRole("link", { name: "第 50 节" }).element().focus()
+  expect(prefetch.mock.calls).toEqual([["第 50 节"], ["第 49 节"], ["第 51 节"]])
+})

@@ -44,11 +44,11 @@ function useProjectNews(project: () => LocalProject) {
   const directories = createMemo(() => [project().worktree, ...(project().sandboxes ?? [])])
 
   const asks = createMemo(() => {
-    const { data, peek } = sync().session
+    const { data, peek, activity } = sync().session
     const keys = new Set(directories().map(pathKey))
     return Object.values(data.permission).some((requests) =>
       requests.some((request) => {
-        const directory = peek(request.sessionID)?.directory
+        const directory = peek(request.sessionID)?.directory ?? activity.active().get(request.sessionID)
         return directory !== undefined && keys.has(pathKey(directory)) && !permission.autoResponds(request, directory)
       })
     )

@@ -7,7 +7,7 @@ import type { createAim } from "../../hover-intent.ts"
 import { ProjectIcon } from "./icon.tsx"
 import { type ProjectPreviewContext, ProjectPreviewPanel, type ProjectPreviewProps } from "./preview.tsx"
 
-export interface ProjectTileContext extends ProjectPreviewContext {
+interface ProjectTileContext extends ProjectPreviewContext {
   /** Whether the panel is open. Only then is there a preview; else the panel itself flies out. */
   sidebarOpened: () => boolean
   previewOpen: (directory: string) => boolean

@@ -1,7 +1,8 @@
 // One workspace of the panel: its head, and the sessions below it while it is open.
 
-import { useNavigate } from "@solidjs/router"
+import { useNavigate, useParams } from "@solidjs/router"
 import { createMemo, createSignal, Show } from "solid-js"
+import { pathKey } from "#common/path-key.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
@@ -94,18 +95,19 @@ export function SortableWorkspace(props: SortableWorkspaceProps) {
 
 /** Apart, as a directory is loaded only once its group is open. */
 function Sessions(props: SortableWorkspaceProps & { slug: string }) {
+  const params = useParams<{ id?: string }>()
   const list = useDirectorySessions(
     () => props.directory,
     () => props.sortNow()
   )
+  // Where the head's button can't be seen, or the page stands that it leads to.
+  const showsNew = () =>
+    isTouchDriven() ||
+    (!list.loading() && list.sessions().length === 0) ||
+    (!params.id && pathKey(props.ctx.currentDirectory() ?? "") === pathKey(props.directory))
+
   return (
-    <WorkspaceSessionList
-      slug={() => props.slug}
-      mobile={props.mobile}
-      showNew={() => isTouchDriven() || (!list.loading() && list.sessions().length === 0)}
-      ctx={props.ctx}
-      {...list}
-    />
+    <WorkspaceSessionList slug={() => props.slug} mobile={props.mobile} showNew={showsNew} ctx={props.ctx} {...list} />
   )
 }
 

@@ -1,0 +1,83 @@
+import { createSignal } from "solid-js"
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { ScrollView } from "#renderer/kit/scroll/view.tsx"
+import { mount } from "#renderer/test/platform.tsx"
+import { SessionReview } from "./review.tsx"
+import { createScrollMemory } from "./scroll.ts"
+import "#renderer/style.css"
+
+const viewport = () => document.querySelector<HTMLElement>(".scroll-view__viewport")!
+const nextFrames = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))
+const change = (file: string, additions = 10) => ({ file, additions, deletions: 0 })
+
+async function show(diffs = [change("a/长.csv", 1001), change("权限.sh", 0), ...chapters.map((file) => change(file))]) {
+  const [open, setOpen] = createSignal<readonly string[]>([])
+  const [focused, focus] = createSignal<string>()
+  const drawn: string[] = []
+  await mount(() => (
+    <div style={{ display: "flex", height: "400px" }}>
+      <SessionReview
+        title="更改"
+        empty="没有更改"
+        diffs={diffs}
+        diffStyle="unified"
+        onDiffStyleChange={undefined}
+        open={open()}
+        onOpenChange={setOpen}
+        onViewFile={vi.fn()}
+        focusedFile={focused()}
+        onFocusedFileReached={() => focus()}
+      >
+        {(path) => {
+          drawn.push(path)
+          return <p style={{ height: "240px" }}>{path} 的更改</p>
+        }}
+      </SessionReview>
+    </div>
+  ))
+  return { open, focus, drawn }
+}
+
+const chapters = Array.from({ length: 40 }, (_, at) => `第 ${at + 10} 章.md`)
+
+test("of many unfolded files only those near the view are drawn, and a long change only when it is asked for", async () => {
+  const { open, focus, drawn } = await show()
+  await page.getByRole("button", { name: "全部展开" }).click()
+  expect(open()).toEqual(["a/长.csv", ...chapters])
+  await expect.element(page.getByText("第 10 章.md 的更改")).toBeVisible()
+  expect(drawn.length).toBeLessThan(8)
+  expect(drawn).not.toContain("a/长.csv")
+  await page.getByRole("button", { name: "显示更改" }).click()
+  await expect.element(page.getByText("a/长.csv 的更改")).toBeVisible()
+
+  await page.getByRole("button", { name: "全部收起" }).click()
+  focus("第 45 章.md")
+  await expect.element(page.getByText("第 45 章.md 的更改")).toBeInViewport()
+  expect([open(), drawn.includes("第 30 章.md")]).toEqual([["第 45 章.md"], false])
+  await expect.element(page.getByRole("button", { name: "权限.sh" })).toBeDisabled()
+})
+
+test("the reader's place is found again while the list grows, until she scrolls herself", async () => {
+  const [height, setHeight] = createSignal(300)
+  const save = vi.fn()
+  await mount(() => {
+    const memory = createScrollMemory({ x: 0, y: 900 }, save)
+    return (
+      <ScrollView style={{ height: "200px" }} viewportRef={memory.attach} onScroll={memory.handleScroll}>
+        <div style={{ height: `${height()}px` }} />
+      </ScrollView>
+    )
+  })
+  await expect.poll(() => viewport().scrollTop).toBe(100)
+  setHeight(2000)
+  await expect.poll(() => viewport().scrollTop).toBe(900)
+  expect(save).not.toHaveBeenCalled()
+
+  viewport().focus()
+  await userEvent.keyboard("{Home}")
+  await expect.poll(() => viewport().scrollTop).toBe(0)
+  setHeight(3000)
+  await nextFrames()
+  expect([viewport().scrollTop, save.mock.lastCall]).toEqual([0, [{ x: 0, y: 0 }]])
+})

@@ -72,8 +72,8 @@ export function createWslServersController({ settings, version, packaged, instal
     const config = findServer(id)
     if (!config || signal.aborted) return
     await running.start(config)
-    if (state.get().servers.some(({ config, runtime }) => config.id === id && runtime.kind === "ready"))
-      void refreshCheck(id, config.distro)
+    // After a failure too: an old program may be its reason.
+    void refreshCheck(id, config.distro)
   }
 
   async function refreshCheck(id: string, distro: string) {

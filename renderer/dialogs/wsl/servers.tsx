@@ -1,4 +1,4 @@
-import { For } from "solid-js"
+import { For, Show } from "solid-js"
 import type { WslServersState } from "#common/bridge/wsl.ts"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -7,22 +7,33 @@ import { useWslServers } from "#renderer/platform/wsl.ts"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
 import { useRequestFailure } from "../failure.ts"
 import { StatusDot } from "../status/dot.tsx"
+import { addServerKestruneReady } from "./readiness.ts"
 
 type WslServer = WslServersState["servers"][number]
 
-/** The added servers that don't run. The others are in the list of servers. */
+/** The added servers that don't run, or whose program is not that of this app's version. The others are in the list. */
 export function RestingWslServers(props: { onDelete: (key: ServerKey, name: string) => void }) {
   const [{ wslServers: api }, wslServers, { t }] = [usePlatform(), useWslServers(), useLanguage()]
   const report = useRequestFailure()
-  const resting = () => wslServers.data?.servers.filter(({ runtime }) => runtime.kind !== "ready")
+  const checkOf = ({ config }: WslServer) => wslServers.data?.kestruneChecks[config.distro]
+  const needsProgram = (server: WslServer) => checkOf(server) !== undefined && !addServerKestruneReady(checkOf(server))
+  const shown = () =>
+    wslServers.data?.servers.filter((server) => server.runtime.kind !== "ready" || needsProgram(server))
 
-  function note({ runtime }: WslServer) {
+  function isUpdating({ config }: WslServer) {
+    const job = wslServers.data?.job
+    return job?.kind === "install-kestrune" && job.distro === config.distro
+  }
+
+  function note(server: WslServer) {
+    const { runtime } = server
+    if (runtime.kind === "ready") return t("wsl.server.outdated", { version: checkOf(server)?.version ?? "?" })
     if (runtime.kind === "failed") return runtime.message
     return t(runtime.kind === "starting" ? "wsl.server.starting" : "wsl.server.stopped")
   }
 
   return (
-    <For each={resting()}>
+    <For each={shown()}>
       {(server) => (
         <li data-slot="wsl-server">
           <StatusDot tone={server.runtime.kind === "failed" ? "critical" : "neutral"} />
@@ -30,14 +41,28 @@ export function RestingWslServers(props: { onDelete: (key: ServerKey, name: stri
           <span data-slot="wsl-server-note" title={note(server)}>
             {note(server)}
           </span>
-          <Button
-            size="compact"
-            variant="ghost"
-            disabled={server.runtime.kind === "starting"}
-            onClick={() => void api?.startServer(server.config.id).catch(report)}
+          <Show
+            when={needsProgram(server)}
+            fallback={
+              <Button
+                size="compact"
+                variant="ghost"
+                disabled={server.runtime.kind === "starting"}
+                onClick={() => void api?.startServer(server.config.id).catch(report)}
+              >
+                {t("wsl.server.start")}
+              </Button>
+            }
           >
-            {t("wsl.server.start")}
-          </Button>
+            <Button
+              size="compact"
+              variant="ghost"
+              disabled={Boolean(wslServers.data?.job)}
+              onClick={() => void api?.installKestrune(server.config.distro).catch(report)}
+            >
+              {t(isUpdating(server) ? "wsl.onboarding.updatingKestrune" : "wsl.onboarding.updateKestrune")}
+            </Button>
+          </Show>
           <IconButton
             icon="trash"
             variant="ghost-muted"

@@ -2,6 +2,7 @@ const texts = {
   "wsl.server.add": "Add WSL server",
   "wsl.server.starting": "Starting…",
   "wsl.server.stopped": "Not running",
+  "wsl.server.outdated": "Has version {{version}} of the assistant, not that of this app",
   "wsl.server.start": "Start",
   "wsl.server.delete": "Delete {{distro}}",
   "wsl.onboarding.loading": "Looking for WSL…",

@@ -5,6 +5,7 @@ export default {
   "wsl.server.add": "添加 WSL 服务器",
   "wsl.server.starting": "正在启动…",
   "wsl.server.stopped": "没有运行",
+  "wsl.server.outdated": "助手版本为 {{version}}，与本应用不一致",
   "wsl.server.start": "启动",
   "wsl.server.delete": "删除 {{distro}}",
   "wsl.onboarding.loading": "正在检查 WSL…",

@@ -5,6 +5,7 @@ export default {
   "wsl.server.add": "新增 WSL 伺服器",
   "wsl.server.starting": "正在啟動…",
   "wsl.server.stopped": "未執行",
+  "wsl.server.outdated": "助手版本為 {{version}}，與本應用程式不一致",
   "wsl.server.start": "啟動",
   "wsl.server.delete": "刪除 {{distro}}",
   "wsl.onboarding.loading": "正在檢查 WSL…",

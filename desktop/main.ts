@@ -93,7 +93,11 @@ function start(userDataPath: string) {
 
   const shutdown = createDesktopShutdown({
     quit: () => app.quit(),
-    relaunch: () => app.relaunch(),
+    relaunch: () => {
+      // The files inside an AppImage are gone when it has ended, and an update may have taken its place.
+      const { APPIMAGE: execPath } = process.env
+      app.relaunch(execPath ? { execPath } : undefined)
+    },
     save: () => saveTexts(windows.all()),
     // What the user has typed is saved even when the server won't stop.
     finish: () =>

@@ -20,7 +20,7 @@ export default function DebugTools() {
       </Show>
       <IconButton
         variant="ghost-muted"
-        icon="status"
+        icon="tools"
         aria-label="Debug tools"
         aria-pressed={visible()}
         onClick={() => setVisible(!visible())}

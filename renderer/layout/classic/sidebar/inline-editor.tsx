@@ -4,6 +4,7 @@ import { onCleanup, onMount, Show } from "solid-js"
 import { InlineInput } from "#renderer/kit/control/field/inline-input.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { createState } from "#renderer/kit/state.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 export type InlineEditorController = ReturnType<typeof createInlineEditorController>
 
@@ -69,6 +70,7 @@ export function createInlineEditorController() {
   )
 
   function Field(props: InlineEditorProps) {
+    const { t } = useLanguage()
     let field!: HTMLInputElement
     let frame = 0
     onMount(() => {
@@ -90,6 +92,7 @@ export function createInlineEditorController() {
           if (props.stopPropagation) keepToItself(element)
         }}
         class={props.class}
+        aria-label={t("common.rename")}
         value={editor.value}
         spellcheck={false}
         onInput={(event) => setEditor({ value: event.currentTarget.value })}

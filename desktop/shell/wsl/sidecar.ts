@@ -108,7 +108,7 @@ function launch(distro: string, script: string, onLine?: (line: OutputLine) => v
   async function stop() {
     await within(3 * STOP_TIMEOUT_MS, Promise.race([end(), exited]))
     child.kill("SIGKILL")
-    await exited
+    await within(STOP_TIMEOUT_MS, exited)
   }
 
   return { exited, failed, stop }
@@ -122,10 +122,10 @@ function forwardLines(child: ChildProcessWithoutNullStreams, onLine: (line: Outp
 function startScript(server: { program: string; port: number; password: string; packaged: boolean }) {
   const level = server.packaged ? "WARN" : "INFO"
   // The programs of Windows are on the path too, and would be found in place of missing ones.
-  return String.raw`set -euo pipefail
+  return `set -euo pipefail
 cd ~ 2>/dev/null || cd /
 PATH=$(set -f; IFS=:; for entry in $PATH; do case $entry in /mnt/*) ;; *) printf '%s:' "$entry" ;; esac; done)
-export PATH="${"$"}{PATH%:}"
+export PATH="\${PATH%:}"
 export WSLENV=
 export KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER=true
 export KESTRUNE_CLIENT=desktop

@@ -1,6 +1,6 @@
 // Fills the sidebar: the projects on its rail, and the panel of the project that the user is in.
 
-import { createSignal } from "solid-js"
+import { createSignal, Show } from "solid-js"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettingsDialog } from "#renderer/platform/settings/dialog.tsx"
@@ -41,7 +41,11 @@ export function Sidebar(props: { mobile?: boolean }) {
       onOpenSettings={() => command.trigger("settings.open")}
       helpLabel={() => t("sidebar.help")}
       onOpenHelp={() => void openShortcuts?.()}
-      renderPanel={() => <SidebarPanel project={classic.projects.current} mobile={props.mobile} />}
+      renderPanel={() => (
+        <Show when={props.mobile || sidebar.opened()}>
+          <SidebarPanel project={classic.projects.current} mobile={props.mobile} />
+        </Show>
+      )}
     />
   )
 }

@@ -1,7 +1,8 @@
-// The main process's view of one agent server in a distribution, which a test pushes to the page.
+// Stands in for the main process of a Windows with WSL, which pushes its state to the page.
 
 import { QueryClient, QueryClientProvider } from "@tanstack/solid-query"
 import type { ParentProps } from "solid-js"
+import { vi } from "vitest"
 import type { DesktopApi } from "#common/bridge.ts"
 import type { WslServerRuntime, WslServersEvent, WslServersState } from "#common/bridge/wsl.ts"
 import { WslServersProvider } from "#renderer/platform/wsl.ts"
@@ -21,11 +22,13 @@ export const withServers = (...runtimes: WslServerRuntime[]): WslServersState =>
 
 /** Options for `mount`, and the way to push another state. */
 export function onWindows(members: Partial<DesktopApi["wslServers"]>) {
-  let tell = (_event: WslServersEvent) => {}
-  const subscribe = (listener: typeof tell) => ((tell = listener), () => {})
+  let listener = (_event: WslServersEvent) => {}
+  const subscribe = (given: typeof listener) => ((listener = given), () => {})
+  const tell = (state: WslServersState) => listener({ type: "state", state })
   const wslServers = { subscribe, ...members } as DesktopApi["wslServers"]
   return {
-    push: (...runtimes: WslServerRuntime[]) => tell({ type: "state", state: withServers(...runtimes) }),
+    tell,
+    push: (...runtimes: WslServerRuntime[]) => tell(withServers(...runtimes)),
     platform: createTestPlatform({ os: "windows", wslServers }),
     wrapper: (props: ParentProps) => (
       <QueryClientProvider client={new QueryClient()}>
@@ -33,4 +36,51 @@ export function onWindows(members: Partial<DesktopApi["wslServers"]>) {
       </QueryClientProvider>
     )
   }
+}
+
+export const WORKING_WSL: WslServersState = {
+  ...withServers(),
+  runtime: { available: true, version: "WSL 2", error: null },
+  installed: [
+    { name: "Ubuntu-24.04", version: 2, isDefault: true },
+    { name: "Old", version: 1, isDefault: false }
+  ],
+  online: ["Ubuntu", "Ubuntu-24.04", "Debian"].map((name) => ({ name, label: name }))
+}
+
+interface Faults {
+  /** What is found of WSL itself. */
+  runtime?: WslServersState["runtime"]
+  /** Why distributions can't be probed. */
+  failure?: string
+}
+
+/** Does what the page asks. Every distribution has an agent server that fits. */
+export function createTestWsl(initial: WslServersState, { runtime = WORKING_WSL.runtime, failure = "" }: Faults = {}) {
+  let state = initial
+  const set = (change: Partial<WslServersState>) => page.tell((state = { ...state, ...change }))
+  const probe = { name: "", canExecute: true, hasBash: true, hasCurl: true, error: null }
+  const found = { version: "1.0.0", expectedVersion: "1.0.0", matchesDesktop: true, error: null }
+  const check = { distro: "", resolvedPath: "/usr/bin/kestrune", ...found }
+  const api = {
+    getState: async () => state,
+    probeRuntime: async () => set({ ...(runtime && { runtime }) }),
+    refreshDistros: async () => set({ distroProbes: {}, kestruneChecks: {} }),
+    installWsl: vi.fn(async () => set({ pendingRestart: true })),
+    installDistro: vi.fn(async (name: string) =>
+      set({ installed: [...state.installed, { name, version: 2, isDefault: false }] })
+    ),
+    probeAddable: vi.fn(async (names: string[]) => {
+      if (failure) throw new Error(`Error invoking remote method 'wsl-servers-probe-addable': Error: ${failure}`)
+      set({
+        distroProbes: Object.fromEntries(names.map((name) => [name, probe])),
+        kestruneChecks: Object.fromEntries(names.map((name) => [name, check]))
+      })
+    }),
+    addServer: vi.fn(async (distro: string) => ({ id: `wsl:${distro}`, distro })),
+    removeServer: vi.fn(async (id: string) => set({ servers: state.servers.filter(({ config }) => config.id !== id) })),
+    startServer: vi.fn(async () => {})
+  }
+  const page = onWindows(api)
+  return { ...page, api, set }
 }

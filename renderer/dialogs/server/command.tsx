@@ -12,7 +12,9 @@ export function ServerCommand() {
     category: t("command.category.settings"),
     onSelect: open
   })
-  useCommand().register("server", () => (platform.managedSettings ? [] : [command()]))
+  // The desktop has one server of its own, and on Windows those that the user has added in Linux distributions.
+  const hasChoice = !platform.managedSettings || platform.wslServers !== undefined
+  useCommand().register("server", () => (hasChoice ? [command()] : []))
   return null
 }
 

@@ -1,3 +1,4 @@
+import type { ParentProps } from "solid-js"
 import { expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
@@ -11,6 +12,7 @@ import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 import { TestRouter } from "#renderer/test/router.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { connectedTo } from "#renderer/test/sync.tsx"
+import { createTestWsl, WORKING_WSL } from "#renderer/test/wsl.tsx"
 import { listServersByHealth } from "../status/order.ts"
 import { DialogSelectServer } from "./dialog.tsx"
 import "#renderer/style.css"
@@ -19,16 +21,19 @@ const field = (name: string) => page.getByLabelText(name, { exact: true })
 const button = (name: string) => page.getByRole("button", { name, exact: true })
 const error = page.getByText(/^无法连接服务器/)
 
-async function openServerDialog() {
+async function openServerDialog(windows?: ReturnType<typeof createTestWsl>) {
+  const Windows = windows?.wrapper ?? ((props: ParentProps) => <>{props.children}</>)
   const sent: Request[] = []
   let defaultKey: string | null = null
+  const wslServers = windows?.platform.wslServers
   const platform = createTestPlatform({
     fetch(input, init) {
       const request = new Request(input, init)
       sent.push(request)
       return fetch(request)
     },
-    setDefaultServer: async (key) => void (defaultKey = key)
+    setDefaultServer: async (key) => void (defaultKey = key),
+    ...(wslServers && { wslServers })
   })
   const Connected = connectedTo({ connection: { type: "http", http: { url: "http://127.0.0.1:1" } }, directory: "/" })
   const { value } = await mountValue(() => ({ dialog: useDialog(), server: useServer(), tabs: useTabs() }), {
@@ -37,7 +42,9 @@ async function openServerDialog() {
       <Connected>
         <TestRouter>
           <TabsProvider>
-            <DialogProvider>{props.children}</DialogProvider>
+            <Windows>
+              <DialogProvider>{props.children}</DialogProvider>
+            </Windows>
           </TabsProvider>
         </TestRouter>
       </Connected>
@@ -131,6 +138,27 @@ test("an unreadable address stays in the form, and Escape leaves the form but no
   expect(dialog.active?.closing()).toBe(false)
   await button("更多选项").click()
   await expect.element(page.getByRole("menuitem", { name: "删除" })).toHaveAttribute("aria-disabled", "true")
+})
+
+test("on Windows a server in a distribution is started again, removed for good, and added above the list", async () => {
+  const servers = ["Ubuntu", "Debian"].map((distro) => ({
+    config: { id: `wsl:${distro}`, distro },
+    runtime: { kind: "failed" as const, message: "端口被占用" }
+  }))
+  const wsl = createTestWsl({ ...WORKING_WSL, servers })
+  await openServerDialog(wsl)
+  await button("启动").first().click()
+  expect(wsl.api.startServer.mock.calls).toEqual([["wsl:Ubuntu"]])
+  await button("删除 Debian").click()
+  await button("删除服务器").click()
+  await expect.element(page.getByText("Debian")).not.toBeInTheDocument()
+  expect(wsl.api.removeServer.mock.calls).toEqual([["wsl:Debian"]])
+
+  await button("添加服务器").click()
+  await page.getByRole("menuitem", { name: "添加 WSL 服务器" }).click()
+  await expect.element(page.getByRole("dialog", { name: "添加 WSL 服务器" })).toBeVisible()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(page.getByRole("dialog", { name: "服务器", exact: true })).toBeVisible()
 })
 
 test("servers are listed active first, then healthy, unchecked and away", () => {

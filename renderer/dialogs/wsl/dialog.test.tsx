@@ -1,12 +1,9 @@
-import { QueryClient, QueryClientProvider } from "@tanstack/solid-query"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import type { WslServersState } from "#common/bridge/wsl.ts"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
-import type { Platform } from "#renderer/platform/platform.ts"
-import { WslServersProvider } from "#renderer/platform/wsl.ts"
-import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
+import { mountValue } from "#renderer/test/platform.tsx"
+import { createTestWsl, WORKING_WSL } from "#renderer/test/wsl.tsx"
 import { DialogAddWslServer } from "./dialog.tsx"
 import "#renderer/style.css"
 
@@ -14,68 +11,15 @@ const distro = (name: string) => page.getByRole("radio", { name, exact: true })
 const button = (name: string) => page.getByRole("button", { name, exact: true })
 const text = (words: string | RegExp) => page.getByText(words)
 
-const WORKING: WslServersState = {
-  runtime: { available: true, version: "WSL 2", error: null },
-  installed: [
-    { name: "Ubuntu-24.04", version: 2, isDefault: true },
-    { name: "Old", version: 1, isDefault: false }
-  ],
-  online: ["Ubuntu", "Ubuntu-24.04", "Debian"].map((name) => ({ name, label: name })),
-  distroProbes: {},
-  kestruneChecks: {},
-  pendingRestart: false,
-  servers: [],
-  job: null
-}
-
-type Api = NonNullable<Platform["wslServers"]>
-
-/** The main process's part: `set` is what it pushes to every page. */
-async function open(
-  initial: WslServersState,
-  { runtime = WORKING.runtime, failure = "" }: { runtime?: WslServersState["runtime"]; failure?: string } = {}
-) {
-  let state = initial
-  let tell: Parameters<Api["subscribe"]>[0] = () => {}
-  function set(change: Partial<WslServersState>) {
-    state = { ...state, ...change }
-    tell({ type: "state", state })
-  }
-  const probe = { name: "", canExecute: true, hasBash: true, hasCurl: true, error: null }
-  const check = { distro: "", version: "1.0.0", expectedVersion: "1.0.0", error: null }
-  const api = {
-    getState: async () => state,
-    subscribe: (listener: typeof tell) => ((tell = listener), () => {}),
-    probeRuntime: vi.fn(async () => set({ ...(runtime && { runtime }) })),
-    refreshDistros: vi.fn(async () => set({ distroProbes: {}, kestruneChecks: {} })),
-    installWsl: vi.fn(async () => set({ pendingRestart: true })),
-    installDistro: vi.fn(async (name: string) =>
-      set({ installed: [...state.installed, { name, version: 2, isDefault: false }] })
-    ),
-    probeAddable: vi.fn(async (names: string[]) => {
-      if (failure) throw new Error(`Error invoking remote method 'wsl-servers-probe-addable': Error: ${failure}`)
-      set({
-        distroProbes: Object.fromEntries(names.map((name) => [name, probe])),
-        kestruneChecks: Object.fromEntries(
-          names.map((name) => [name, { ...check, resolvedPath: "/usr/bin/kestrune", matchesDesktop: true }])
-        )
-      })
-    }),
-    installKestrune: vi.fn(async () => {}),
-    openTerminal: vi.fn(async () => {}),
-    addServer: vi.fn(async (name: string) => ({ id: `wsl:${name}`, distro: name })),
-    removeServer: vi.fn(async () => {}),
-    startServer: vi.fn(async () => {})
-  } satisfies Api
+async function open(...given: Parameters<typeof createTestWsl>) {
+  const { api, set, platform, wrapper: Wsl } = createTestWsl(...given)
   const { value: dialog } = await mountValue(useDialog, {
-    platform: createTestPlatform({ os: "windows", wslServers: api }),
+    platform,
     wrapper: (props) => (
-      <QueryClientProvider client={new QueryClient()}>
-        <WslServersProvider>
-          <DialogProvider>{props.children}</DialogProvider>
-          <ToastRegion />
-        </WslServersProvider>
-      </QueryClientProvider>
+      <Wsl>
+        <DialogProvider>{props.children}</DialogProvider>
+        <ToastRegion />
+      </Wsl>
     )
   })
   await dialog.show(() => <DialogAddWslServer />)
@@ -83,7 +27,7 @@ async function open(
 }
 
 test("the default distribution is chosen, probed and added; the catalogue lacks what is installed", async () => {
-  const { api, dialog } = await open(WORKING)
+  const { api, dialog } = await open(WORKING_WSL)
   await expect.element(distro("Ubuntu-24.04")).toBeChecked()
   await expect.element(distro("Old")).toBeDisabled()
   await expect.element(text("不支持 WSL 1")).toBeVisible()
@@ -105,7 +49,7 @@ test("the default distribution is chosen, probed and added; the catalogue lacks 
 
 test("a distribution that must be opened once is probed anew when the user asks for a further check", async () => {
   const closed = { name: "Ubuntu-24.04", canExecute: false, hasBash: false, hasCurl: false, error: null }
-  const { api } = await open({ ...WORKING, distroProbes: { "Ubuntu-24.04": closed } })
+  const { api } = await open({ ...WORKING_WSL, distroProbes: { "Ubuntu-24.04": closed } })
   await expect.element(text(/^先打开一次 Ubuntu-24.04/)).toBeVisible()
   await expect.element(button("添加 WSL 服务器")).toBeDisabled()
   expect(api.probeAddable).not.toHaveBeenCalled()
@@ -115,7 +59,7 @@ test("a distribution that must be opened once is probed anew when the user asks 
 
 test("a probe that fails is told of once, and waits for the user", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {})
-  const { api, set } = await open(WORKING, { failure: "WSL 没有响应" })
+  const { api, set } = await open(WORKING_WSL, { failure: "WSL 没有响应" })
   await expect.element(page.getByText("WSL 没有响应", { exact: true })).toBeVisible()
   set({ online: [] })
   await expect.element(text("需要其他发行版？")).not.toBeInTheDocument()
@@ -126,7 +70,7 @@ test("a probe that fails is told of once, and waits for the user", async () => {
 
 test("without WSL it offers to install that, and then asks for a restart", async () => {
   const error = "适用于 Linux 的 Windows 子系统未安装。可通过运行“wsl.exe --install”进行安装。"
-  const { runtime: _unknown, ...unprobed } = WORKING
+  const { runtime: _unknown, ...unprobed } = WORKING_WSL
   const { api } = await open(unprobed, { runtime: { available: false, version: null, error } })
   await button("安装 WSL").click()
   await expect.element(text("需要重启 Windows")).toBeVisible()

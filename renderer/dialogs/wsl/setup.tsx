@@ -58,5 +58,6 @@ export function DialogWslSetup(props: WslSetupProps) {
   )
 }
 
-/** Windows says it in its own language, but names the same command, or there is no such program at all. */
-const isWslRuntimeMissing = (error: string | null) => /--install|ENOENT|not recognized/i.test(error ?? "")
+/** Windows says it in its own language, and mostly names the same command. Or there is no such program at all. */
+const isWslRuntimeMissing = (error: string | null) =>
+  /--install|wslinstall|未安装|未安裝|not installed|ENOENT/i.test(error ?? "")

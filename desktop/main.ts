@@ -41,6 +41,7 @@ import { migrate } from "./shell/storage/store/migration.ts"
 import { getStore, SETTINGS_STORE } from "./shell/storage/store/store.ts"
 import { showUpdaterDialog } from "./shell/update/dialog.ts"
 import { updateHandlers } from "./shell/update/handlers.ts"
+import { ownAppImage } from "./shell/update/installation.ts"
 import { setupAutoUpdater } from "./shell/update/updater.ts"
 import { windowHandlers } from "./shell/window/handlers.ts"
 import { useDevelopmentServer } from "./shell/window/page/address.ts"
@@ -95,7 +96,7 @@ function start(userDataPath: string) {
     quit: () => app.quit(),
     relaunch: () => {
       // The files inside an AppImage are gone when it has ended, and an update may have taken its place.
-      const { APPIMAGE: execPath } = process.env
+      const execPath = ownAppImage()
       app.relaunch(execPath ? { execPath } : undefined)
     },
     save: () => saveTexts(windows.all()),

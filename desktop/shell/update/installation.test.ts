@@ -13,7 +13,7 @@ import { expect, test } from "vitest"
 import { parseRelease } from "#common/release.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { stageAppImageUpdate } from "./app-image.ts"
-import { installationOf } from "./installation.ts"
+import { installationOf, ownAppImage } from "./installation.ts"
 import { macUpdatePaths } from "./mac-bundle.ts"
 import { readManifest } from "./manifest.ts"
 
@@ -59,10 +59,14 @@ test("nothing is staged where it would not be safe or not arrive", async () => {
 
 test("an installation replaces itself only where nobody else looks after it", () => {
   const { file } = installed()
-  const rule = (platform: NodeJS.Platform, environment: NodeJS.ProcessEnv = {}, isStoreBuild = false) =>
-    installationOf({ platform, environment, isStoreBuild, hasBundleUpdater: false }).automatic
-  expect(rule("linux", { APPIMAGE: file })).toBe(true)
-  expect(rule("linux", { APPIMAGE: "/nowhere/Quorvel.AppImage" })).toBe(false)
+  const rule = (platform: NodeJS.Platform, environment: NodeJS.ProcessEnv = {}, isStoreBuild = false) => {
+    const appImage = ownAppImage(environment, "/tmp/.mount_a/quorvel")
+    return installationOf({ platform, appImage, environment, isStoreBuild, hasBundleUpdater: false }).automatic
+  }
+  expect(rule("linux", { APPIMAGE: file, APPDIR: "/tmp/.mount_a" })).toBe(true)
+  expect(rule("linux", { APPIMAGE: "/nowhere/Quorvel.AppImage", APPDIR: "/tmp/.mount_a" })).toBe(false)
+  // Those of the terminal that it was started from.
+  expect(rule("linux", { APPIMAGE: file, APPDIR: "/tmp/.mount_b" })).toBe(false)
   expect(rule("linux")).toBe(false)
   expect([rule("win32"), rule("darwin")]).toEqual([true, true])
   expect(rule("win32", { PORTABLE_EXECUTABLE_FILE: "D:\\Quorvel.exe" })).toBe(false)

@@ -4,7 +4,7 @@ import { app, net } from "electron"
 import { release } from "#common/release.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { connectFeed, type Feed } from "./feed.ts"
-import { installationOf } from "./installation.ts"
+import { installationOf, ownAppImage } from "./installation.ts"
 import { readManifest } from "./manifest.ts"
 import { createDesktopUpdates, type UpdateTarget } from "./updates.ts"
 
@@ -15,8 +15,10 @@ const downloads = app.isPackaged ? release?.downloads : undefined
 export const UPDATER_ENABLED = downloads !== undefined
 
 export function setupAutoUpdater() {
-  const { appImage, automatic, replacesBundle } = installationOf({
+  const appImage = ownAppImage()
+  const { automatic, replacesBundle } = installationOf({
     platform: process.platform,
+    appImage,
     environment: process.env,
     isStoreBuild: process.windowsStore || process.mas,
     hasBundleUpdater: release?.macBundleUpdater ?? false

@@ -3,7 +3,7 @@ import { once } from "node:events"
 import { readdirSync, readFileSync, symlinkSync } from "node:fs"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
-import { join } from "node:path"
+import { dirname, join } from "node:path"
 import { expect, onTestFinished, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
 import { scratchFolder } from "#test/scratch.ts"
@@ -47,19 +47,28 @@ test("an update is downloaded, staged and applied at the quit; a damaged downloa
     env: {
       DESKTOP_HOST_RESOURCES: join(folder, "resources"),
       QUORVEL_RELEASE: JSON.stringify({ channel: "latest", downloads: feed.url }),
-      APPIMAGE: installed
+      APPIMAGE: installed,
+      APPDIR: dirname(process.execPath)
     }
   })
   const check = () => ask(desk.page, "updater.check")
   const failed = { status: "error", available: "9.0.0", messageKey: "desktop.updater.error.download-failed" }
   expect(await check()).toMatchObject(failed)
   feed.manner = "cut"
-  expect(await check()).toMatchObject(failed)
+  await desk.page.getByRole("button", { name: "应用菜单" }).click()
+  await desk.page.getByRole("menuitem", { name: "帮助" }).click()
+  await desk.page.getByRole("menuitem", { name: "检查更新" }).click()
+  const box = desk.app.frame.getByRole("alertdialog")
+  await box.getByText("无法下载更新").waitFor()
+  await box.getByRole("button").click()
   feed.manner = "sound"
   expect(await check()).toMatchObject({ status: "ready", version: "9.0.0", notes: "更快" })
   expect([...feed.served]).toEqual(["tampered", "cut", "sound"])
   expect(readFileSync(installed, "utf8")).toBe("旧版本")
 
+  await ask(desk.page, "runDesktopMenuAction", "app.checkForUpdates")
+  await box.getByText("更新已就绪").waitFor()
+  await box.getByRole("button", { name: "稍后" }).click()
   await desk.page.getByTestId("desktop-update-ready").click()
   expect(await desk.app.ended).toMatchObject({ code: 0 })
   expect(readFileSync(installed)).toEqual(next)

@@ -6,6 +6,7 @@ import { join } from "node:path"
 import { foldersOf, lookAt } from "#server/project/git/name.ts"
 import { type Repository } from "#server/project/git/repository.ts"
 import { move } from "#server/runtime/file/held.ts"
+import { hasModes } from "#server/runtime/file/mode.ts"
 
 /** Only those other than 644 and 755, by name in the working tree; a folder's ends in "/". */
 export type Modes = ReadonlyMap<string, number>
@@ -43,9 +44,7 @@ export const updateModes = async ({ worktree, gitDirectory }: Repository, change
   return modes
 }
 
-/** Windows knows only whether a file may be written, and calls that 666. */
-const modeOf = ({ mode }: Stats) =>
-  process.platform === "win32" && (mode & 0o777) === 0o666 ? usualMode : mode & 0o7777
+const modeOf = ({ mode }: Stats) => (hasModes ? mode & 0o7777 : usualMode)
 
 /** What a patch has to remember so that its files, and the folders that they need, get their permissions back. */
 export const modesBefore = (names: ReadonlyArray<string>, before: Modes, after: Modes) => {

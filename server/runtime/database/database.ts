@@ -11,6 +11,7 @@ import { databasePath } from "#server/runtime/database/path.ts"
 import { alone, bePresent, type Presence } from "#server/runtime/database/presence.ts"
 import { innermost } from "#server/runtime/error/text.ts"
 import { inCommitOrder, whileLocked } from "#server/runtime/event/announcement-queue.ts"
+import { hasModes } from "#server/runtime/file/mode.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -82,6 +83,7 @@ const makeFile = (file: string) => {
 
 /** It holds conversations and keys; older versions left it readable. */
 const closeToOthers = (file: string) => {
+  if (!hasModes) return
   for (const name of [file, `${file}-wal`, `${file}-shm`]) if (existsSync(name)) chmodSync(name, 0o600)
   if (dirname(file) === Path.data) chmodSync(Path.data, 0o700)
 }

@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto"
 import { dirname, join, resolve } from "node:path"
 import { Effect, FileSystem, Option, PlatformError } from "effect"
+import { hasModes } from "#server/runtime/file/mode.ts"
 import { impossibleName } from "#server/runtime/file/path.ts"
 
 type FileEffect<A> = Effect.Effect<A, PlatformError.PlatformError>
@@ -31,7 +32,7 @@ export const replaceFile = (
     yield* fs.access(file, { writable: true })
     const inPlace = Effect.andThen(
       overwrite(fs, file, content),
-      explicitMode === undefined ? Effect.void : fs.chmod(file, explicitMode)
+      explicitMode === undefined || !hasModes ? Effect.void : fs.chmod(file, explicitMode)
     )
     const hasOtherNames = Option.getOrElse(old.nlink, () => 1n) > 1n
     if (hasOtherNames) return yield* inPlace
@@ -68,7 +69,7 @@ const moveIntoPlace = (
       yield* fs.chown(temporary, Option.getOrThrow(old.uid), Option.getOrThrow(old.gid))
     }
     // Memory sticks refuse it even when nothing would change.
-    if (mode !== undefined && (made.mode & permissions) !== mode) yield* fs.chmod(temporary, mode)
+    if (hasModes && mode !== undefined && (made.mode & permissions) !== mode) yield* fs.chmod(temporary, mode)
     yield* fs.rename(temporary, file)
   }).pipe(Effect.onError(() => Effect.ignore(fs.remove(temporary, { force: true }))))
 }

@@ -1,11 +1,15 @@
 import { expect, test } from "vitest"
-import { page } from "vitest/browser"
+import { page, userEvent } from "vitest/browser"
 import { keyOfModel } from "#renderer/state/model/key.ts"
 import { openDialog } from "#renderer/test/dialog.tsx"
 import { startServer } from "#renderer/test/server.ts"
+import { DialogManageModels } from "./classic.tsx"
 import { DialogManageModelsV2 } from "./manage.tsx"
 
-test("a provider's switch is off while one model is hidden, and also reaches the models that a search hides", async () => {
+test.for([
+  ["workbench", DialogManageModelsV2],
+  ["classic", DialogManageModels]
+] as const)("in the %s design a provider's switch also reaches the models that a search hides", async ([, Dialog]) => {
   const campus = {
     name: "校内",
     npm: "@ai-sdk/openai-compatible",
@@ -14,15 +18,15 @@ test("a provider's switch is off while one model is hidden, and also reaches the
   }
   const { models } = await openDialog(
     await startServer({ config: { provider: { campus }, enabled_providers: ["campus"] } }),
-    () => <DialogManageModelsV2 />
+    () => <Dialog />
   )
   const visible = () => models.list().flatMap((model) => (models.visible(keyOfModel(model)) ? model.name : []))
-  await page.getByText("润色").click()
+  await page.getByText("润色").first().click()
   await expect.element(page.getByRole("switch", { name: "校内" })).not.toBeChecked()
   expect(visible()).toEqual(["翻译"])
 
   await page.getByPlaceholder("搜索模型").fill("翻译")
   await expect.element(page.getByText("润色")).not.toBeInTheDocument()
-  await page.getByText("校内").click()
+  await userEvent.type(page.getByRole("switch", { name: "校内" }), " ")
   expect(visible()).toEqual(["润色", "翻译"])
 })

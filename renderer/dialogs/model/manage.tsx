@@ -15,7 +15,7 @@ import { ProviderIcon } from "./provider-icon.tsx"
 import { groupModels, matchesModelSearch, useSelectableModels } from "./selectable.ts"
 import "./manage.css"
 
-interface ManageModelsProps {
+export interface ManageModelsProps {
   /** The models of the context unless given. */
   model?: Pick<Models, "list" | "visible" | "setVisibility"> | undefined
   /** For the connect dialog; the routed directory unless given. */

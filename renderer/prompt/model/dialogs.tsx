@@ -4,13 +4,14 @@ import type { JSX } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { createSessionOwnership } from "../composer/ownership.ts"
 
 export function useModelDialogs() {
-  const [dialog, sdk, { t }] = [useDialog(), useSDK(), useLanguage()]
+  const [dialog, sdk, { general }, { t }] = [useDialog(), useSDK(), useSettings(), useLanguage()]
   const ownership = createSessionOwnership(useSessionKey().sessionKey)
   const directory = () => sdk().directory
 
@@ -35,8 +36,10 @@ export function useModelDialogs() {
 
   const manage = (model: ModelSelection, onClose?: () => void) =>
     show(
-      import("#renderer/dialogs/model/manage.tsx"),
-      (loaded) => <loaded.DialogManageModelsV2 model={model} directory={directory} />,
+      general.newLayoutDesigns()
+        ? import("#renderer/dialogs/model/manage.tsx").then((loaded) => loaded.DialogManageModelsV2)
+        : import("#renderer/dialogs/model/classic.tsx").then((loaded) => loaded.DialogManageModels),
+      (ManageModels) => <ManageModels model={model} directory={directory} />,
       onClose
     )
 

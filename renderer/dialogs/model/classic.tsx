@@ -1,0 +1,71 @@
+// The classic way to choose the models on offer: one searched list, in which Enter switches a model on and off.
+
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Switch } from "#renderer/kit/control/switch.tsx"
+import { Dialog } from "#renderer/kit/dialog/frame.tsx"
+import { List } from "#renderer/kit/list/list.tsx"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { type ManageModelsProps, useManagedModels } from "./manage.tsx"
+import { compareModels, providerRank } from "./selectable.ts"
+import "./classic.css"
+
+export function DialogManageModels(props: ManageModelsProps) {
+  const [managed, { modelPickerProvider: primary }, { t }] = [useManagedModels(props), usePlatform(), useLanguage()]
+
+  function ProviderSwitch(own: { id: string; name: string }) {
+    return (
+      <Tooltip value={t("dialog.model.manage.provider.toggle", { provider: own.name })}>
+        <Switch
+          hideLabel
+          checked={managed.providerVisible(own.id)}
+          onChange={(on) => managed.setProviderVisibility(own.id, on)}
+        >
+          {own.name}
+        </Switch>
+      </Tooltip>
+    )
+  }
+
+  return (
+    <Dialog
+      title={t("dialog.model.manage")}
+      description={t("dialog.model.manage.description")}
+      action={
+        <Button size="compact" variant="outline" icon="plus-small" onClick={managed.connect}>
+          {t("command.provider.connect")}
+        </Button>
+      }
+    >
+      <List
+        class="qv-classic-models"
+        search={{ placeholder: t("dialog.model.search.placeholder"), autofocus: true }}
+        emptyMessage={t("dialog.model.empty")}
+        items={managed.list()}
+        key={({ provider, id }) => `${provider.id}:${id}`}
+        filterKeys={["provider.name", "name", "id"]}
+        sortBy={compareModels}
+        groupBy={({ provider }) => provider.id}
+        sortGroupsBy={(a, b) => providerRank(a.category, primary) - providerRank(b.category, primary)}
+        groupHeader={({ category, items }) => (
+          <>
+            <span>{items[0]?.provider.name}</span>
+            <ProviderSwitch id={category} name={items[0]?.provider.name ?? category} />
+          </>
+        )}
+        itemWrapper={(model, row) => (
+          <div data-slot="model-row">
+            {row}
+            <Switch hideLabel checked={managed.visible(model)} onChange={(on) => managed.setVisibility(model, on)}>
+              {model.name}
+            </Switch>
+          </div>
+        )}
+        onSelect={(model) => managed.setVisibility(model, !managed.visible(model))}
+      >
+        {({ name }) => name}
+      </List>
+    </Dialog>
+  )
+}

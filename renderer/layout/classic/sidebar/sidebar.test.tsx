@@ -3,7 +3,7 @@ import type { JSX } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { createState } from "#renderer/kit/state.ts"
-import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
+import { legacyNewSessionHref, legacySessionHref } from "#renderer/state/route/address.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { mount } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
@@ -25,7 +25,8 @@ const titles = () =>
 
 async function openSidebar(
   server: TestServer,
-  view: (project: LocalProject, ctx: WorkspaceSidebarContext) => JSX.Element
+  view: (project: LocalProject, ctx: WorkspaceSidebarContext) => JSX.Element,
+  href?: string
 ) {
   const [state, update] = createState({ name: "修订", busy: false, open: ["", server.directory] })
   const calls = { reset: vi.fn(), archive: vi.fn(async () => {}), prefetch: vi.fn() }
@@ -53,7 +54,7 @@ async function openSidebar(
     address = useLocation()
     return view(project, ctx)
   }
-  await mount(() => <View />, { wrapper: pageOn(server) })
+  await mount(() => <View />, { wrapper: pageOn(server, href) })
   return { ...calls, state, update, address: () => address.pathname }
 }
 
@@ -140,4 +141,18 @@ test("more sessions are shown at each step, and the next ones are loaded ahead o
   await expect.element(page.getByRole("button", { name: "加载更多" })).not.toBeInTheDocument()
   page.getByRole("link", { name: "第 50 节" }).element().focus()
   expect(prefetch.mock.calls).toEqual([["第 50 节"], ["第 49 节"], ["第 51 节"]])
+})
+
+test("below a session stands the one of its sub-agent that is open", async () => {
+  const server = await startServer()
+  const root = await createSession(server, { title: "引言" })
+  const child = await createSession(server, { title: "查文献", parentID: root })
+  await createSession(server, { title: "核对公式", parentID: root })
+  await createSession(server)
+  const view = (project: LocalProject, ctx: WorkspaceSidebarContext) => (
+    <LocalWorkspace project={project} sortNow={Date.now} ctx={ctx} />
+  )
+  await openSidebar(server, view, legacySessionHref(server.directory, child))
+  await expect.poll(titles).toEqual(["新对话", "引言", "查文献"])
+  await expect.element(page.getByRole("link", { name: "查文献" })).toHaveAttribute("aria-current", "page")
 })

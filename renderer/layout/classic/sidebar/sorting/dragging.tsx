@@ -3,7 +3,7 @@
 import { type CollisionDetector, CollisionPriority, CollisionType } from "@dnd-kit/abstract"
 import { RestrictToVerticalAxis } from "@dnd-kit/abstract/modifiers"
 import { DragDropProvider, DragOverlay, useDraggable, useDroppable } from "@dnd-kit/solid"
-import { For, onMount } from "solid-js"
+import { createEffect, For, onMount } from "solid-js"
 import { CancelOnEscape, dragPlugins, pointerSensor } from "#renderer/kit/panel/drag.ts"
 import type { RowDrag, RowDragHandlers } from "./list.tsx"
 
@@ -45,6 +45,7 @@ export default function RowDragging(props: RowDragHandlers & { keys: readonly st
             draggable.handleRef(row?.querySelector("[data-drag-handle]") ?? row)
             droppable.ref(row)
           })
+          createEffect(() => rowOf(id)?.toggleAttribute("data-dragged", draggable.isDragSource()))
           return null
         }}
       </For>
@@ -58,9 +59,9 @@ const dragOf = (operation: { source: { id: unknown } | null; target: { id: unkno
   droppable: operation.target ? String(operation.target.id) : undefined
 })
 
-const closestCenter: CollisionDetector = ({ dragOperation: { shape }, droppable }) => {
-  const [from, to] = [shape?.current.center, droppable.shape?.center]
-  if (!from || !to) return null
-  const distance = Math.hypot(from.x - to.x, from.y - to.y)
+/** By the pointer: what is dragged may be much taller than the label that follows it. */
+const closestCenter: CollisionDetector = ({ dragOperation: { position }, droppable }) => {
+  if (!droppable.shape) return null
+  const distance = Math.abs(position.current.y - droppable.shape.center.y)
   return { id: droppable.id, value: 1 / distance, type: CollisionType.Collision, priority: CollisionPriority.Normal }
 }

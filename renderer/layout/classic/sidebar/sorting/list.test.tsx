@@ -25,7 +25,7 @@ async function openList(names: string[]) {
       renderOverlay={() => <b>{dragged()} under the pointer</b>}
     >
       {(name) => (
-        <div style={{ height: "40px", width: "200px" }}>
+        <div style={{ height: name === "长" ? "160px" : "40px", width: "200px" }}>
           <button data-drag-handle="" onClick={click}>
             {name}
           </button>
@@ -69,4 +69,17 @@ test("a row changes places while it is dragged by its handle, and Escape takes t
   await pull(48)
   await mouse.up()
   expect(order()).toEqual(["二", "三", "一"])
+})
+
+test("a tall row and a low one change places once, not to and fro", async () => {
+  const { order } = await openList(["长", "短"])
+  const seen = new Set<string>()
+  await mouse.down()
+  for (let moved = 0; moved < 180; moved += 8) {
+    await mouse.moveBy(0, 8)
+    await frames(2)
+    seen.add(order().join())
+  }
+  await mouse.up()
+  expect([...seen]).toEqual(["长,短", "短,长"])
 })

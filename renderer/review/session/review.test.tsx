@@ -7,8 +7,6 @@ import { SessionReview } from "./review.tsx"
 import { createScrollMemory } from "./scroll.ts"
 import "#renderer/style.css"
 
-const viewport = () => document.querySelector<HTMLElement>(".scroll-view__viewport")!
-const nextFrames = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))
 const change = (file: string, additions = 10) => ({ file, additions, deletions: 0 })
 
 async function show(diffs = [change("a/长.csv", 1001), change("权限.sh", 0), ...chapters.map((file) => change(file))]) {
@@ -58,26 +56,30 @@ test("of many unfolded files only those near the view are drawn, and a long chan
   await expect.element(page.getByRole("button", { name: "权限.sh" })).toBeDisabled()
 })
 
-test("the reader's place is found again while the list grows, until she scrolls herself", async () => {
+test("the reader's place in a file is found again while the list grows, until she scrolls herself", async () => {
   const [height, setHeight] = createSignal(300)
   const save = vi.fn()
-  await mount(() => {
-    const memory = createScrollMemory({ x: 0, y: 900 }, save)
+  const { container } = await mount(() => {
+    const memory = createScrollMemory({ x: 0, y: 40, file: "二.md" }, save)
     return (
       <ScrollView style={{ height: "200px" }} viewportRef={memory.attach} onScroll={memory.handleScroll}>
-        <div style={{ height: `${height()}px` }} />
+        <div>
+          <div data-path="一.md" style={{ height: `${height()}px` }} />
+          <div data-path="二.md" style={{ height: "1000px" }} />
+        </div>
       </ScrollView>
     )
   })
-  await expect.poll(() => viewport().scrollTop).toBe(100)
+  const viewport = container.querySelector(".scroll-view__viewport")!
+  await expect.poll(() => viewport.scrollTop).toBe(340)
   setHeight(2000)
-  await expect.poll(() => viewport().scrollTop).toBe(900)
+  await expect.poll(() => viewport.scrollTop).toBe(2040)
   expect(save).not.toHaveBeenCalled()
 
-  viewport().focus()
-  await userEvent.keyboard("{Home}")
-  await expect.poll(() => viewport().scrollTop).toBe(0)
+  await userEvent.click(viewport)
+  viewport.scrollTo(0, 500)
+  await expect.poll(() => save.mock.lastCall).toEqual([{ x: 0, y: 500, file: "一.md" }])
   setHeight(3000)
-  await nextFrames()
-  expect([viewport().scrollTop, save.mock.lastCall]).toEqual([0, [{ x: 0, y: 0 }]])
+  await expect.poll(() => viewport.scrollHeight).toBe(4000)
+  expect(viewport.scrollTop).toBe(500)
 })

@@ -3,12 +3,21 @@ import type { ScrollPosition } from "#renderer/state/layout/session/scroll.ts"
 
 const GESTURES = ["wheel", "pointerdown", "touchstart", "keydown"]
 
-/** The list grows while its changes are drawn, so the saved place is gone to again until the reader moves. */
+/**
+ * Keeps the reader's place in a list whose files have their full height only once they are drawn: so it is a place in a
+ * file, and is gone to again as the list grows, until she moves.
+ */
 export function createScrollMemory(saved: ScrollPosition | undefined, save: (place: ScrollPosition) => void) {
   let viewport: HTMLElement | undefined
-  let isRestoring = Boolean(saved?.y)
+  let isRestoring = saved?.file !== undefined
   const stopRestoring = () => void (isRestoring = false)
-  const restore = () => isRestoring && viewport?.scrollTo(saved!.x, saved!.y)
+  const sections = () => [...(viewport?.querySelectorAll<HTMLElement>("[data-path]") ?? [])]
+  const above = (section: HTMLElement) => viewport!.getBoundingClientRect().top - section.getBoundingClientRect().top
+
+  function restore() {
+    const section = isRestoring && sections().find(({ dataset }) => dataset["path"] === saved?.file)
+    if (section) viewport!.scrollTop += saved!.y - above(section)
+  }
 
   return {
     stopRestoring,
@@ -30,8 +39,8 @@ export function createScrollMemory(saved: ScrollPosition | undefined, save: (pla
       })
     },
     handleScroll() {
-      // What the browser does to hold a growing list in place is no choice of the reader's.
-      if (!isRestoring && viewport) save({ x: viewport.scrollLeft, y: viewport.scrollTop })
+      const top = isRestoring ? undefined : sections().find((section) => above(section) < section.offsetHeight)
+      if (top) save({ x: 0, y: above(top), file: top.dataset["path"]! })
     }
   }
 }

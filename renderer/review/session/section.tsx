@@ -16,7 +16,7 @@ import { mediaKindFromPath } from "#renderer/review/file/media/source.ts"
 /** A longer change would bury the files below it, so it waits until it is asked for. */
 const LARGE_CHANGE_LINES = 1000
 const LINE_HEIGHT = 24
-const MAX_PLACEHOLDER_LINES = 40
+const PASSING_MS = 50
 
 export const hasChangesToShow = (change: DiffRecord) => lineCount(change) > 0 || isMedia(change.file)
 
@@ -47,7 +47,7 @@ export function ReviewSection(props: ParentProps<{ change: DiffRecord; onViewFil
           when={isWanted() || !isLarge()}
           fallback={<LargeChange lines={lineCount(props.change)} onShow={() => want(true)} />}
         >
-          <WhenNear lines={lineCount(props.change)}>{props.children}</WhenNear>
+          <WhenNear lines={rowCount(props.change)}>{props.children}</WhenNear>
         </Show>
       </Accordion.Content>
     </Accordion.Item>
@@ -87,34 +87,37 @@ function LargeChange(props: { lines: number; onShow: () => void }) {
   )
 }
 
-/** Makes its children once they are less than a screen away, and keeps them. */
+/** Makes its children once they are less than a screen away for longer than it takes to scroll past, and keeps them. */
 function WhenNear(props: ParentProps<{ lines: number }>) {
   const [isNear, setNear] = createSignal(false)
   let placeholder!: HTMLDivElement
+  let pause: number | undefined
+  function watch(entries: IntersectionObserverEntry[]) {
+    clearTimeout(pause)
+    if (entries.at(-1)?.isIntersecting) pause = window.setTimeout(() => setNear(true), PASSING_MS)
+  }
   onMount(() => {
-    const approach = new IntersectionObserver(
-      (entries) => entries.some((entry) => entry.isIntersecting) && setNear(true),
-      {
-        root: scrollParent(placeholder) ?? null,
-        rootMargin: "100% 0px"
-      }
-    )
+    const approach = new IntersectionObserver(watch, {
+      root: scrollParent(placeholder) ?? null,
+      rootMargin: "100% 0px"
+    })
     approach.observe(placeholder)
-    onCleanup(() => approach.disconnect())
+    onCleanup(() => {
+      approach.disconnect()
+      clearTimeout(pause)
+    })
   })
   return (
-    <Show
-      when={isNear()}
-      fallback={
-        <div ref={placeholder} style={{ height: `${Math.min(props.lines, MAX_PLACEHOLDER_LINES) * LINE_HEIGHT}px` }} />
-      }
-    >
+    <Show when={isNear()} fallback={<div ref={placeholder} style={{ height: `${props.lines * LINE_HEIGHT}px` }} />}>
       {props.children}
     </Show>
   )
 }
 
 const lineCount = ({ additions, deletions }: DiffRecord) => additions + deletions
+
+/** Unchanged lines stand around the changed ones. */
+const rowCount = (change: DiffRecord) => Math.max(lineCount(change), change.patch?.split("\n").length ?? 0)
 
 /** A drawing has lines too. */
 const isMedia = (path: string) => /image|audio/.test(mediaKindFromPath(path) ?? "")

@@ -19,9 +19,10 @@ export type Review = ReturnType<typeof createReview>
 export function createReview() {
   const [layout, file, { params, sessionKey, tabs, view }] = [useLayout(), useFile(), useSessionLayout()]
   const [{ general }, windowWidth] = [useSettings(), createWindowWidth()]
-  // There a tab tells how many files have changed.
-  const isSmallClassic = () => !general.newLayoutDesigns() && windowWidth() < DESKTOP_WIDTH
-  const wanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened() || isSmallClassic())
+  const isClassic = !general.newLayoutDesigns()
+  // In a small window of that design a tab tells how many files have changed.
+  const isCounted = () => isClassic && windowWidth() < DESKTOP_WIDTH
+  const wanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened() || isCounted())
   const data = createSessionReviewData(wanted)
   const panelState = createReviewPanelV2State()
   const paths = createMemo(() => inTreeOrder(data.diffs().map(({ file }) => file)), [], { equals: sameList })
@@ -29,9 +30,11 @@ export function createReview() {
   // A filter that can't be seen hides nothing.
   const files = createMemo(() => filterFiles(paths(), panelState.sidebarOpened() ? panelState.filter() : ""))
 
-  // What she is reading stays when the agent changes a file that sorts before it.
+  // What she is reading stays when the agent changes a file that sorts before it. The classic list shows all at once.
   const activeDiff = createMemo<string | undefined>(
-    (shown) => [view().review.file(), shown].find((path) => path && paths().includes(path)) ?? paths()[0]
+    (shown) =>
+      [view().review.file(), shown].find((path) => path && paths().includes(path)) ??
+      (isClassic ? undefined : paths()[0])
   )
 
   /** Until the list of all changes has brought it into view. */

@@ -6,6 +6,8 @@ export interface ScrollPosition {
   y: number
   /** In a text, the line in the middle of the view. */
   line?: number
+  /** In a list of files, the one at the top; the other two are then counted from there. */
+  file?: string
 }
 
 export type ScrollPositions = Record<string, ScrollPosition>
@@ -23,7 +25,7 @@ export function createScrollPersistence(options: {
 
   function setScroll(key: string, tab: string, position: ScrollPosition) {
     const known = scroll(key, tab)
-    if (known?.x === position.x && known.y === position.y && known.line === position.line) return
+    if (known && (["x", "y", "line", "file"] as const).every((name) => known[name] === position[name])) return
     update((draft) => (draft[key] = { ...draft[key], [tab]: { ...position } }))
     clearTimeout(timers.get(key))
     timers.set(

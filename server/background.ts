@@ -2,6 +2,7 @@
 
 import { once } from "node:events"
 import { writeFileSync } from "node:fs"
+import { useEnvProxy } from "#common/env-proxy.ts"
 import { lockFile } from "#server/runtime/file/lock-file.ts"
 import { lockPath, recordPath } from "#server/service.ts"
 
@@ -16,6 +17,7 @@ export const run = async () => {
 
   const [{ KESTRUNE_SERVER_PASSWORD: password, ...secrets }] = await handedOver
   Object.assign(process.env, secrets)
+  useEnvProxy(console.warn)
   try {
     const { serve } = await import("#server/serve.ts")
     const credentials = { username: "kestrune", password }

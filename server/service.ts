@@ -27,8 +27,9 @@ export const start = async () => {
   rmSync(recordPath, { force: true })
 
   const output = openSync(join(Path.state, "service.log"), "w", 0o600)
-  const flags = ["--use-system-ca", "--use-env-proxy"]
-  const child = spawn(process.execPath, [...process.execArgv, ...flags, process.argv[1]!, "service", "run"], {
+  // Universities and companies inspect traffic with a root certificate of their own.
+  const node = [...process.execArgv, "--use-system-ca"]
+  const child = spawn(process.execPath, [...node, process.argv[1]!, "service", "run"], {
     env: { ...process.env, ...Object.fromEntries(secretNames.map((name) => [name, undefined])) },
     detached: true,
     windowsHide: true,

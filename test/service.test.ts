@@ -27,7 +27,7 @@ const health = async (url: string, password?: string) => {
 }
 
 test("one server runs in the background, keeps its password to itself, and is found after a crash", async () => {
-  const { command, file, pid } = service()
+  const { command, file, pid } = service({ ALL_PROXY: "127.0.0.1:1" })
   expect(await command("status")).toBe("stopped")
   const [url, other] = await Promise.all([command("start"), command("start")])
   expect([other, await command("start"), await command("status")]).toEqual([url, url, url])

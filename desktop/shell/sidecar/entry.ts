@@ -2,7 +2,7 @@
 
 import { createRequire } from "node:module"
 import { getCACertificates, setDefaultCACertificates } from "node:tls"
-import { useEnvProxy } from "#desktop/shell/environment/proxy.ts"
+import { useEnvProxy } from "#common/env-proxy.ts"
 import { RENDERER_ORIGIN } from "#desktop/shell/window/page/address.ts"
 import { parseCommand, serializeError, type SidecarReport, type StartCommand, USERNAME } from "./message.ts"
 

@@ -22,7 +22,7 @@ export default function TabsInfoPopup() {
 
   return (
     <>
-      <Show when={general.shouldDisplayTabsToast()}>
+      <Show when={general.newLayoutDesigns() && general.shouldDisplayTabsToast()}>
         <aside data-component="tabs-card" aria-label={t("help.tabs.toast.ariaLabel")}>
           <button type="button" data-slot="tabs-card-main" onClick={explain}>
             <Illustration />

@@ -50,9 +50,12 @@ export const runRipgrep = <Item>(
     yield* Stream.runForEachWhile(child.stdout, (chunk) => Effect.sync(() => read(chunk)))
     if (items.length >= limit) return items.slice(0, limit)
 
+    const code = yield* child.exitCode
     const message = (yield* Fiber.join(complaint)).trim()
     // It also ends with 2 when "--no-messages" keeps it from naming a file that it could not read.
-    if ((yield* child.exitCode) !== 2 || message === "") return items
+    if (code < 2 || (code === 2 && message === "")) return items
+    // One that was killed, or that Windows could not load, has not searched everything.
+    if (code > 2) return yield* new RipgrepError({ message: message || `The search ended with code ${code}` })
     const isPattern = /regex parse error|error parsing regex/.test(message)
     return yield* isPattern ? new InvalidPatternError({ message }) : new RipgrepError({ message })
   }).pipe(

@@ -17,7 +17,8 @@ export const shellCommand = (shell: string, line: string, place: Place, platform
   const call = asUser ? Shell.args : Shell.plainArgs
   if (platform !== "win32") return ChildProcess.make(shell, call(shell, line, cwd), options)
   // It takes what is written by rules of its own, which Node keeps to only in this mode.
-  if (Shell.toKind(shell) === "cmd") return ChildProcess.make(inOneLine(line), [], { ...options, shell })
+  if (Shell.toKind(shell) === "cmd")
+    return ChildProcess.make(writingChinese + inOneLine(line), [], { ...options, shell })
   if (!Shell.posix(shell)) return ChildProcess.make(shell, call(shell, inUtf8(line), cwd), options)
 
   // Git Bash takes its arguments apart in a way that costs backslashes, so the line travels as a variable.
@@ -33,6 +34,9 @@ const inUtf8 = (line: string) =>
   /^\s*(using|param)\b/i.test(line)
     ? line
     : `try { [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($false) } catch {}\n${line}`
+
+/** On a Windows in another language, cmd.exe writes question marks for Chinese names, unless it is told to use UTF-8. */
+const writingChinese = '(chcp | findstr "936 65001" >nul || chcp 65001 >nul 2>&1) & '
 
 /** Cmd.exe would run the first line and drop the others without a word. */
 const inOneLine = (text: string) =>

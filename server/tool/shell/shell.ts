@@ -1,7 +1,6 @@
 // Runs one command line in the user's shell.
 
 import { platform } from "node:os"
-import { resolve } from "node:path"
 import { Effect, Schema } from "effect"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
@@ -14,6 +13,7 @@ import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { fired } from "#server/runtime/signal.ts"
 import { define } from "#server/tool/define.ts"
+import { absolutePath } from "#server/tool/external-directory.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { render } from "#server/tool/shell/description.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
@@ -89,7 +89,7 @@ export const ShellTool = define(
       execute: Effect.fnUntraced(function* (args: typeof parameterSchema.Type, context: ToolContext) {
         const { command, timeout = defaultTimeoutMs, workdir = "" } = args
         const instance = yield* currentInstance
-        const cwd = resolve(instance.directory, yield* Effect.promise(() => nativePath(shell, workdir)))
+        const cwd = absolutePath(instance.directory, yield* Effect.promise(() => nativePath(shell, workdir)))
         if (!(yield* fs.isDir(cwd))) return yield* new ShellError({ message: `There is no folder ${cwd}` })
         yield* ask(context, command, yield* Effect.promise(() => collect(command, { cwd, instance, shell })))
 

@@ -1,7 +1,6 @@
 // Runs one command line in the user's shell.
 
 import { platform } from "node:os"
-import { resolve } from "node:path"
 import { Effect, Schedule, Schema } from "effect"
 import { ConfigV2, latest } from "#server/config/v2/config.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
@@ -13,6 +12,7 @@ import { Location } from "#server/runtime/location.ts"
 import { AppProcess, awakeFor } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { absolutePath } from "#server/tool/external-directory.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { render } from "#server/tool/shell/description.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
@@ -109,7 +109,7 @@ function* make() {
     ],
     execute: ({ command, timeout = defaultTimeoutMs, workdir = "" }, context) =>
       Effect.gen(function* () {
-        const cwd = resolve(directory, yield* Effect.promise(() => nativePath(shell, workdir)))
+        const cwd = absolutePath(directory, yield* Effect.promise(() => nativePath(shell, workdir)))
         if (!(yield* fs.isDir(cwd))) return yield* new ToolFailure({ message: `There is no folder ${cwd}` })
         const place = { cwd, instance: { directory, worktree: directory }, shell }
         const scan = yield* Effect.promise(() => collect(command, place))

@@ -17,7 +17,7 @@ const texts = {
   "wsl.onboarding.searchDistros": "Search distributions",
   "wsl.onboarding.noMatch": "No distribution matches",
   "wsl.onboarding.distroStatus.unsupported": "WSL 1 is not supported",
-  "wsl.onboarding.distroStatus.missingTools": "bash and curl are needed and one of them is missing",
+  "wsl.onboarding.distroStatus.missingTools": "Install bash and curl in it first",
   "wsl.onboarding.distroStatus.kestruneMissing": "The assistant is not installed here",
   "wsl.onboarding.distroStatus.ready": "Ready",
   "wsl.onboarding.distroStatus.checking": "Checking…",

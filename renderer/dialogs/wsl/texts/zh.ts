@@ -20,7 +20,7 @@ export default {
   "wsl.onboarding.searchDistros": "搜索发行版",
   "wsl.onboarding.noMatch": "没有匹配的发行版",
   "wsl.onboarding.distroStatus.unsupported": "不支持 WSL 1",
-  "wsl.onboarding.distroStatus.missingTools": "需要 bash 和 curl，其中有一个没有安装",
+  "wsl.onboarding.distroStatus.missingTools": "请先在其中安装 bash 和 curl",
   "wsl.onboarding.distroStatus.kestruneMissing": "这里还没有安装助手",
   "wsl.onboarding.distroStatus.ready": "可以添加",
   "wsl.onboarding.distroStatus.checking": "正在检查…",

@@ -20,7 +20,7 @@ export default {
   "wsl.onboarding.searchDistros": "搜尋發行版",
   "wsl.onboarding.noMatch": "沒有符合的發行版",
   "wsl.onboarding.distroStatus.unsupported": "不支援 WSL 1",
-  "wsl.onboarding.distroStatus.missingTools": "需要 bash 和 curl，其中有一個尚未安裝",
+  "wsl.onboarding.distroStatus.missingTools": "請先在其中安裝 bash 和 curl",
   "wsl.onboarding.distroStatus.kestruneMissing": "這裡尚未安裝助手",
   "wsl.onboarding.distroStatus.ready": "可以新增",
   "wsl.onboarding.distroStatus.checking": "正在檢查…",

@@ -31,10 +31,11 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
   let pending: Promise<void> | undefined
 
   /** Files keep the order in which they were given. Warns once, and only when none of them is supported. */
-  function addAttachments(files: readonly File[], target = input.capture(), fromClipboard = false) {
+  function addAttachments(files: readonly (File | undefined)[], target = input.capture(), fromClipboard = false) {
     async function addAll() {
       const supported = []
-      for (const file of files) supported.push(await add(file, target, fromClipboard).catch(failed(file)))
+      for (const file of files)
+        supported.push(file ? await add(file, target, fromClipboard).catch(failed(file)) : false)
       if (files.length === 0 || supported.includes(true)) return
       const description = t("prompt.toast.pasteUnsupported.description")
       showToast({ title: t("prompt.toast.pasteUnsupported.title"), description })
@@ -78,7 +79,7 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     const text = clipboardData.getData("text/plain")
     // Word processors and spreadsheets add a picture of the text that was copied.
     const isRichText = text.trim() !== "" && clipboardData.types.includes("text/rtf")
-    if (clipboardData.files.length > 0 && !isRichText) return addAttachments([...clipboardData.files])
+    if (clipboardData.files.length > 0 && !isRichText) return addAttachments(filesOf(clipboardData))
     if (text) return input.addPart(textPart(text.replace(/\r\n?/g, "\n")))
     const target = input.capture()
     const image = await platform.readClipboardImage?.()
@@ -110,7 +111,7 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     if (dialog.active || !event.dataTransfer) return
     event.preventDefault()
     // A file manager may send its files and their "file:" addresses together.
-    if (event.dataTransfer.files.length > 0) return void addAttachments([...event.dataTransfer.files])
+    if (event.dataTransfer.files.length > 0) return void addAttachments(filesOf(event.dataTransfer))
     const text = event.dataTransfer.getData("text/plain")
     const path = text.startsWith(PATH_PREFIX) && text.slice(PATH_PREFIX.length)
     if (path) input.addPart({ ...textPart(`@${path}`), type: "file", path })
@@ -129,6 +130,12 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
   /** `pending` answers the files that are still being read, if any: a prompt must not leave without them. */
   return { handlePaste, listenForDrops, pick, pending: () => pending }
 }
+
+/** With nothing in place of a folder, which comes as a file that can't be read. */
+const filesOf = ({ items }: DataTransfer) =>
+  [...items]
+    .filter(({ kind }) => kind === "file")
+    .map((item) => (item.webkitGetAsEntry()?.isDirectory ? undefined : (item.getAsFile() ?? undefined)))
 
 function pickInPage(onFiles: (files: File[]) => void) {
   const chooser = Object.assign(document.createElement("input"), { type: "file", multiple: true })

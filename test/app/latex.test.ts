@@ -2,10 +2,10 @@
 
 import { mkdirSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
-import type { Locator } from "playwright-core"
 import { expect, test } from "vitest"
 import * as z from "zod/mini"
 import type { Desk } from "#test/desk.ts"
+import { dropFiles } from "#test/drop.ts"
 import { openEditor } from "#test/local/editor.ts"
 import { texTest } from "#test/local/tex.ts"
 import { shareDesk } from "#test/shared.ts"
@@ -46,10 +46,10 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
     mkdirSync(dirname(join(desk.home, path)), { recursive: true })
     writeFileSync(join(desk.home, path), text)
   }
-  await drop(canvas.locator("aside"), join(desk.home, "章"))
+  await dropFiles(canvas.locator("aside"), join(desk.home, "章"))
   await canvas.getByText("已上传 2 个").waitFor()
   await canvas.getByRole("progressbar").waitFor({ state: "detached" })
-  await drop(canvas.locator("aside"), join(desk.home, "章"))
+  await dropFiles(canvas.locator("aside"), join(desk.home, "章"))
   await expect.poll(() => canvas.getByText("已有同名文件").count()).toBe(2)
 
   await button("编译").first().click()
@@ -255,11 +255,3 @@ const showProject = ({ page }: Desk, projectID: string, path?: string) =>
         root.ownerDocument.defaultView.dispatchEvent(new CustomEvent("quorvel:tool-result", { detail })),
       { module: "latex", title: "LaTeX", workspaceIntent: "navigate", projectID, path }
     )
-
-async function drop(target: Locator, path: string) {
-  const { x = 0, y = 0 } = (await target.boundingBox()) ?? {}
-  const session = await target.page().context().newCDPSession(target.page())
-  const data = { items: [], files: [path], dragOperationsMask: 1 }
-  for (const type of ["dragEnter", "dragOver", "drop"] as const)
-    await session.send("Input.dispatchDragEvent", { type, x: x + 10, y: y + 10, data })
-}

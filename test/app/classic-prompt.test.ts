@@ -1,0 +1,53 @@
+// Writing in the classic design, on the same editor as in the other one.
+
+import { join } from "node:path"
+import { expect, test } from "vitest"
+import { switchDesign } from "#test/design.ts"
+import { openDesk } from "#test/desk.ts"
+import { dropFiles } from "#test/drop.ts"
+
+test("she writes with an input method, mentions and attaches files, is asked, stops the answer and has it all back", async () => {
+  const files = { "章节/引言.md": "甲", "数据.csv": "一,二" }
+  await using desk = await openDesk({ config: { permission: { bash: "ask" } }, files })
+  const { app, editor, model, page, project } = desk
+  await switchDesign(desk, "classic")
+  const written = async () => (await editor.innerText()).replace("\u200b", "")
+  const attachments = page.locator('[data-component="prompt-attachments"]')
+
+  await editor.click()
+  await app.compose("qingkan", "请看")
+  await app.type("@")
+  await app.compose("yinyan", "引言")
+  await page.getByRole("option", { name: /引言.md/ }).waitFor()
+  await app.press("Enter")
+  await expect.poll(written).toBe("请看@章节/引言.md ")
+  await page.evaluate(`navigator.clipboard.writeText("第一行\\r\\n第二行")`)
+  await app.press("ControlOrMeta+V")
+  await expect.poll(written).toBe("请看@章节/引言.md 第一行\n第二行")
+  await app.press("ControlOrMeta+Z")
+  await expect.poll(written).toBe("请看@章节/引言.md ")
+
+  await dropFiles(editor, join(project, "章节"))
+  await page.getByText("无法添加这种文件").waitFor()
+  await dropFiles(editor, join(project, "数据.csv"))
+  await attachments.getByText("数据.csv").waitFor()
+
+  const more = Promise.withResolvers<void>()
+  model.say({ call: "bash", with: { command: "echo 好 > 新.md", description: "写" } }, [
+    "写好了",
+    { wait: more.promise }
+  ])
+  await app.compose("xie", "写")
+  await app.press("Enter")
+  await page.getByRole("button", { name: "允许一次" }).click()
+  await page.getByText("写好了").waitFor()
+  expect(JSON.stringify(model.requests)).toMatch(/请看@章节\/引言.md 写.*一,二/s)
+  await editor.click()
+  await app.press("Escape")
+  await page.getByText("已中断").first().waitFor()
+
+  await app.press("ArrowUp")
+  await expect.poll(written).toBe("请看@章节/引言.md 写")
+  await attachments.getByText("数据.csv").waitFor()
+  expect(app.errors).toEqual([])
+})

@@ -38,7 +38,8 @@ export const ServerConnection = {
     return loopbackHost.test(URL.parse(ServerConnection.key(connection))?.hostname ?? "")
   },
 
-  builtin: (connection: ServerConnection) => connection.type === "sidecar"
+  /** Whether it is the application's own: the one that knows the folders which the app makes for conversations. */
+  builtin: (connection: ServerConnection) => connection.type === "sidecar" && connection.variant === "base"
 }
 
 /** One form for every way to type an address; nothing for a text that is none. */

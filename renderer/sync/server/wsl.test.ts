@@ -12,7 +12,8 @@ test("a server in a distribution is listed once it runs, under the id that the m
   const connections = readyWslConnections(withServers({ kind: "starting" }, ready, { kind: "failed", message: "" }))
   expect(connections).toMatchObject([{ displayName: "Ubuntu", http: { url: ready.url, password: "密" } }])
   expect(connections.map(ServerConnection.key)).toEqual([ubuntu.id])
-  expect(connections.map(ServerConnection.local)).toEqual([false])
+  // Folders that the app makes for conversations are on this computer.
+  expect(connections.map(ServerConnection.builtin)).toEqual([false])
 })
 
 test.each([

@@ -3,12 +3,13 @@
 import { once } from "node:events"
 import type { AppUpdater, CancellationToken } from "electron-updater"
 import { write } from "#desktop/shell/log/log.ts"
+import { within } from "#desktop/shell/within.ts"
 import { stageAppImageUpdate } from "./app-image.ts"
 import type { UpdateTarget } from "./updates.ts"
 import { validDesktopVersion } from "./version.ts"
 
-/** A connection that has died silently would else hold back every later check. */
-const STALL_MS = 2 * 60_000
+/** On Electron, the client waits for ever on a connection that has died silently, and so would every later check. */
+const SILENCE_MS = 2 * 60_000
 const MAC_LIMIT_MS = 30 * 60_000
 
 interface FeedInput {
@@ -40,7 +41,9 @@ export async function connectFeed({ downloads, channel, appImage, onProgress }: 
   client.autoRunAppAfterInstall = false
 
   async function probe(): Promise<UpdateTarget | undefined> {
-    const found = await client.checkForUpdates()
+    const checking = client.checkForUpdates()
+    if (!(await within(SILENCE_MS, checking))) throw new Error("The update feed does not answer")
+    const found = await checking
     if (!found?.isUpdateAvailable) return undefined
     const { version, releaseNotes } = found.updateInfo
     if (!validDesktopVersion(version, true)) throw new Error("Invalid update version")
@@ -65,13 +68,17 @@ export async function connectFeed({ downloads, channel, appImage, onProgress }: 
 }
 
 async function download(client: AppUpdater, token: CancellationToken | undefined) {
-  const stalled = setTimeout(() => token?.cancel(), STALL_MS)
-  const keepWaiting = () => void stalled.refresh()
+  const stalled = Promise.withResolvers<never>()
+  const silence = setTimeout(() => {
+    token?.cancel()
+    stalled.reject(new Error("The download has stalled"))
+  }, SILENCE_MS)
+  const keepWaiting = () => void silence.refresh()
   client.on("download-progress", keepWaiting)
   try {
-    return await client.downloadUpdate(token)
+    return await Promise.race([client.downloadUpdate(token), stalled.promise])
   } finally {
-    clearTimeout(stalled)
+    clearTimeout(silence)
     client.off("download-progress", keepWaiting)
   }
 }

@@ -2,8 +2,11 @@ import { symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Effect } from "effect"
+import { ChildProcess } from "effect/process"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
+import { runRipgrep } from "#server/project/ripgrep/run.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { folderWith } from "#test/tool.ts"
 
 const provided = Effect.provide(LayerNode.compile(Ripgrep.node))
@@ -142,3 +145,13 @@ describe("grep", () => {
     })
   )
 })
+
+it.live("does not take what a killed search has found for everything", () =>
+  Effect.gen(function* () {
+    const { spawn } = yield* AppProcess
+    const killed = ChildProcess.make("sh", ["-c", "printf 'a\\0'; exit 137"], { stdin: "ignore" })
+    const query = { cwd: "/", args: [], separator: "\0", parse: (name: string) => name }
+    const { message } = yield* Effect.flip(runRipgrep(() => spawn(killed), query, 10))
+    assert.include(message, "137")
+  }).pipe(Effect.provide(AppProcess.layer))
+)

@@ -1,6 +1,6 @@
 // Which folders outside of the project a command line touches.
 
-import { isAbsolute, resolve, sep } from "node:path"
+import { isAbsolute, parse, resolve, sep } from "node:path"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { outsidePattern, type ProjectFolders } from "#server/tool/external-directory.ts"
@@ -70,7 +70,11 @@ export const isMove = ({ prefix, words, files, ignoresCase }: ShellCommand) => {
   return CWD.has(ignoresCase ? name.toLowerCase() : name) && prefix === "" && files.length === 0
 }
 
-const asWritten = (folder: string, path: string) => (isAbsolute(path) ? path : folder + sep + path)
+/** On Windows, "\\x" lies on the drive that the command works on. */
+const asWritten = (folder: string, path: string) => {
+  if (!isAbsolute(path)) return folder + sep + path
+  return /^[/\\](?![/\\])/.test(path) ? parse(folder).root + path.slice(1) : path
+}
 
 /** Every `cd` that may fail doubles the places. Those nearest to the root are kept: from them a path leads out first. */
 const fewest = (places: ReadonlyArray<string>) =>

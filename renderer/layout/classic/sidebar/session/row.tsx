@@ -1,6 +1,6 @@
 // One line of the sidebar that leads to a session.
 
-import { A } from "@solidjs/router"
+import { useLocation } from "@solidjs/router"
 import { Match, type ParentProps, Show, Switch } from "solid-js"
 import type { Session } from "#common/session.ts"
 import { Spinner } from "#renderer/kit/display/spinner.tsx"
@@ -31,12 +31,15 @@ interface SessionRowProps {
 
 export function SessionRow(props: SessionRowProps) {
   const { t } = useLanguage()
+  const href = () => `/${props.slug}/session/${props.session.id}`
+  const isShown = useIsShown(href)
   const title = () => sessionTitle(props.session.title) ?? t("command.session.new")
   return (
-    <A
+    <a
       data-component="classic-row"
       data-dense={flag(props.dense)}
-      href={`/${props.slug}/session/${props.session.id}`}
+      href={href()}
+      aria-current={isShown() ? "page" : undefined}
       title={title()}
       draggable={false}
       onPointerDown={() => props.warmPress()}
@@ -64,7 +67,7 @@ export function SessionRow(props: SessionRowProps) {
         </Match>
       </Switch>
       <span data-slot="title">{title()}</span>
-    </A>
+    </a>
   )
 }
 
@@ -95,18 +98,20 @@ interface NewSessionItemProps {
 
 export function NewSessionItem(props: NewSessionItemProps) {
   const [{ sidebar }, { t }] = [useLayout(), useLanguage()]
+  const href = () => `/${props.slug}/session`
+  const isShown = useIsShown(href)
   const Label = () => (
-    <A
+    <a
       data-component="classic-row"
       data-dense={flag(props.dense)}
-      href={`/${props.slug}/session`}
-      end
+      href={href()}
+      aria-current={isShown() ? "page" : undefined}
       draggable={false}
       onClick={() => sidebar.opened() || props.clearHoverProjectSoon()}
     >
       <Icon name="edit" size="small" />
       <span data-slot="title">{t("command.session.new")}</span>
-    </A>
+    </a>
   )
   return (
     <Show when={props.mobile || !props.sidebarExpanded()} fallback={<Label />}>
@@ -115,4 +120,10 @@ export function NewSessionItem(props: NewSessionItemProps) {
       </Tooltip>
     </Show>
   )
+}
+
+/** Whatever its address asks for beside the path, such as a draft. */
+function useIsShown(href: () => string) {
+  const location = useLocation()
+  return () => location.pathname === href()
 }

@@ -1,7 +1,7 @@
-import type { BrowserWindow } from "electron"
 import type { WSL_REQUESTS, WslServersState } from "#common/bridge/wsl.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
+import { windowSubscriptions } from "#desktop/shell/bridge/subscriptions.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import type { WslServersController } from "./controller.ts"
 import { createWslState } from "./state.ts"
@@ -9,23 +9,12 @@ import { createWslState } from "./state.ts"
 type WslHandlers = Pick<Handlers, keyof typeof WSL_REQUESTS>
 
 export function wslHandlers(wsl: WslServersController): WslHandlers {
-  const subscriptions = new WeakMap<BrowserWindow, () => void>()
-  function unsubscribe({ window }: { window: BrowserWindow }) {
-    subscriptions.get(window)?.()
-    subscriptions.delete(window)
-  }
-
+  const subscriptions = windowSubscriptions((window) =>
+    wsl.subscribe((event) => push(window, "bridge.onWslEvent", event))
+  )
   return {
-    "bridge.wslSubscribe"({ window }) {
-      // A page that was loaded again has left its subscription behind.
-      if (subscriptions.has(window)) return
-      subscriptions.set(
-        window,
-        wsl.subscribe((event) => push(window, "bridge.onWslEvent", event))
-      )
-      window.once("closed", () => unsubscribe({ window }))
-    },
-    "bridge.wslUnsubscribe": unsubscribe,
+    "bridge.wslSubscribe": subscriptions.start,
+    "bridge.wslUnsubscribe": subscriptions.end,
     "wslServers.getState": wsl.getState,
     "wslServers.probeRuntime": wsl.probeRuntime,
     "wslServers.refreshDistros": wsl.refreshDistros,

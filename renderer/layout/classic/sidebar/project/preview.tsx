@@ -52,7 +52,6 @@ export function ProjectPreviewPanel(props: ProjectPreviewProps) {
           session={session}
           list={list.sessions}
           slug={base64Encode(list.directory)}
-          mobile={props.mobile}
           dense
           {...props.ctx.sessionProps}
         />
@@ -66,7 +65,11 @@ export function ProjectPreviewPanel(props: ProjectPreviewProps) {
       <h3>{t("sidebar.project.recentSessions")}</h3>
       <Show
         when={props.workspaceEnabled()}
-        fallback={<Latest directory={props.project.worktree} sessions={props.projectSessions()} />}
+        fallback={
+          <Show when={props.projectSessions().length > 0} fallback={<p>{t("quorvel.sessions.projectEmpty")}</p>}>
+            <Latest directory={props.project.worktree} sessions={props.projectSessions()} />
+          </Show>
+        }
       >
         <For each={props.workspaces()}>
           {(directory) => (

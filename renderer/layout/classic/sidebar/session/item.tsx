@@ -19,7 +19,6 @@ interface SessionItemProps extends SessionListContext {
   /** The sessions among which it stands. */
   list: readonly Session[]
   slug: string
-  mobile?: boolean | undefined
   dense?: boolean
   /** Below it, the session that leads from it to the open one. */
   showChild?: boolean

@@ -35,14 +35,7 @@ export function WorkspaceSessionList(props: WorkspaceSessionListProps) {
       </Show>
       <For each={props.sessions()}>
         {(session) => (
-          <SessionItem
-            session={session}
-            list={props.sessions()}
-            slug={props.slug()}
-            mobile={props.mobile}
-            showChild
-            {...props.ctx}
-          />
+          <SessionItem session={session} list={props.sessions()} slug={props.slug()} showChild {...props.ctx} />
         )}
       </For>
       <Show when={props.hasMore()}>

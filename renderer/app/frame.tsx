@@ -19,6 +19,7 @@ import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useServerBundle } from "#renderer/sync/server/context.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServerRestart } from "#renderer/sync/server/wsl.ts"
 import { rememberSeenVersion } from "./release/highlights.ts"
 import { Titlebar } from "./titlebar/titlebar.tsx"
 import "./frame.css"
@@ -65,7 +66,7 @@ function offerHostTools() {
 
 /** What is shown stays and can be read, so this is a line and not the page of an unreachable server. */
 function LostConnection() {
-  const [server, { servers }, platform, { t }] = [useServer(), useGlobal(), usePlatform(), useLanguage()]
+  const [server, { servers }, restart, { t }] = [useServer(), useGlobal(), useServerRestart(), useLanguage()]
   const key = useActiveServer()
   const bundle = useServerBundle({ server: () => server.find(key()) })
   function isLost() {
@@ -80,7 +81,7 @@ function LostConnection() {
         <Icon name="circle-alert" />
         <span>{t("app.server.lost")}</span>
         <Show when={bundle().sdk.server.type === "sidecar"}>
-          <Button variant="ghost" size="compact" onClick={() => platform.restart()}>
+          <Button variant="ghost" size="compact" onClick={() => restart(bundle().sdk.server)}>
             {t("error.page.action.restart")}
           </Button>
         </Show>

@@ -3,9 +3,9 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { Splash } from "#renderer/kit/display/logo.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { usePlatform } from "#renderer/platform/platform.ts"
 import { ServerConnection, type ServerKey, serverName } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServerRestart } from "#renderer/sync/server/wsl.ts"
 import { createReach } from "./reach.ts"
 import { Starting } from "./starting.tsx"
 
@@ -37,7 +37,7 @@ export function ConnectionGate(props: ParentProps<{ startup?: Promise<void> }>) 
 const RETRY_MS = 1000
 
 function ConnectionError(props: { onRetry: () => void; onServerSelected: (key: ServerKey) => void }) {
-  const [server, platform, { t }] = [useServer(), usePlatform(), useLanguage()]
+  const [server, restart, { t }] = [useServer(), useServerRestart(), useLanguage()]
   const around = () => t("app.server.unreachable", { server: "\0" }).split("\0")
   const others = () => server.list().filter((other) => ServerConnection.key(other) !== server.key())
   const timer = setInterval(() => props.onRetry(), RETRY_MS)
@@ -53,7 +53,7 @@ function ConnectionError(props: { onRetry: () => void; onServerSelected: (key: S
       </h1>
       <LoadingStatusV2>{t("app.server.retrying")}</LoadingStatusV2>
       <Show when={server.current()?.type === "sidecar"}>
-        <Button onClick={() => platform.restart()}>{t("error.page.action.restart")}</Button>
+        <Button onClick={() => restart(server.current())}>{t("error.page.action.restart")}</Button>
       </Show>
       <Show when={others().length > 0}>
         <section>

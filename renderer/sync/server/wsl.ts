@@ -1,8 +1,9 @@
 import { type Accessor, createMemo } from "solid-js"
 import { wslServerID, type WslServersState } from "#common/bridge/wsl.ts"
 import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
 import { useWslServers } from "#renderer/platform/wsl.ts"
-import { LOCAL_SERVER_KEY, type ServerConnection, type ServerKey } from "./connection.ts"
+import { LOCAL_SERVER_KEY, ServerConnection, type ServerKey } from "./connection.ts"
 
 /** The connections to the agent servers inside Linux distributions, as far as those have started. */
 export const readyWslConnections = (state: WslServersState | undefined, label = "WSL"): ServerConnection[] =>
@@ -32,4 +33,13 @@ export function startServerKey(chosen: ServerKey | null, state: WslServersState 
   const runtime = state?.servers.find(({ config }) => config.id === chosen)?.runtime.kind
   if (runtime === "ready") return chosen
   return runtime === undefined || runtime === "failed" || hasWaited ? LOCAL_SERVER_KEY : undefined
+}
+
+/** For a server that no longer answers: that of a distribution is started again by itself, the app's own with the app. */
+export function useServerRestart() {
+  const platform = usePlatform()
+  return (server: ServerConnection | undefined) =>
+    platform.wslServers && server?.type === "sidecar" && server.variant === "wsl"
+      ? platform.wslServers.startServer(ServerConnection.key(server))
+      : platform.restart()
 }

@@ -1,0 +1,22 @@
+import { expect, test } from "vitest"
+import { DESKTOP_MENU, desktopMenuVisible } from "./desktop-menu.ts"
+
+/** What macOS gives the items of these roles. */
+const ROLE_KEYS: Record<string, string> = {
+  hide: "Cmd+H",
+  hideOthers: "Cmd+Alt+H",
+  quit: "Cmd+Q",
+  togglefullscreen: "Ctrl+Cmd+F",
+  windowMenu: "Cmd+M"
+}
+
+test("no two items of the menu bar have the same key, which only the first would get", () => {
+  const menus = DESKTOP_MENU.filter((menu) => desktopMenuVisible(menu, "macos"))
+  const items = menus.flatMap((menu) => [menu, ...menu.items.filter((item) => desktopMenuVisible(item, "macos"))])
+  const keys = items.flatMap((item) => {
+    const own = "accelerator" in item ? item.accelerator?.macos : undefined
+    return own ?? ("role" in item ? (ROLE_KEYS[item.role ?? ""] ?? []) : [])
+  })
+  expect(keys).toContain("Cmd+W")
+  expect(keys).toEqual([...new Set(keys)])
+})

@@ -1,6 +1,7 @@
 // A program under a pseudo-terminal, of whose input and output nothing is lost.
 
 import { readSync, writeSync } from "node:fs"
+import { type Socket } from "node:net"
 import { StringDecoder } from "node:string_decoder"
 import { type ReadStream } from "node:tty"
 import type { spawn as LibrarySpawn } from "@lydell/node-pty"
@@ -32,21 +33,42 @@ export const loadSpawn = async (platform = process.platform): Promise<Spawn> => 
   return platform === "win32" ? throughLibrary(open) : throughDescriptor(open)
 }
 
-/** Windows has no descriptor for a terminal, and the library loses nothing there. */
+/**
+ * Windows has no descriptor for a terminal, and the library loses nothing there. But it tells of an end a second late, and
+ * until then everything that is sent to the program may end the server.
+ */
 const throughLibrary =
   (open: typeof LibrarySpawn): Spawn =>
   (file, args, { cwd, env, onData, onExit }) => {
     const child = open(file, [...args], { cwd, env })
-    let hasExited = false
-    child.onData(onData)
+    const input = (child as unknown as { readonly _agent?: { readonly inSocket: Socket } })._agent?.inSocket
+    input?.on("error", () => {})
+    let size: readonly [cols: number, rows: number] | undefined
+    let isRunning = false
+    const fit = () => {
+      try {
+        if (isRunning && size !== undefined) child.resize(...size)
+      } catch {
+        isRunning = false
+      }
+    }
+    child.onData((text) => {
+      // What is asked of the library before would fail where nobody can catch it.
+      if (!isRunning) setImmediate(fit)
+      isRunning = true
+      onData(text)
+    })
     child.onExit(({ exitCode }) => {
-      hasExited = true
+      isRunning = false
       onExit(exitCode)
     })
     return {
       pid: child.pid,
-      write: (input) => hasExited || child.write(input.toString()),
-      resize: (cols, rows) => hasExited || child.resize(cols, rows),
+      write: (text) => child.write(text.toString()),
+      resize: (cols, rows) => {
+        size = [cols, rows]
+        fit()
+      },
       pause: () => child.pause(),
       resume: () => child.resume()
     }

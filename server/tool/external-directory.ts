@@ -8,7 +8,7 @@ import { type PermissionError } from "#server/config/permission/error.ts"
 import { about, isInSkillFolder } from "#server/config/permission/rule.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
-import { contains, normalizePath, windowsPath } from "#server/runtime/file/path.ts"
+import { contains, normalizePath, normalizePathPattern, windowsPath } from "#server/runtime/file/path.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 import { fromHome, Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
@@ -57,7 +57,7 @@ export const outsidePattern = async (instance: ProjectFolders, path: string) => 
   // A link in the project that leads out is asked for by where it leads.
   const outside = roots.some((root) => contains(root, path)) ? place! : resolve(path)
   const directory = (await isDirectory(outside)) ? outside : dirname(outside)
-  return dirname(directory) === directory ? outside : join(directory, "*")
+  return normalizePathPattern(dirname(directory) === directory ? outside : join(directory, "*"))
 }
 
 /** How titles and permission patterns name a file: relative to the project, and absolute outside of it. */

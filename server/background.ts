@@ -1,26 +1,31 @@
 // The server in the background. Whoever has started it waits for its address, and then leaves it alone.
 
 import { once } from "node:events"
-import { writeFileSync } from "node:fs"
+import { readFileSync, rmSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
 import { useEnvProxy } from "#common/env-proxy.ts"
 import { lockFile } from "#server/runtime/file/lock-file.ts"
+import { Path } from "#server/runtime/global.ts"
 import { lockPath, recordPath } from "#server/service.ts"
 
 export const run = async () => {
   const handedOver = once(process, "message")
   const lock = lockFile(lockPath)
   // A lock that nobody refers to would be given back.
-  process.once("exit", () => lock.close())
+  process.once("exit", () => {
+    rmSync(recordPath, { force: true })
+    lock.close()
+  })
   const record = (fields: object) =>
     writeFileSync(recordPath, JSON.stringify({ pid: process.pid, ...fields }), { mode: 0o600 })
   record({})
 
-  const [{ KESTRUNE_SERVER_PASSWORD: password, ...secrets }] = await handedOver
+  const [{ KESTRUNE_SERVER_PASSWORD, ...secrets }] = await handedOver
   Object.assign(process.env, secrets)
   useEnvProxy(console.warn)
   try {
     const { serve } = await import("#server/serve.ts")
-    const credentials = { username: "kestrune", password }
+    const credentials = { username: "kestrune", password: takePassword() ?? KESTRUNE_SERVER_PASSWORD }
     const url = await serve({ hostname: "127.0.0.1", port: 0, ...credentials, log: { level: "info", print: false } })
     record({ url })
     process.send?.({ url })
@@ -29,4 +34,17 @@ export const run = async () => {
     process.exitCode = 1
   }
   if (process.connected) process.disconnect()
+}
+
+/** Left by whoever starts the service. Read once and removed, so that no command of the agent comes upon it. */
+const takePassword = () => {
+  const file = join(Path.state, "password")
+  try {
+    const password = readFileSync(file, "utf8")
+    rmSync(file)
+    return password
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined
+    throw error
+  }
 }

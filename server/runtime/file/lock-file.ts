@@ -4,7 +4,8 @@ import { DatabaseSync } from "node:sqlite"
 
 /** Throws when another process holds it. The file stays when the lock is closed. */
 export const lockFile = (path: string) => {
-  const lock = new DatabaseSync(path)
+  // Whoever looks whether it is locked holds it for a moment.
+  const lock = new DatabaseSync(path, { timeout: 1000 })
   try {
     lock.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE")
     return lock

@@ -2,7 +2,7 @@ import { useLocation } from "@solidjs/router"
 import { type ParentProps, Suspense } from "solid-js"
 import { beforeEach, expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
+import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { ThemeProvider } from "#renderer/kit/theme/context.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -32,7 +32,7 @@ async function openApp(server: TestServer) {
   const router = await createDesktopMemoryRouter(platform)
   const key = ServerConnection.key(server.connection)
   let shown!: ReturnType<typeof use>
-  const use = () => ({ tabs: useTabs(), settings: useSettings(), location: useLocation() })
+  const use = () => ({ tabs: useTabs(), settings: useSettings(), location: useLocation(), dialog: useDialog() })
   const Probe = () => void (shown = use())
   const Wrapper = (props: ParentProps) => (
     <ThemeProvider>
@@ -82,4 +82,19 @@ test("a change of design keeps the tabs, what is typed, the address, and a setti
     expect(shown().settings.sounds.agent()).toBe(sound)
   }
   expect([...asked]).toEqual([new URL(server.connection.http.url).origin])
+})
+
+test("a design that was changed in another window waits until this one's dialogs are closed", async () => {
+  const { shown } = await openApp(await startServer())
+  const field = page.getByRole("textbox", { name: "接口地址" })
+  await expect.element(editor).toBeVisible()
+  await shown().dialog.show(() => <input aria-label="接口地址" />)
+  await userEvent.fill(field, "https://模型")
+  shown().settings.general.setNewLayoutDesigns(false)
+  expect(shown().settings.current.general.newLayoutDesigns).toBe(false)
+  await new Promise(requestAnimationFrame)
+  await expect.element(field).toHaveValue("https://模型")
+  expect(rail.query()).toBeNull()
+  shown().dialog.close()
+  await expect.element(rail).toBeVisible()
 })

@@ -7,7 +7,7 @@ import { Dynamic } from "solid-js/web"
 import type { TitlebarTheme } from "#common/bridge.ts"
 import type { DesktopNativeBundle } from "#common/native/bundle.ts"
 import { ServerCommand } from "#renderer/dialogs/server/command.tsx"
-import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
+import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import type { Locale } from "#renderer/kit/language/texts.ts"
 import { Font } from "#renderer/kit/style/font.tsx"
 import { ThemeProvider } from "#renderer/kit/theme/context.tsx"
@@ -81,6 +81,7 @@ interface InterfaceProps extends ParentProps {
 
 /** The children stand inside the window's contexts, beside the frame. */
 export function AppInterface(props: InterfaceProps) {
+  const dialog = useDialog()
   const Window = (route: ParentProps) => (
     <TabsProvider>
       <PermissionProvider>
@@ -115,7 +116,8 @@ export function AppInterface(props: InterfaceProps) {
       servers={props.servers}
     >
       <GlobalProvider>
-        <SettingsProvider classicLayout>
+        {/* Another window may change the design while a form is being filled in here. */}
+        <SettingsProvider classicLayout keepsDesign={dialog.active !== undefined}>
           <SettingsDialogProvider load={() => import("./settings.tsx")}>
             <ConnectionGate startup={props.startup}>
               <EachDesign>

@@ -67,12 +67,12 @@ export function useSettingsCommand() {
   return open
 }
 
-/** The other design builds every page anew. A dialog that stayed open would work on the contexts of the old ones. */
+/** The window changes once no dialog is open any more: one that stayed would work on the contexts of the old pages. */
 export function useDesignSwitch() {
   const [slot, dialog, { general }] = [Slot.useOptional(), useDialog(), useSettings()]
   return (newLayoutDesigns: boolean) => {
-    dialog.clear()
     if (slot) slot.reopens = true
     general.setNewLayoutDesigns(newLayoutDesigns)
+    dialog.clear()
   }
 }

@@ -1,4 +1,4 @@
-import { type Accessor, createRenderEffect, createSignal, onCleanup } from "solid-js"
+import { type Accessor, createMemo, createRenderEffect, createSignal, onCleanup } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { monoFontFamily, sansFontFamily } from "#renderer/kit/style/fonts.ts"
 import { usePlatform } from "../platform.ts"
@@ -12,8 +12,14 @@ export const { provider: SettingsProvider, use: useSettings } = createSimpleCont
   init: createSettings
 })
 
-/** `classicLayout` says that the application has one; without it the workbench layout can't be switched off. */
-function createSettings(props: { classicLayout?: boolean }) {
+interface SettingsProps {
+  /** The application has one. Without it the workbench layout can't be switched off. */
+  classicLayout?: boolean
+  /** Another design builds every page anew, and has to wait while this is true. */
+  keepsDesign?: boolean
+}
+
+function createSettings(props: SettingsProps) {
   const { version } = usePlatform()
   const [current, update, stored] = persisted(Persist.shared(Persist.global("settings")), DEFAULT_SETTINGS)
   const [launch, updateLaunch, launchStored] = persisted(Persist.global("launch"), { version: "" })
@@ -44,6 +50,10 @@ function createSettings(props: { classicLayout?: boolean }) {
 
   const general = fields("general")
   const { setUiFont, ...appearance } = fields("appearance")
+  const newLayoutDesigns = createMemo<boolean>((shown) => {
+    const wanted = !props.classicLayout || general.newLayoutDesigns()
+    return shown !== undefined && props.keepsDesign ? shown : wanted
+  })
   const layoutTransitionAvailable = () => props.classicLayout === true && general.oldLayoutEligible()
 
   return {
@@ -52,7 +62,7 @@ function createSettings(props: { classicLayout?: boolean }) {
     launchState: { previous: () => launchState()?.previous },
     general: {
       ...general,
-      newLayoutDesigns: () => !props.classicLayout || general.newLayoutDesigns(),
+      newLayoutDesigns,
       layoutTransitionAvailable,
       newInterfaceNoticeVisible: () => layoutTransitionAvailable() && !general.newInterfaceNoticeDismissed(),
       dismissNewInterfaceNotice: () => general.setNewInterfaceNoticeDismissed(true),

@@ -28,12 +28,15 @@ export const shellCommand = (shell: string, line: string, place: Place, platform
 
 const variable = "KESTRUNE_COMMAND_LINE"
 
-/** PowerShell writes into pipes, and reads from programs, in the old encoding of the system: GBK for most of our users. */
-const inUtf8 = (line: string) =>
-  // Nothing may stand before these.
-  /^\s*(using|param)\b/i.test(line)
-    ? line
-    : `try { [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($false) } catch {}\n${line}`
+/** Nothing may stand before "using" and "param". */
+const inUtf8 = (line: string) => (/^\s*(using|param)\b/i.test(line) ? line : `${preparation}\n${line}`)
+
+/**
+ * PowerShell writes into pipes, and reads from programs, in the old encoding of the system: GBK for most of our users.
+ * Its progress bars would be XML there, and slow down every download.
+ */
+const preparation = `$ProgressPreference = "SilentlyContinue"
+try { [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($false) } catch {}`
 
 /** On a Windows in another language, cmd.exe writes question marks for Chinese names, unless it is told to use UTF-8. */
 const writingChinese = '(chcp | findstr "936 65001" >nul || chcp 65001 >nul 2>&1) & '

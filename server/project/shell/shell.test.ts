@@ -120,6 +120,12 @@ describe("on Windows", () => {
     }
   })
 
+  it("has PowerShell write UTF-8, unless the line must stand first", () => {
+    const script = (line: string) => shellCommand(powershell, line, { cwd: "/", env: {} }, "win32").args.at(-1)
+    assert.match(String(script("ls")), /UTF8.*\nls$/s)
+    assert.strictEqual(script("using namespace System"), "using namespace System")
+  })
+
   it.each([
     ["dir", "dir"],
     ["cd a\r\ndir\n", "cd a & dir"],

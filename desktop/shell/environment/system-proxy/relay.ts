@@ -62,8 +62,9 @@ async function forward(request: IncomingMessage, response: ServerResponse, resol
       ? { socket: await dial(hop.hostname, hop.port), path: url.href }
       : { socket: await tunnel(hop, url.hostname, Number(url.port) || 80), path: url.pathname + url.search }
   )
-  const { method, headers } = request
-  const passed = sendRequest({ createConnection: () => socket, method, headers, path })
+  // Nobody would use the connection again.
+  const headers = { ...request.headers, connection: "close" }
+  const passed = sendRequest({ createConnection: () => socket, method: request.method, headers, path })
   passed.on("response", (answer) => {
     response.writeHead(answer.statusCode ?? 502, answer.headers)
     answer.pipe(response)

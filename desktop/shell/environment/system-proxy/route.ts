@@ -1,7 +1,7 @@
 // The ways to a server that the system names, and how each is gone.
 
 import { once } from "node:events"
-import { type IncomingMessage, request } from "node:http"
+import { type ClientRequest, type IncomingMessage, request } from "node:http"
 import { connect, type Socket } from "node:net"
 
 export type Hop = { type: "DIRECT" } | { type: "PROXY" | "SOCKS"; hostname: string; port: number }
@@ -28,16 +28,23 @@ export function tunnel(hop: Hop, hostname: string, port: number) {
 
 export async function dial(hostname: string, port: number) {
   const socket = connect(port, hostname)
-  await once(socket, "connect", { signal: AbortSignal.timeout(CONNECT_LIMIT_MS) }).catch((error: unknown) => {
-    socket.destroy()
-    throw error
-  })
+  await inTime(socket, "connect")
   return socket
+}
+
+/** Else an emitter that keeps silent, or fails, is closed. */
+async function inTime(emitter: Socket | ClientRequest, event: string): Promise<unknown[]> {
+  try {
+    return await once(emitter, event, { signal: AbortSignal.timeout(CONNECT_LIMIT_MS) })
+  } catch (error) {
+    emitter.destroy()
+    throw error
+  }
 }
 
 async function throughProxy(proxy: { hostname: string; port: number }, path: string) {
   const asked = request({ ...proxy, method: "CONNECT", path, headers: { host: path }, agent: false }).end()
-  const [answer, socket] = (await once(asked, "connect")) as [IncomingMessage, Socket]
+  const [answer, socket] = (await inTime(asked, "connect")) as [IncomingMessage, Socket]
   if (answer.statusCode === 200) return socket
   socket.destroy()
   throw new Error(`The proxy refuses ${path} with ${answer.statusCode}`)
@@ -65,7 +72,7 @@ async function read(socket: Socket, length: number): Promise<Buffer> {
   for (;;) {
     const bytes: Buffer | null = socket.read(length)
     if (bytes) return bytes
-    await once(socket, "readable", { signal: AbortSignal.timeout(CONNECT_LIMIT_MS) })
+    await inTime(socket, "readable")
     if (socket.readableEnded) throw new Error("The proxy has closed the connection")
   }
 }

@@ -4,7 +4,6 @@ import { Navigate, useParams } from "@solidjs/router"
 import { createEffect, createMemo, type JSX, lazy, on, Show } from "solid-js"
 import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
-import { useNotification } from "#renderer/state/notification/notification.ts"
 import { decodeSegment } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { createSessionLineage } from "#renderer/sync/lineage.ts"
@@ -13,6 +12,7 @@ import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { SessionLoading, SessionPanelFrame } from "../page/frame.tsx"
 import { SessionRouteErrorBoundary } from "./boundary.tsx"
 import { TargetServerProviders } from "./providers.tsx"
+import { useViewedNotices } from "./viewed.ts"
 
 export interface Target {
   serverKey: string
@@ -53,13 +53,9 @@ export function TargetRoute(props: { children: (target: Target) => JSX.Element }
 }
 
 function TargetSessionRouteContent(props: Target) {
-  const [sync, notification] = [useServerSync(), useNotification()]
+  const sync = useServerSync()
   const directory = createMemo(() => sync().session.peek(props.sessionID)?.directory ?? "")
-
-  createEffect(() => {
-    const isUnseen = notification.ready() && notification.session.unseenCount(props.sessionID) > 0
-    if (isUnseen) notification.session.markViewed(props.sessionID)
-  })
+  useViewedNotices(() => props.sessionID)
 
   return (
     <ModelsProvider directory={directory}>

@@ -24,7 +24,7 @@ export const ClassicTargetRedirect = () => (
 )
 
 function SessionRedirect(props: Target) {
-  const [sync, sdk, leave] = [useServerSync(), useServerSDK(), useLeave()]
+  const [sync, sdk, goTo] = [useServerSync(), useServerSDK(), useConversationPlace()]
   const lineage = createSessionLineage(
     () => props.sessionID,
     () => sync().session.lineage,
@@ -33,7 +33,7 @@ function SessionRedirect(props: Target) {
   createEffect(
     on(
       () => lineage()?.session.directory,
-      (directory) => directory && leave(props.serverKey, legacySessionHref(directory, props.sessionID))
+      (directory) => directory && goTo(props.serverKey, legacySessionHref(directory, props.sessionID))
     )
   )
   return <Resolving />
@@ -56,13 +56,13 @@ export function ClassicDraftRedirect() {
 const hrefOf = (session: Parameters<typeof tabHref>[0] | undefined) => (session ? tabHref(session) : "/")
 
 function DraftRedirect(props: { draft: DraftTab }) {
-  const leave = useLeave()
-  createEffect(() => leave(props.draft.server, legacyNewSessionHref(props.draft.directory, props.draft.draftID)))
+  const goTo = useConversationPlace()
+  createEffect(() => goTo(props.draft.server, legacyNewSessionHref(props.draft.directory, props.draft.draftID)))
   return null
 }
 
 /** A classic address is read on the active server, so that has to be the one on which the conversation is. */
-function useLeave() {
+export function useConversationPlace() {
   const [server, navigate] = [useServer(), useNavigate()]
   return (serverKey: string, href: string) =>
     batch(() => {

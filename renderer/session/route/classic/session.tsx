@@ -1,37 +1,43 @@
 // A directory's next session and its others share one page, so that its terminals stay open from one to the next.
 
-import { Navigate, useParams } from "@solidjs/router"
-import { createMemo, Show } from "solid-js"
+import { useParams } from "@solidjs/router"
+import { createEffect, createMemo, on } from "solid-js"
 import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
-import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { Page } from "../../page/page.tsx"
 import { SessionRouteErrorBoundary } from "../boundary.tsx"
 import { useQueryText } from "../query.ts"
 import { SessionProviders } from "../session.tsx"
+import { useViewedNotices } from "../viewed.ts"
+import { useConversationPlace } from "./redirects.tsx"
 
 export default function ClassicSessionRoute() {
-  const [params, server, movedTo, query] = [useParams<{ id?: string }>(), useServer(), useMovedDraft(), useQueryText()]
+  const [params, server] = [useParams<{ id?: string }>(), useServer()]
   useSettingsCommand()
+  useViewedNotices(() => params.id)
+  followMovedDraft()
   return (
     <SessionRouteErrorBoundary sessionID={params.id} serverKey={server.key()}>
       <SessionProviders>
-        <Show when={movedTo()} keyed fallback={<Page serverKey={server.key()} />}>
-          {(directory) => <Navigate href={legacyNewSessionHref(directory, query("draftId"))} />}
-        </Show>
+        <Page serverKey={server.key()} />
       </SessionProviders>
     </SessionRouteErrorBoundary>
   )
 }
 
-/** A draft can be moved to another project, and its address follows. */
-function useMovedDraft() {
-  const [tabs, sdk, query] = [useTabs(), useSDK(), useQueryText()]
-  const directory = createMemo(() => {
-    const draft = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === query("draftId"))
-    return draft?.type === "draft" && draft.directory !== sdk().directory ? draft.directory : undefined
+/** A draft can be moved to another project. Only the move counts, since the server may write its first folder otherwise. */
+function followMovedDraft() {
+  const [tabs, goTo, query] = [useTabs(), useConversationPlace(), useQueryText()]
+  const draft = createMemo(() => {
+    const tab = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === query("draftId"))
+    return tab?.type === "draft" ? { ...tab } : undefined
   })
-  return directory
+  createEffect(
+    on(draft, (draft, before) => {
+      if (!draft || draft.draftID !== before?.draftID || draft.directory === before.directory) return
+      goTo(draft.server, legacyNewSessionHref(draft.directory, draft.draftID))
+    })
+  )
 }

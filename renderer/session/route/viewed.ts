@@ -1,0 +1,11 @@
+import { type Accessor, createEffect } from "solid-js"
+import { useNotification } from "#renderer/state/notification/notification.ts"
+
+/** What is told of a session while it is on show has been seen. */
+export function useViewedNotices(sessionID: Accessor<string | undefined>) {
+  const notification = useNotification()
+  createEffect(() => {
+    const id = notification.ready() && sessionID()
+    if (id && notification.session.unseenCount(id) > 0) notification.session.markViewed(id)
+  })
+}

@@ -1,12 +1,16 @@
 // The classic design, in the real window.
 
+import { join } from "node:path"
 import { expect, test } from "vitest"
 import { switchDesign } from "#test/design.ts"
-import { type Desk, openDesk } from "#test/desk.ts"
+import { type Desk, type Files, openDesk } from "#test/desk.ts"
 import { sh } from "#test/repository.ts"
 
-async function openClassic(files: Record<string, string>) {
-  const desk = await openDesk({ files, switches: ["--force-prefers-reduced-motion"] })
+const PIXEL = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg=="
+
+async function openClassic(files: Files) {
+  const config = { permission: { bash: "ask" } } as const
+  const desk = await openDesk({ files, config, switches: ["--force-prefers-reduced-motion"] })
   await desk.editor.waitFor()
   sh(desk.project, "git init -qb main && git add . && git commit -qm 初稿")
   await desk.client.instance.dispose()
@@ -60,4 +64,40 @@ test("a workspace with a commit of its own warns before it goes, and a reset arc
   expect([sessions.length, sessions.filter(({ time }) => time.archived).length]).toEqual([130, 130])
   await expect.poll(terminals).toBe(0)
   await expect.poll(() => page.locator("#terminal-panel").getByRole("tab").count()).toBe(0)
+})
+
+test("a whole conversation: an input method, a picture, an ask, a second one beside it, and its end", async () => {
+  await using desk = await openClassic({ "引言.md": "# 引言", "图一.png": Buffer.from(PIXEL, "base64") })
+  const { app, page, client, model, editor } = desk
+  await editor.click()
+  await page.keyboard.press("Control+u")
+  await app.frame.getByLabel("位置").fill(join(desk.project, "图一.png"))
+  await app.frame.getByRole("button", { name: "打开" }).click()
+  await page.locator('[data-component="prompt-attachments"] img').waitFor()
+  await editor.click()
+  await app.compose("kantu", "看图")
+  model.say({ call: "bash", with: { command: "wc 引言.md", description: "数字数" } }, "图里只有一个点")
+  await page.keyboard.press("Enter")
+  await page.getByRole("button", { name: "允许一次" }).click()
+  await page.getByText("图里只有一个点").waitFor()
+  const asked = JSON.stringify(model.requests[0])
+  expect(["看图", "图一.png"].map((text) => asked.includes(text))).toEqual([true, true])
+
+  const rows = page.locator('[data-component="classic-panel"] [data-session-id]')
+  await page.getByRole("button", { name: "显示或隐藏侧边栏" }).click()
+  await expect.poll(() => rows.count()).toBe(1)
+  await page.keyboard.press("Control+t")
+  await page.getByRole("heading", { name: "新对话" }).waitFor()
+  model.say("第二个对话")
+  await desk.send("另外")
+  await page.locator("main").getByText("第二个对话").waitFor()
+  await expect.poll(() => rows.count()).toBe(2)
+  await page.keyboard.press("Alt+ArrowDown")
+  await page.getByText("图里只有一个点").waitFor()
+
+  await rows.nth(1).hover()
+  await rows.nth(1).getByRole("button", { name: "归档" }).click()
+  await page.locator("main").getByText("第二个对话").waitFor()
+  expect((await client.session.list()).data.map(({ time }) => Boolean(time.archived)).sort()).toEqual([false, true])
+  expect(app.errors).toEqual([])
 })

@@ -43,7 +43,7 @@ export function Sidebar(props: { mobile?: boolean }) {
       onOpenHelp={() => void openShortcuts?.()}
       renderPanel={() => (
         <Show when={props.mobile || sidebar.opened()}>
-          <SidebarPanel project={classic.projects.current} mobile={props.mobile} />
+          <SidebarPanel project={classic.projects.shown} mobile={props.mobile} />
         </Show>
       )}
     />

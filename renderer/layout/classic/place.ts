@@ -1,6 +1,6 @@
 // Where in the user's projects the window is.
 
-import { useParams } from "@solidjs/router"
+import { useLocation, useParams } from "@solidjs/router"
 import { createMemo } from "solid-js"
 import { samePath } from "#common/path-key.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
@@ -13,7 +13,12 @@ export type Place = ReturnType<typeof createPlace>
 
 export function createPlace(record: Readonly<ClassicRecord>) {
   const [params, layout, bundle] = [useParams<{ dir?: string; id?: string }>(), useLayout(), useServerBundle({})]
-  const directory = createMemo(() => decodeSegment(params.dir))
+  const location = useLocation()
+  // An address of the other design leads on at once, and nothing should change for that moment.
+  const isPassing = () => /^\/(server|new-session)\b/.test(location.pathname)
+  const directory = createMemo<string | undefined>(
+    (last) => decodeSegment(params.dir) ?? (isPassing() ? last : undefined)
+  )
 
   /** The root of the project that a directory belongs to, or else the directory itself. */
   function projectRoot(path: string) {
@@ -35,5 +40,5 @@ export function createPlace(record: Readonly<ClassicRecord>) {
   })
   const project = createMemo(() => layout.projects.list().find(({ worktree }) => worktree === root()))
 
-  return { directory, sessionID: () => (directory() ? params.id : undefined), root, project, projectRoot }
+  return { directory, sessionID: () => (params.dir ? params.id : undefined), root, project, projectRoot }
 }

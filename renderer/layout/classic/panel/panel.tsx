@@ -1,11 +1,10 @@
 // The panel beside the rail: one project, its workspaces and their conversations.
 
 import { useNavigate } from "@solidjs/router"
-import { createSignal, Show } from "solid-js"
+import { createMemo, createSignal, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useLayout } from "#renderer/state/layout/layout.ts"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { useClassicLayout } from "../controller.ts"
@@ -25,22 +24,19 @@ interface PanelProps {
 }
 
 export function SidebarPanel(props: PanelProps) {
-  const [{ projects }, { place, workspaces }] = [useLayout(), useClassicLayout()]
-  const isEmpty = () => !place.directory() && projects.list().length === 0
+  const { workspaces } = useClassicLayout()
+  // What is drawn for a project may still ask for it while it goes.
+  const project = createMemo<LocalProject | undefined>((last) => props.project() ?? last)
   return (
     <div data-component="classic-panel" data-merged={flag(props.merged !== false)}>
-      <Show when={props.project()} fallback={isEmpty() && <EmptyProjects />}>
-        {(project) => (
-          <>
-            <ProjectHeader project={project()} steady={Boolean(props.mobile) || props.merged !== false} />
-            <Show
-              when={workspaces.enabled(project())}
-              fallback={<Sessions project={project()} mobile={Boolean(props.mobile)} />}
-            >
-              <Workspaces project={project()} mobile={Boolean(props.mobile)} />
-            </Show>
-          </>
-        )}
+      <Show when={props.project()} fallback={<EmptyProjects />}>
+        <ProjectHeader project={project()!} steady={Boolean(props.mobile) || props.merged !== false} />
+        <Show
+          when={workspaces.enabled(project()!)}
+          fallback={<Sessions project={project()!} mobile={Boolean(props.mobile)} />}
+        >
+          <Workspaces project={project()!} mobile={Boolean(props.mobile)} />
+        </Show>
       </Show>
       <GettingStarted />
     </div>

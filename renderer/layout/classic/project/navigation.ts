@@ -124,9 +124,13 @@ export function createProjectNavigation(
     void navigateToProject(stepFrom(projects.list(), index, offset)?.worktree)
   }
 
+  /** The project that the user is in, or on her way to. */
+  const current = () => (opening() ? listed(opening()!) : place.project())
+
   return {
-    /** The project that the user is in, or on her way to. */
-    current: () => (opening() ? listed(opening()!) : place.project()),
+    current,
+    /** Without one, that of the panel: the project that she was in last. */
+    shown: () => current() ?? listed(currentBundle().projects.last() ?? "") ?? projects.list()[0],
     navigateToProject,
     navigateProjectByOffset,
     chooseProject,

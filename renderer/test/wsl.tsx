@@ -53,10 +53,13 @@ interface Faults {
   runtime?: WslServersState["runtime"]
   /** Why distributions can't be probed. */
   failure?: string
+  /** The lists of distributions are slow, and come with this. */
+  listing?: Promise<void>
 }
 
 /** Does what the page asks. Every distribution has an agent server that fits. */
-export function createTestWsl(initial: WslServersState, { runtime = WORKING_WSL.runtime, failure = "" }: Faults = {}) {
+export function createTestWsl(initial: WslServersState, faults: Faults = {}) {
+  const { runtime = WORKING_WSL.runtime, failure = "", listing } = faults
   let state = initial
   const set = (change: Partial<WslServersState>) => page.tell((state = { ...state, ...change }))
   const probe = { name: "", canExecute: true, hasBash: true, hasCurl: true, error: null }
@@ -65,7 +68,10 @@ export function createTestWsl(initial: WslServersState, { runtime = WORKING_WSL.
   const api = {
     getState: async () => state,
     probeRuntime: async () => set({ ...(runtime && { runtime }) }),
-    refreshDistros: async () => set({ distroProbes: {}, kestruneChecks: {} }),
+    async refreshDistros() {
+      await listing
+      set({ distroProbes: {}, kestruneChecks: {} })
+    },
     installWsl: vi.fn(async () => set({ pendingRestart: true })),
     installDistro: vi.fn(async (name: string) =>
       set({ installed: [...state.installed, { name, version: 2, isDefault: false }] })

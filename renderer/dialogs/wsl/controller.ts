@@ -1,5 +1,6 @@
 import { createMemo } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -16,7 +17,7 @@ export interface AddWslServerProps {
 /** Changes nothing of WSL itself: each action asks the main process, whose new state then comes to every window. */
 export function useWslAddServerController(props: AddWslServerProps) {
   const [{ wslServers: api }, wslServers, dialog, { t }] = [usePlatform(), useWslServers(), useDialog(), useLanguage()]
-  const report = useRequestFailure()
+  const [report, isOpen] = [useRequestFailure(), createFreshness().hold()]
   const [choices, update] = createState(noChoices)
   const choose = (change: Partial<typeof choices>) => update((draft) => Object.assign(draft, change))
 
@@ -24,7 +25,7 @@ export function useWslAddServerController(props: AddWslServerProps) {
   const planned = createMemo(() => addServerViewModel(wslServers.data, choices, false))
   const probes = useWslAddServerProbes(
     () => ({ ...planned(), state: wslServers.data, view: choices.view, adding: choices.adding }),
-    api,
+    api && { ...api, refreshDistros: listDistros },
     report
   )
   const model = createMemo(() => addServerViewModel(wslServers.data, choices, probes.probingAddable()))
@@ -42,9 +43,15 @@ export function useWslAddServerController(props: AddWslServerProps) {
     choose({ view: "main", catalogSearch: "", catalogTarget: null })
   }
 
+  /** Takes seconds: WSL may have to start, and one of the lists is online. */
+  async function listDistros() {
+    choose({ listing: true })
+    await api?.refreshDistros().finally(() => choose({ listing: false }))
+  }
+
   async function refreshDistros() {
     probes.resetProbeFailure()
-    await api?.refreshDistros().catch(report)
+    await listDistros().catch(report)
   }
 
   async function installCatalogDistro() {
@@ -59,7 +66,7 @@ export function useWslAddServerController(props: AddWslServerProps) {
     try {
       await api?.addServer(distro)
       if (props.onAdded) await props.onAdded(distro)
-      else dialog.close()
+      else if (isOpen()) dialog.close()
     } catch (error) {
       report(error)
     }
@@ -80,6 +87,7 @@ export function useWslAddServerController(props: AddWslServerProps) {
     view: () => choices.view,
     catalogSearch: () => choices.catalogSearch,
     adding: () => choices.adding,
+    listing: () => choices.listing,
     setCatalogSearch: (text: string) => choose({ catalogSearch: text }),
     setCatalogTarget: (name: string) => choose({ catalogTarget: name }),
     setSelectedDistro: (name: string) => choose({ selectedDistro: name }),

@@ -57,6 +57,15 @@ test("a distribution that must be opened once is probed anew when the user asks 
   await expect.element(button("添加 WSL 服务器")).toBeEnabled()
 })
 
+test("it says that nothing is installed only once it has looked", async () => {
+  const { promise: listing, resolve: list } = Promise.withResolvers<void>()
+  await open({ ...WORKING_WSL, installed: [], online: [] }, { listing })
+  await expect.element(text("正在检查 WSL…")).toBeVisible()
+  expect(text("还没有安装发行版").query()).toBeNull()
+  list()
+  await expect.element(text("还没有安装发行版")).toBeVisible()
+})
+
 test("a probe that fails is told of once, and waits for the user", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {})
   const { api, set } = await open(WORKING_WSL, { failure: "WSL 没有响应" })
@@ -66,6 +75,19 @@ test("a probe that fails is told of once, and waits for the user", async () => {
   expect([api.probeAddable.mock.calls.length, warn.mock.calls.length]).toEqual([1, 1])
   await button("重新检查").click()
   await expect.poll(() => api.probeAddable.mock.calls.length).toBe(2)
+})
+
+test("a dialog that was left while it added a server takes no other with it", async () => {
+  const { api, dialog } = await open(WORKING_WSL)
+  const { promise, resolve } = Promise.withResolvers<{ id: string; distro: string }>()
+  api.addServer.mockReturnValue(promise)
+  await button("添加 WSL 服务器").click()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+  await dialog.show(() => <p>服务器</p>)
+  resolve({ id: "wsl:Ubuntu-24.04", distro: "Ubuntu-24.04" })
+  await promise
+  expect(dialog.active?.closing()).toBe(false)
 })
 
 test("without WSL it offers to install that, and then asks for a restart", async () => {

@@ -52,7 +52,7 @@ function Waiting(props: { error: string | undefined }) {
         <DialogTitle>{t("wsl.server.add")}</DialogTitle>
       </DialogHeader>
       <DialogBody>
-        <Show when={props.error} fallback={<DelayedLoadingStatus>{t("wsl.onboarding.loading")}</DelayedLoadingStatus>}>
+        <Show when={props.error} fallback={<Loading />}>
           <p data-slot="wsl-error" role="alert">
             {props.error}
           </p>
@@ -60,6 +60,11 @@ function Waiting(props: { error: string | undefined }) {
       </DialogBody>
     </>
   )
+}
+
+function Loading() {
+  const { t } = useLanguage()
+  return <DelayedLoadingStatus>{t("wsl.onboarding.loading")}</DelayedLoadingStatus>
 }
 
 function InstalledDistros(props: { controller: AddWslServerController }) {
@@ -86,7 +91,11 @@ function InstalledDistros(props: { controller: AddWslServerController }) {
         </header>
         <Show
           when={model().addableInstalledDistros.length > 0}
-          fallback={<p data-slot="wsl-empty">{t(`wsl.onboarding.${none()}`)}</p>}
+          fallback={
+            <Show when={!props.controller.listing()} fallback={<Loading />}>
+              <p data-slot="wsl-empty">{t(`wsl.onboarding.${none()}`)}</p>
+            </Show>
+          }
         >
           <RadioGroupV2
             hideLabel

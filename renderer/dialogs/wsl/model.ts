@@ -17,6 +17,8 @@ interface AddServerChoices {
   catalogSearch: string
   catalogTarget: string | null
   adding: boolean
+  /** The lists of distributions are being read. */
+  listing: boolean
 }
 
 export const noChoices: AddServerChoices = {
@@ -24,7 +26,8 @@ export const noChoices: AddServerChoices = {
   selectedDistro: null,
   catalogSearch: "",
   catalogTarget: null,
-  adding: false
+  adding: false,
+  listing: false
 }
 
 const NOTHING_KNOWN: WslServersState = {
@@ -50,7 +53,7 @@ export function addServerViewModel(known: WslServersState | undefined, choices: 
   const filteredInstallableDistros = addServerFilteredInstallableDistros(installableDistros, choices.catalogSearch)
 
   return {
-    busy: state.job !== null || choices.adding || probing,
+    busy: state.job !== null || choices.adding || choices.listing || probing,
     runtimeState: addServerRuntimeState(known),
     visibleInstalledDistros,
     addableInstalledDistros,

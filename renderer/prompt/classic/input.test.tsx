@@ -29,6 +29,7 @@ test("a comment is a chip that opens it, and the same file can be attached twice
   const { id } = comments.add({ file: "docs/a.md", selection: { start: 2, end: 4 }, comment: "太长" })
   const selection = { startLine: 2, startChar: 0, endLine: 4, endChar: 0 }
   prompt.context.add({ type: "file", path: "docs/a.md", selection, comment: "太长", commentID: id })
+  await expect.element(editor).toHaveAttribute("aria-placeholder", "补充说明这条批注，也可以直接发送")
   await page.getByText("太长").click()
   expect(comments.active()).toEqual({ file: "docs/a.md", id })
   await page.getByRole("button", { name: "移除文件" }).click()

@@ -17,7 +17,7 @@ import { PromptPopoverRow } from "./popover.tsx"
 import "./input.css"
 
 export function PromptInput(props: PromptInputV2Options & { class?: string }) {
-  const controller = usePromptInputV2Controller(props, true)
+  const controller = usePromptInputV2Controller(props, "classic")
   const [preview, slots, language] = [useImagePreview(), useComposerSlots(), useLanguage()]
   const { t } = language
   const chosen = examples[Math.floor(Math.random() * examples.length)]

@@ -27,7 +27,7 @@ interface ControllerInput {
   history: Pick<PromptHistory, "entries" | "open">
   /** The comments that go into the history with a prompt, and come back with it. */
   comments: { capture: () => PromptHistoryComment[]; restore: (comments: readonly PromptHistoryComment[]) => void }
-  /** The design whose habits it follows. */
+  /** Follows the habits of the classic design. */
   classic: boolean
   working: () => boolean
   onSubmit: () => void

@@ -27,7 +27,8 @@ export interface PromptInputV2Options extends ComposerOptions {
   beforeSubmit?: (() => boolean | Promise<boolean>) | undefined
 }
 
-export function usePromptInputV2Controller(props: PromptInputV2Options, classic = false) {
+/** Both designs share it; `design` chooses the few habits in which they differ. */
+export function usePromptInputV2Controller(props: PromptInputV2Options, design: "workbench" | "classic" = "workbench") {
   const [prompt, sdk, sync, local, { t }] = [usePrompt(), useSDK(), useSync(), useLocal(), useLanguage()]
   const command = useCommand()
   const [history, comments] = [createPersistedPromptInputHistory(), usePromptComments(() => props.controls.session)]
@@ -41,7 +42,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, classic 
     sources: useSuggestionSources(() => props.controls),
     history,
     comments,
-    classic,
+    classic: design === "classic",
     working,
     onSubmit: () => void submit(),
     onStop: () => void submission.abort()

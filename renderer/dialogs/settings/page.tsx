@@ -8,6 +8,7 @@ import "./page.css"
 
 interface Copy {
   title: string
+  "data-action"?: string | undefined
   description?: JSX.Element
 }
 
@@ -31,7 +32,13 @@ export const Section = (props: ParentProps<{ title: string }>) => (
 
 export const SwitchRow = (props: Copy & { checked: boolean; disabled?: boolean; onChange: (on: boolean) => void }) => (
   <SettingsRow label={props.title} description={props.description}>
-    <Switch hideLabel checked={props.checked} disabled={props.disabled ?? false} onChange={props.onChange}>
+    <Switch
+      hideLabel
+      data-action={props["data-action"]}
+      checked={props.checked}
+      disabled={props.disabled ?? false}
+      onChange={props.onChange}
+    >
       {props.title}
     </Switch>
   </SettingsRow>

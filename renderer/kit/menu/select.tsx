@@ -24,6 +24,7 @@ export interface SelectProps<Option> extends Pick<SelectRootProps<unknown>, Plac
   onCloseAutoFocus?: (event: Event) => void
   placeholder?: string
   "aria-label"?: string
+  "data-action"?: string | undefined
   /** "inline" is the frameless trigger of a settings row. */
   appearance?: "base" | "inline" | "large"
   invalid?: boolean
@@ -121,6 +122,7 @@ export function SelectV2<Option>(props: SelectProps<Option>) {
       <Base.Trigger
         as="div"
         data-component="select-v2"
+        data-action={props["data-action"]}
         data-appearance={props.appearance ?? "base"}
         data-invalid={flag(props.invalid)}
         data-numeric={flag(props.numeric)}

@@ -12,9 +12,14 @@ const SCHEMES = ["system", "light", "dark"] as const
 
 /** By the name of the setting. */
 const FONTS = {
-  uiFont: { set: "setUIFont", family: fonts.sansFontFamily, shipped: fonts.sansDefault },
-  font: { set: "setFont", family: fonts.monoFontFamily, shipped: fonts.monoDefault },
-  terminalFont: { set: "setTerminalFont", family: fonts.terminalFontFamily, shipped: fonts.terminalDefault }
+  uiFont: { action: "settings-ui-font", set: "setUIFont", family: fonts.sansFontFamily, shipped: fonts.sansDefault },
+  font: { action: "settings-code-font", set: "setFont", family: fonts.monoFontFamily, shipped: fonts.monoDefault },
+  terminalFont: {
+    action: "settings-terminal-font",
+    set: "setTerminalFont",
+    family: fonts.terminalFontFamily,
+    shipped: fonts.terminalDefault
+  }
 } as const
 
 export function AppearanceSection(props: { terminal: boolean }) {
@@ -30,6 +35,7 @@ export function AppearanceSection(props: { terminal: boolean }) {
   return (
     <Section title={t("settings.general.section.appearance")}>
       <SelectRow
+        data-action="settings-color-scheme"
         title={t("settings.general.row.colorScheme.title")}
         description={t("settings.general.row.colorScheme.description")}
         options={SCHEMES}
@@ -39,6 +45,7 @@ export function AppearanceSection(props: { terminal: boolean }) {
       />
       <Show when={!managedSettings}>
         <SelectRow
+          data-action="settings-theme"
           title={t("settings.general.row.theme.title")}
           description={t("settings.general.row.theme.description")}
           options={themeIDs()}
@@ -65,6 +72,7 @@ function FontSetting(props: { kind: keyof typeof FONTS }) {
   return (
     <SettingsRow label={title()} description={t(`settings.general.row.${props.kind}.description`)}>
       <TextInputV2
+        data-action={font().action}
         aria-label={title()}
         spellcheck={false}
         autocomplete="off"

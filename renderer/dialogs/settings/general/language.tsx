@@ -5,6 +5,7 @@ export function LanguageSetting() {
   const { t, locales, locale, label, setLocale } = useLanguage()
   return (
     <SelectRow
+      data-action="settings-language"
       title={t("settings.general.row.language.title")}
       description={t("settings.general.row.language.description")}
       options={locales}

@@ -43,6 +43,7 @@ export function Switches(props: { rows: readonly (keyof typeof SWITCHES)[]; feat
     <For each={props.rows.filter(isOffered)}>
       {(row) => (
         <SwitchRow
+          data-action={row === "showTerminal" ? "settings-show-terminal" : undefined}
           title={t(`settings.general.row.${row}.title`)}
           description={t(`settings.general.row.${row}.description`)}
           checked={general[SWITCHES[row].get]()}

@@ -23,6 +23,7 @@ export function ShellSetting() {
   return (
     <>
       <SelectRow
+        data-action="settings-shell"
         title={t("settings.general.row.shell.title")}
         description={t("settings.general.row.shell.description")}
         before={<SettingsServerPicker />}

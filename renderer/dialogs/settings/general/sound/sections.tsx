@@ -42,6 +42,7 @@ export function SoundsSection() {
       <For each={channels}>
         {(channel) => (
           <SelectRow
+            data-action={`settings-sounds-${channel.name}`}
             title={t(`settings.general.sounds.${channel.name}.title`)}
             description={t(`settings.general.sounds.${channel.name}.description`)}
             options={OPTIONS}

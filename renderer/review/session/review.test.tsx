@@ -53,7 +53,7 @@ test("of many unfolded files only those near the view are drawn, and a long chan
   focus("第 45 章.md")
   await expect.element(page.getByText("第 45 章.md 的更改")).toBeInViewport()
   expect([open(), drawn.includes("第 30 章.md")]).toEqual([["第 45 章.md"], false])
-  await expect.element(page.getByRole("button", { name: "权限.sh" })).toBeDisabled()
+  await expect.element(page.getByRole("button", { name: "权限.sh 已修改" })).toBeDisabled()
 })
 
 test("the reader's place in a file is found again while the list grows, until she scrolls herself", async () => {

@@ -56,15 +56,16 @@ export function ReviewSection(props: ParentProps<{ change: DiffRecord; onViewFil
 
 function Summary(props: { change: DiffRecord }) {
   const { t } = useI18n()
+  const hasCounts = () => lineCount(props.change) > 0 && !isMedia(props.change.file)
   const word = () => {
     if (props.change.status === "added") return t("ui.sessionReview.change.added")
     if (props.change.status === "deleted") return t("ui.sessionReview.change.removed")
-    return isMedia(props.change.file) ? t("ui.sessionReview.change.modified") : undefined
+    return hasCounts() ? undefined : t("ui.sessionReview.change.modified")
   }
   return (
     <span data-slot="session-review-summary" data-status={props.change.status}>
       {word()}
-      <Show when={props.change.status !== "deleted" && !isMedia(props.change.file)}>
+      <Show when={props.change.status !== "deleted" && hasCounts()}>
         <DiffChanges changes={props.change} />
       </Show>
     </span>

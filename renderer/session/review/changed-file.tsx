@@ -14,10 +14,10 @@ import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { FailureLine } from "../page/failure.tsx"
-import { isBinary, lacksLines } from "./change.ts"
 import { useLineComments } from "./comments.ts"
 import type { Review } from "./controller.ts"
-import { createShownDiff } from "./shown-diff.ts"
+import { isBinary, lacksLines } from "./data/change.ts"
+import { createShownDiff } from "./data/shown-diff.ts"
 
 type ChangedFile = ReturnType<typeof createChangedFile>
 

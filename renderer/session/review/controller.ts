@@ -11,7 +11,7 @@ import { useLayout } from "#renderer/state/layout/layout.ts"
 import type { ReviewMode } from "#renderer/state/layout/record.ts"
 import { sameList } from "#renderer/state/panel/tab-list.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
-import { createSessionReviewData } from "./data.ts"
+import { createSessionReviewData } from "./data/data.ts"
 import { createNotes } from "./notes.ts"
 
 export type Review = ReturnType<typeof createReview>

@@ -18,7 +18,7 @@ export default function ClassicPanels(props: ParentProps<PanelsProps>) {
   const sidePanel = () => (isNarrow() && !view().reviewPanel.opened() ? undefined : props.sidePanel)
   return (
     <div data-component="classic-panels">
-      <Show when={isNarrow() && params.id ? props.sidePanel : undefined}>
+      <Show when={isNarrow() && (params.id || view().reviewPanel.opened()) ? props.sidePanel : undefined}>
         {(sidePanel) => <ViewTabs changes={sidePanel().changes} />}
       </Show>
       <PanelRow sidePanel={sidePanel()} terminal={undefined}>

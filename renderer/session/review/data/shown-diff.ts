@@ -6,8 +6,8 @@ import { artifactBytes, decodeText } from "#renderer/review/artifact/content.ts"
 import { parseChangeAside } from "#renderer/review/diff/aside.ts"
 import { parseChange, patchHead } from "#renderer/review/diff/patch.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
+import type { Review } from "../controller.ts"
 import { type Change, lacksLines } from "./change.ts"
-import type { Review } from "./controller.ts"
 
 /** More than the tallest window shows. */
 const FIRST_LINES = 200

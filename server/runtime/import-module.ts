@@ -10,7 +10,8 @@ type Exports = Readonly<Record<string, unknown>>
 declare const releaseImport: ((specifier: string) => Promise<Exports>) | undefined
 
 /** Takes an absolute path, a file URL, or the name of one of the server's own packages. */
-export const importModule = (target: string): Promise<Exports> => {
+export const importModule = async (target: string): Promise<Exports> => {
+  if (!process.features.typescript) await import("#server/runtime/typescript/loader.ts")
   const specifier = isAbsolute(target) ? pathToFileURL(target).href : target
   return typeof releaseImport === "function" ? releaseImport(specifier) : import(/* @vite-ignore */ specifier)
 }

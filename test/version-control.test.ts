@@ -93,9 +93,12 @@ it.live("resets a worktree to what the remote has, and deletes only what is the 
     }
 
     sh(home, `rm -r '${second.directory}'`)
+    sh(folder, "git switch -qc draft")
+    sh(directory, "git switch -q main")
     for (const path of [directory, second.directory, `${home}/leftover`])
       await request("DELETE", route, { directory: path })
-    assert.deepStrictEqual([sh(home, "ls"), sh(folder, "cat a; git branch")], ["link\n", "mine\n* main\n"])
+    const branches = "* draft\n  kestrune/第二-稿\n  main\n"
+    assert.deepStrictEqual([sh(home, "ls"), sh(folder, "cat a; git branch")], ["link\n", `mine\n${branches}`])
     assert.deepStrictEqual((await request<Project>("GET", "/project/current")).sandboxes, [])
   })
 })

@@ -64,6 +64,14 @@ test("a workspace with a commit of its own warns before it goes, and a reset arc
   expect([sessions.length, sessions.filter(({ time }) => time.archived).length]).toEqual([130, 130])
   await expect.poll(terminals).toBe(0)
   await expect.poll(() => page.locator("#terminal-panel").getByRole("tab").count()).toBe(0)
+
+  sh(desk.project, "git switch -qc 草稿")
+  sh(directory, "git switch -q main; git commit -qm 终稿 --allow-empty")
+  const last = await ask(desk, "删除")
+  await last.getByText("无法检查是否有改动会丢失").waitFor()
+  await last.getByRole("button", { name: "删除工作区" }).click()
+  await expect.poll(async () => (await client.worktree.list()).data).toEqual([])
+  expect(sh(desk.project, "git log -1 --format=%s main")).toBe("终稿\n")
 })
 
 test("a whole conversation: an input method, a picture, an ask, a second one beside it, and its end", async () => {

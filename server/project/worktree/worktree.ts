@@ -45,7 +45,7 @@ export class Worktree extends Context.Service<
     readonly createFromInfo: (info: WorktreeInfo) => Effect.Effect<void, NotGitError | CreateFailedError>
     /** Answers before the files are there; "worktree.ready" or "worktree.failed" follows. */
     readonly create: (input?: CreateInput) => Effect.Effect<WorktreeInfo, NotGitError | CreateFailedError>
-    /** With its folder and its branch. A folder that is no worktree of the project is refused. */
+    /** With its folder and its branch, unless that is the default one. A folder that is no worktree of the project is refused. */
     readonly remove: (input: WorktreeTarget) => Effect.Effect<true, NotGitError | RemoveFailedError>
     /** Throws away all that differs from the default branch. */
     readonly reset: (input: WorktreeTarget) => Effect.Effect<true, NotGitError | ResetFailedError>
@@ -177,7 +177,8 @@ function* make() {
       if (entry !== undefined) yield* unregister(primary, directory)
       yield* cleanDirectory(directory)
       yield* projects.removeSandbox(project.id, directory)
-      if (entry?.branch !== undefined) {
+      // What started on a branch of its own may have been switched to the one that all others come from.
+      if (entry?.branch !== undefined && entry.branch !== (yield* commands.defaultBranch(primary))?.name) {
         yield* gitOutput(["branch", "-D", "--", entry.branch], { cwd: primary }, "Failed to delete worktree branch")
       }
       return true as const

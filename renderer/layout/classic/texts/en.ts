@@ -24,7 +24,7 @@ const texts = {
   "workspace.new": "New workspace",
   "workspace.create.failed.title": "Couldn’t make the workspace",
   "workspace.delete.title": "Delete this workspace?",
-  "workspace.delete.confirm": "The folder and the branch of “{{name}}” are deleted.",
+  "workspace.delete.confirm": "The folder and the branch of “{{name}}” are deleted, also files that git ignores.",
   "workspace.delete.button": "Delete workspace",
   "workspace.delete.failed.title": "Couldn’t delete the workspace",
   "workspace.reset.title": "Reset this workspace?",

@@ -27,7 +27,7 @@ export default {
   "workspace.new": "新建工作区",
   "workspace.create.failed.title": "无法新建工作区",
   "workspace.delete.title": "删除这个工作区？",
-  "workspace.delete.confirm": "“{{name}}”的文件夹和分支会一起删除。",
+  "workspace.delete.confirm": "“{{name}}”的文件夹和分支会一起删除，包括 git 忽略的文件。",
   "workspace.delete.button": "删除工作区",
   "workspace.delete.failed.title": "无法删除工作区",
   "workspace.reset.title": "重置这个工作区？",

@@ -27,7 +27,7 @@ export default {
   "workspace.new": "新增工作區",
   "workspace.create.failed.title": "無法新增工作區",
   "workspace.delete.title": "刪除這個工作區？",
-  "workspace.delete.confirm": "「{{name}}」的資料夾和分支會一起刪除。",
+  "workspace.delete.confirm": "「{{name}}」的資料夾和分支會一起刪除，包括 git 忽略的檔案。",
   "workspace.delete.button": "刪除工作區",
   "workspace.delete.failed.title": "無法刪除工作區",
   "workspace.reset.title": "重設這個工作區？",

@@ -3,16 +3,25 @@
 import { createResource, type JSX, Match, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
-import { getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLayout } from "#renderer/state/layout/layout.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { listAllSessions } from "#renderer/sync/read/normalize.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import { useClassicLayout, type WorkspaceQuestion } from "../controller.ts"
 
 export function WorkspaceDialogs() {
-  const { question, closeQuestion, changes } = useClassicLayout()
+  const [sync, { projects }] = [useServerSync(), useLayout()]
+  const { question, closeQuestion, changes, workspaces } = useClassicLayout()
+
+  /** As the user knows it: the folder may be called something else. */
+  function nameOf({ root, directory }: WorkspaceQuestion) {
+    const [{ vcs }] = sync().child(directory, { bootstrap: false })
+    const project = projects.list().find(({ worktree }) => worktree === root)
+    return workspaces.workspaceLabel(directory, vcs.branch, project?.id)
+  }
 
   function confirm({ change, root, directory }: WorkspaceQuestion) {
     closeQuestion()
@@ -25,6 +34,7 @@ export function WorkspaceDialogs() {
         <Dynamic
           component={question.change === "delete" ? DialogDeleteWorkspace : DialogResetWorkspace}
           directory={question.directory}
+          name={nameOf(question)}
           onConfirm={() => confirm(question)}
           onCancel={closeQuestion}
         />
@@ -35,6 +45,7 @@ export function WorkspaceDialogs() {
 
 interface WorkspaceDialogProps {
   directory: string
+  name: string
   onConfirm: () => void
   onCancel: () => void
 }
@@ -48,7 +59,7 @@ function DialogDeleteWorkspace(props: WorkspaceDialogProps) {
       title={t("workspace.delete.title")}
       description={
         <>
-          {t("workspace.delete.confirm", { name: getFilename(props.directory) })}
+          {t("workspace.delete.confirm", { name: props.name })}
           <Status changes={changes} />
         </>
       }
@@ -80,7 +91,7 @@ function DialogResetWorkspace(props: WorkspaceDialogProps) {
       title={t("workspace.reset.title")}
       description={
         <>
-          {t("workspace.reset.confirm", { name: getFilename(props.directory) })}
+          {t("workspace.reset.confirm", { name: props.name })}
           <Status changes={changes}>
             <p>{archived()}</p>
             <p>{t("workspace.reset.note")}</p>
@@ -130,13 +141,17 @@ function createChanges(directory: () => string) {
 }
 
 /** Also with commits that only the workspace's own branch has: they go with it. */
-async function isDirty({ api }: ServerSDK, directory: string) {
+async function isDirty({ api, client }: ServerSDK, directory: string) {
   const location = { directory }
-  const [uncommitted, committed] = await Promise.all([
+  const [uncommitted, committed, { data: vcs }] = await Promise.all([
     api.vcs.status({ location }),
-    api.vcs.diff({ location, mode: "branch", context: 0 })
+    api.vcs.diff({ location, mode: "branch", context: 0 }),
+    client.vcs.get({ directory })
   ])
-  return uncommitted.data.length > 0 || committed.data.length > 0
+  if (uncommitted.data.length > 0 || committed.data.length > 0) return true
+  const isCompared = vcs.default_branch && vcs.branch !== vcs.default_branch
+  if (!isCompared) throw new Error(`There is no other branch to compare the commits of ${directory} with`)
+  return false
 }
 
 async function countOpenSessions({ api }: ServerSDK, directory: string) {

@@ -7,6 +7,7 @@ import { ThemeProvider } from "#renderer/kit/theme/context.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
@@ -23,16 +24,25 @@ beforeEach(() => page.viewport(1400, 800))
 /** The contexts of the design that is shown, which are others after each switch. */
 async function openApp(server: TestServer) {
   const asked = new Set<string>()
+  const network = { deletion: Promise.resolve() }
   const platform = createTestPlatform({
-    fetch(input, init) {
-      asked.add(new URL(input instanceof Request ? input.url : input).origin)
-      return fetch(input, init)
+    async fetch(input, init) {
+      const request = new Request(input, init)
+      asked.add(new URL(request.url).origin)
+      if (request.method === "DELETE") await network.deletion
+      return fetch(request)
     }
   })
   const router = await createDesktopMemoryRouter(platform)
   const key = ServerConnection.key(server.connection)
   let shown!: ReturnType<typeof use>
-  const use = () => ({ tabs: useTabs(), settings: useSettings(), location: useLocation(), dialog: useDialog() })
+  const use = () => ({
+    tabs: useTabs(),
+    settings: useSettings(),
+    location: useLocation(),
+    dialog: useDialog(),
+    bundle: useGlobal().ensureServerCtx(server.connection)
+  })
   const Probe = () => void (shown = use())
   const Wrapper = (props: ParentProps) => (
     <ThemeProvider>
@@ -51,7 +61,7 @@ async function openApp(server: TestServer) {
   container.style.height = "100vh"
   await expect.poll(() => shown).toBeDefined()
   const address = () => shown.location.pathname + shown.location.search
-  return { key, asked, address, shown: () => shown }
+  return { key, asked, network, address, shown: () => shown }
 }
 
 test("a change of design keeps the tabs, what is typed, the address, and a setting of the same moment", async () => {
@@ -97,4 +107,41 @@ test("a design that was changed in another window waits until this one's dialogs
   expect(rail.query()).toBeNull()
   shown().dialog.close()
   await expect.element(rail).toBeVisible()
+})
+
+test("a workspace that is being deleted stays busy through a change of design, and its end moves nobody", async () => {
+  const server = await startServer({ files: { "引言.md": "# 引言" } })
+  const command = "git init -q && git add . && git -c user.name=t -c user.email=t@t commit -qm 初稿"
+  const sessionID = await createSession(server)
+  await server.client.session.shell({ sessionID, agent: "build", command })
+  await server.client.instance.dispose()
+  const { directory } = (await server.client.worktree.create()).data
+  const { network, shown, address } = await openApp(server)
+  const { projects, sdk, sync } = shown().bundle
+  projects.open(server.directory)
+  const workspaces = () => sync.data.project.flatMap(({ sandboxes }) => sandboxes)
+  await expect.poll(workspaces).toEqual([directory])
+
+  shown().settings.general.setNewLayoutDesigns(false)
+  await page.getByRole("button", { name: "显示或隐藏侧边栏" }).click()
+  await expect.element(editor).toBeVisible()
+  const panel = page.getByRole("main")
+  await panel.getByRole("button", { name: "更多选项" }).first().click()
+  await page.getByRole("menuitem", { name: "使用工作区" }).click()
+  const deletion = Promise.withResolvers<void>()
+  network.deletion = deletion.promise
+  await panel.getByRole("button", { name: /^工作区/ }).hover()
+  await panel.getByRole("button", { name: "更多选项" }).last().click()
+  await page.getByRole("menuitem", { name: "删除" }).click()
+  await page.getByRole("button", { name: "删除工作区" }).click()
+  await expect.poll(() => sdk.worktrees.busy(directory)).toBe(true)
+
+  shown().settings.general.setNewLayoutDesigns(true)
+  await expect.element(rail).not.toBeInTheDocument()
+  await expect.element(editor).toBeVisible()
+  const before = address()
+  expect(sdk.worktrees.busy(directory)).toBe(true)
+  deletion.resolve()
+  await expect.poll(() => [sdk.worktrees.busy(directory), workspaces()]).toEqual([false, []])
+  expect(address()).toBe(before)
 })

@@ -5,7 +5,7 @@ import { useTheme } from "#renderer/kit/theme/context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useLayout } from "#renderer/state/layout/layout.ts"
+import { FIXED_SIDEBAR_WIDTH, useLayout } from "#renderer/state/layout/layout.ts"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import type { ClassicLayout } from "./controller.ts"
 import { stepFrom } from "./cycle.ts"
@@ -15,7 +15,12 @@ type Step = `${"session" | "project"}.${"previous" | "next"}` | `session.${"prev
 const SCHEMES = ["system", "light", "dark"] as const
 
 export function registerClassicCommands(classic: ClassicLayout) {
-  const [command, navigate, { sidebar }, { t }] = [useCommand(), useNavigate(), useLayout(), useLanguage()]
+  const [command, navigate, { sidebar, mobileSidebar }, { t }] = [
+    useCommand(),
+    useNavigate(),
+    useLayout(),
+    useLanguage()
+  ]
   const { place, projects, sessions, workspaces } = classic
   const cycles = createCycles()
 
@@ -26,6 +31,8 @@ export function registerClassicCommands(classic: ClassicLayout) {
     const directory = place.directory() ?? projects.current()?.worktree
     navigate(directory ? legacyNewSessionHref(directory) : "/")
   }
+
+  const toggleSidebar = () => (innerWidth < FIXED_SIDEBAR_WIDTH ? mobileSidebar : sidebar).toggle()
 
   function toggleWorkspaces() {
     const project = place.project()
@@ -66,7 +73,7 @@ export function registerClassicCommands(classic: ClassicLayout) {
   })
   command.register("classic-view", () =>
     under(t("command.category.view"), [
-      { id: "sidebar.toggle", title: t("command.sidebar.toggle"), keybind: "mod+b", onSelect: sidebar.toggle },
+      { id: "sidebar.toggle", title: t("command.sidebar.toggle"), keybind: "mod+b", onSelect: toggleSidebar },
       { id: "theme.cycle", title: t("command.theme.cycle"), onSelect: () => cycles.cycleTheme() },
       { id: "theme.scheme.cycle", title: t("command.theme.scheme.cycle"), onSelect: () => cycles.cycleColorScheme() },
       { id: "language.cycle", title: t("command.language.cycle"), onSelect: () => cycles.cycleLanguage() }

@@ -1,5 +1,6 @@
 // Opens a draft where a link points. A folder's configuration and plugins run when it opens, so a new one is asked about.
 
+import { useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, createSignal, onCleanup, Show, untrack } from "solid-js"
 import type { DesktopApi } from "#common/bridge.ts"
 import { pathKey } from "#common/path-key.ts"
@@ -9,6 +10,8 @@ import { DialogDescription } from "#renderer/kit/dialog/frame.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -47,7 +50,7 @@ export function DeepLinks(props: { subscribe: DesktopApi["onDeepLink"] }) {
 
 function createDeepLinks(subscribe: DesktopApi["onDeepLink"]) {
   const [server, tabs, sidebar, slots] = [useServer(), useTabs(), useShellSidebar(), useInterfaceSlots()]
-  const [{ os }, { t }] = [usePlatform(), useLanguage()]
+  const [{ os }, { t }, { general }, navigate] = [usePlatform(), useLanguage(), useSettings(), useNavigate()]
   const [waiting, setWaiting] = createSignal<readonly DeepLink[]>([])
 
   // Until somebody has signed in, links wait in the bridge.
@@ -69,8 +72,13 @@ function createDeepLinks(subscribe: DesktopApi["onDeepLink"]) {
     const draftID = crypto.randomUUID()
     server.projects.open(directory)
     server.projects.touch(directory)
-    sidebar?.showConversation({ draftID })
     sidebar?.reveal()
+    if (!general.newLayoutDesigns()) {
+      sidebar?.showConversation()
+      const search = prompt ? `?${new URLSearchParams({ prompt })}` : ""
+      return navigate(legacyNewSessionHref(directory) + search)
+    }
+    sidebar?.showConversation({ draftID })
     await tabs.newDraft({ server: server.key(), directory }, prompt, undefined, { draftID })
   }
 

@@ -1,8 +1,10 @@
+import { useNavigate, useParams } from "@solidjs/router"
 import { createEffect, ErrorBoundary, on, type ParentProps, Show, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { ErrorPage } from "#renderer/platform/error/page.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { serverName } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
@@ -29,7 +31,7 @@ export function SessionRouteErrorBoundary(props: ParentProps<Place>) {
 }
 
 function SessionErrorFallback(props: Place & { error: unknown }) {
-  const [server, tabs, { t }] = [useServer(), useTabs(), useLanguage()]
+  const [server, tabs, { general }, { t }] = [useServer(), useTabs(), useSettings(), useLanguage()]
   const key = () => props.serverKey ?? server.key()
   // Decided once: the failure doesn't become another kind when the address moves on.
   const missingID = untrack(() => isSessionNotFoundError(props.error, props.sessionID ?? "") && props.sessionID)
@@ -49,11 +51,23 @@ function SessionErrorFallback(props: Place & { error: unknown }) {
           <small>
             {name()} · {sessionID()}
           </small>
-          <Button icon="xmark-small" onClick={() => tabs.removeSessionTab({ server: key(), sessionId: sessionID() })}>
-            {t("session.error.notFound.closeTab")}
-          </Button>
+          <Show when={general.newLayoutDesigns()} fallback={<StartAnother />}>
+            <Button icon="xmark-small" onClick={() => tabs.removeSessionTab({ server: key(), sessionId: sessionID() })}>
+              {t("session.error.notFound.closeTab")}
+            </Button>
+          </Show>
         </div>
       )}
     </Show>
+  )
+}
+
+/** The classic design has no tab to close. */
+function StartAnother() {
+  const [params, navigate, { t }] = [useParams<{ dir?: string }>(), useNavigate(), useLanguage()]
+  return (
+    <Button icon="edit" onClick={() => navigate(params.dir ? `/${params.dir}/session` : "/")}>
+      {t("command.session.new")}
+    </Button>
   )
 }

@@ -1,10 +1,13 @@
 // A directory's next session and its others share one page, so that its terminals stay open from one to the next.
 
 import { useParams } from "@solidjs/router"
-import { createEffect, createMemo, on } from "solid-js"
+import { createEffect, createMemo, on, Show } from "solid-js"
 import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { createSessionLineage } from "#renderer/sync/lineage.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { Page } from "../../page/page.tsx"
 import { SessionRouteErrorBoundary } from "../boundary.tsx"
@@ -22,9 +25,23 @@ export default function ClassicSessionRoute() {
     <SessionRouteErrorBoundary sessionID={params.id} serverKey={server.key()}>
       <SessionProviders>
         <Page serverKey={server.key()} />
+        <Show when={params.id}>
+          <SessionWatch />
+        </Show>
       </SessionProviders>
     </SessionRouteErrorBoundary>
   )
+}
+
+/** Draws nothing: it hands the loss of the session to the boundary around it. */
+function SessionWatch() {
+  const [params, sync, sdk] = [useParams<{ id?: string }>(), useServerSync(), useServerSDK()]
+  const lineage = createSessionLineage(
+    createMemo((last: string) => params.id ?? last, ""),
+    () => sync().session.lineage,
+    () => sdk().streamStatus() === "lost"
+  )
+  return <Show when={lineage()}>{null}</Show>
 }
 
 /** A draft can be moved to another project. Only the move counts, since the server may write its first folder otherwise. */

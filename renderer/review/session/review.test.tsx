@@ -25,7 +25,7 @@ async function show(diffs = [change("a/长.csv", 1001), change("权限.sh", 0), 
         onOpenChange={setOpen}
         onViewFile={vi.fn()}
         focusedFile={focused()}
-        onFocusedFileReached={() => focus()}
+        forgetFocusedFile={() => focus()}
       >
         {(path) => {
           drawn.push(path)

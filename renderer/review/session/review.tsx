@@ -24,9 +24,9 @@ export interface SessionReviewProps {
   open: readonly string[]
   onOpenChange: (paths: string[]) => void
   onViewFile: (path: string) => void
-  /** Is unfolded and brought into view. */
+  /** Is unfolded and brought into view, once. */
   focusedFile: string | undefined
-  onFocusedFileReached: () => void
+  forgetFocusedFile: () => void
   viewportRef?: (viewport: HTMLElement) => void
   onScroll?: () => void
   /** What an unfolded file shows. */
@@ -43,10 +43,12 @@ export function SessionReview(props: SessionReviewProps) {
 
   createEffect(
     on([() => props.focusedFile, paths], ([path, paths]) => {
-      if (!path || !paths.includes(path)) return
+      // While there are none they may still be loading.
+      if (!path || paths.length === 0) return
+      props.forgetFocusedFile()
+      if (!paths.includes(path)) return
       if (!props.open.includes(path)) props.onOpenChange([...props.open, path])
       list.querySelector(`[data-path="${CSS.escape(path)}"]`)?.scrollIntoView({ block: "start" })
-      props.onFocusedFileReached()
     })
   )
 

@@ -11,12 +11,11 @@ export function createScrollMemory(saved: ScrollPosition | undefined, save: (pla
   let viewport: HTMLElement | undefined
   let isRestoring = saved?.file !== undefined
   const stopRestoring = () => void (isRestoring = false)
-  const sections = () => [...(viewport?.querySelectorAll<HTMLElement>("[data-path]") ?? [])]
-  const above = (section: HTMLElement) => viewport!.getBoundingClientRect().top - section.getBoundingClientRect().top
+  const topOf = (element: HTMLElement) => element.getBoundingClientRect().top
 
   function restore() {
-    const section = isRestoring && sections().find(({ dataset }) => dataset["path"] === saved?.file)
-    if (section) viewport!.scrollTop += saved!.y - above(section)
+    const section = isRestoring && viewport?.querySelector<HTMLElement>(`[data-path="${CSS.escape(saved!.file!)}"]`)
+    if (section) viewport!.scrollTop += topOf(section) + saved!.y - topOf(viewport!)
   }
 
   return {
@@ -39,8 +38,10 @@ export function createScrollMemory(saved: ScrollPosition | undefined, save: (pla
       })
     },
     handleScroll() {
-      const top = isRestoring ? undefined : sections().find((section) => above(section) < section.offsetHeight)
-      if (top) save({ x: 0, y: above(top), file: top.dataset["path"]! })
+      if (isRestoring || !viewport) return
+      const { left, top } = viewport.getBoundingClientRect()
+      const section = document.elementFromPoint(left + 1, top + 1)?.closest<HTMLElement>("[data-path]")
+      if (section) save({ x: 0, y: top - topOf(section), file: section.dataset["path"]! })
     }
   }
 }

@@ -44,7 +44,7 @@ export default function ReviewList(props: { review: Review }) {
             onDiffStyleChange={layout.setDiffStyle()}
             onViewFile={review.openFile}
             focusedFile={review.wantedFile()}
-            onFocusedFileReached={review.forgetWantedFile}
+            forgetFocusedFile={review.forgetWantedFile}
           >
             {(path) => <ChangedFileLines review={review} path={path} diffStyle={layout.diffStyle()} />}
           </SessionReviewTab>

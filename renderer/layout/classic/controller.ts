@@ -51,7 +51,7 @@ function createClassicLayout() {
     navList: sessions.navList,
     prefetchSession: sessions.prefetchSession,
     archiveSession: ({ id, directory }: Session) => removal.archive(sync().ensureDirSyncContext(directory), id),
-    ...followOpenSession([record, update], place, workspaces),
+    ...followOpenSession([record, update], place, workspaces, sessions.navList),
     currentDirectory: place.directory,
     editor: createInlineEditorController(),
     workspaceLabel: workspaces.workspaceLabel,

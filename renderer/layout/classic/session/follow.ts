@@ -1,13 +1,19 @@
 // What follows from opening a session: its project opens there next time, and its row comes into view.
 
-import { createEffect, createMemo, on, onCleanup } from "solid-js"
+import { type Accessor, createEffect, createMemo, on, onCleanup } from "solid-js"
+import type { Session } from "#common/session.ts"
 import type { State } from "#renderer/kit/state.ts"
 import { useServerBundle } from "#renderer/sync/server/context.ts"
 import type { Place } from "../place.ts"
 import type { ClassicRecord } from "../record.ts"
 import type { WorkspaceList } from "../workspace/list.ts"
 
-export function followOpenSession([, update]: State<ClassicRecord>, place: Place, workspaces: WorkspaceList) {
+export function followOpenSession(
+  [, update]: State<ClassicRecord>,
+  place: Place,
+  workspaces: WorkspaceList,
+  navList: Accessor<readonly Session[]>
+) {
   const bundle = useServerBundle({})
   /** Nothing for a sub-agent's session, which takes no prompts, and until the session is known. */
   const openRoot = createMemo(() => {
@@ -28,10 +34,16 @@ export function followOpenSession([, update]: State<ClassicRecord>, place: Place
       if (!id || !root || !directory) return
       update((draft) => (draft.lastProjectSession[root] = { directory, id, at: Date.now() }))
       if (!workspaces.isExpanded(directory)) workspaces.setExpanded(directory, true)
-      const frame = requestAnimationFrame(() => scrollToSession(id))
-      onCleanup(() => cancelAnimationFrame(frame))
     })
   )
+
+  const hasRow = createMemo(() => navList().some(({ id }) => id === openRoot()))
+  createEffect(() => {
+    const id = hasRow() && openRoot()
+    if (!id) return
+    const frame = requestAnimationFrame(() => scrollToSession(id))
+    onCleanup(() => cancelAnimationFrame(frame))
+  })
 
   /** Once for each session, so that the list stays where the user has scrolled it since. */
   function scrollToSession(id: string) {

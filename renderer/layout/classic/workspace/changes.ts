@@ -49,6 +49,8 @@ export function createWorkspaceChanges([record, update]: State<ClassicRecord>, p
         })
       })
       if (isShown(bundle)) navigate(legacyNewSessionHref(directory))
+      const outcome = await worktrees.outcome(directory)
+      if (outcome?.status === "failed") throw new Error(outcome.message)
     } catch (error) {
       report("create", error)
     }

@@ -22,7 +22,7 @@ import type { WorkspaceList } from "./list.ts"
 export function createWorkspaceChanges([record, update]: State<ClassicRecord>, place: Place, list: WorkspaceList) {
   const [currentBundle, platform] = [useServerBundle({}), usePlatform()]
   const [navigate, { t }] = [useNavigate(), useLanguage()]
-  let isMounted = true
+  let [isMounted, isCreating] = [true, false]
   onCleanup(() => (isMounted = false))
 
   const isShown = (bundle: ServerBundle) => isMounted && currentBundle() === bundle
@@ -38,9 +38,11 @@ export function createWorkspaceChanges([record, update]: State<ClassicRecord>, p
     const bundle = currentBundle()
     const { worktrees, client } = bundle.sdk
     const root = project.worktree
+    if (isCreating) return
+    isCreating = true
     try {
       const request = async () => (await client.worktree.create({ directory: root })).data
-      const { directory } = await worktrees.create(root, request)
+      const { directory } = await worktrees.create(root, request).finally(() => (isCreating = false))
       batch(() => {
         list.setExpanded(directory, true)
         update((draft) => {

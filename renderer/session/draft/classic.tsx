@@ -4,15 +4,16 @@ import { Splash } from "#renderer/kit/display/logo.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { isManagedFolder } from "#renderer/state/project/workspace.ts"
-import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
+import type { NewSessionWorkspace } from "./workspace/controller.ts"
 import "./classic.css"
 
 /** Above the composer of the classic layout: the folder in which the next session will work. */
-export function LegacyNewSessionView() {
-  const [sdk, sync, { t }] = [useSDK(), useSync(), useLanguage()]
-  const root = () => sync().project?.worktree ?? sdk().directory
-  const changed = () => sync().project?.time.updated || sync().project?.time.created
+export function LegacyNewSessionView(props: { workspace: NewSessionWorkspace }) {
+  const [sync, { t }] = [useSync(), useLanguage()]
+  const root = () => props.workspace.project.root()
+  // All folders without Git are one project to the server.
+  const time = () => (props.workspace.project.git() ? sync().project?.time : undefined)
   return (
     <header data-component="classic-new-session">
       <Splash />
@@ -23,10 +24,10 @@ export function LegacyNewSessionView() {
           <strong>{getFilename(root())}</strong>
         </p>
       </Show>
-      <Show when={changed()}>
+      <Show when={time()}>
         {(time) => (
           <p>
-            {t("session.new.lastModified")} <strong>{getRelativeTime(time(), t)}</strong>
+            {t("session.new.lastModified")} <strong>{getRelativeTime(time().updated || time().created, t)}</strong>
           </p>
         )}
       </Show>

@@ -16,7 +16,7 @@ import { createNewSessionWorkspaceController, type NewSessionWorkspace } from ".
 import { PromptGitStatus, PromptWorkspaceSelector } from "./workspace/view.tsx"
 import "./page.css"
 
-export function NewSession(props: { intro: Component }) {
+export function NewSession(props: { intro: Component<{ workspace: NewSessionWorkspace }> }) {
   const [query, [, setSearch]] = [useQueryText(), useSearchParams()]
   const workspace = createNewSessionWorkspaceController()
   const draft = createNewSessionDraftController(workspace.selection)
@@ -40,7 +40,7 @@ export function NewSession(props: { intro: Component }) {
     <div data-component="new-session">
       <ConversationToolsSlot />
       <div data-slot="column">
-        <Dynamic component={props.intro} />
+        <Dynamic component={props.intro} workspace={workspace} />
         <div data-slot="composer">
           <PromptEditor {...draft.input} />
           <NewSessionReadinessStatus readiness={draft.readiness} />

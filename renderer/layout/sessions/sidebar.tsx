@@ -31,6 +31,7 @@ export function SessionSidebar() {
                     <Entries controller={controller} />
                     <Notices controller={controller} />
                     <SessionList controller={controller} />
+                    <Loading controller={controller} />
                   </ErrorBoundary>
                 </Portal>
               )}
@@ -82,7 +83,6 @@ function Entries(props: { controller: SessionSidebarController }) {
 function Notices(props: { controller: SessionSidebarController }) {
   const { t } = useLanguage()
   const isPreparing = createDelayedPending(() => props.controller.preparing())
-  const isLoading = createDelayedPending(() => props.controller.loading())
   return (
     <div data-slot="notices">
       <Show when={isPreparing()}>
@@ -100,13 +100,23 @@ function Notices(props: { controller: SessionSidebarController }) {
           </FailureLine>
         )}
       </Show>
+      <Show when={props.controller.error()}>
+        <FailureLine onRetry={props.controller.retry}>{t("quorvel.sessions.error")}</FailureLine>
+      </Show>
+    </div>
+  )
+}
+
+/** Below the list, which would make way for it. */
+function Loading(props: { controller: SessionSidebarController }) {
+  const { t } = useLanguage()
+  const isLoading = createDelayedPending(() => props.controller.loading())
+  return (
+    <div data-slot="notices">
       <Show when={isLoading()}>
         <div data-slot="waiting">
           <LoadingStatusV2>{t("quorvel.sessions.loading")}</LoadingStatusV2>
         </div>
-      </Show>
-      <Show when={props.controller.error()}>
-        <FailureLine onRetry={props.controller.retry}>{t("quorvel.sessions.error")}</FailureLine>
       </Show>
     </div>
   )

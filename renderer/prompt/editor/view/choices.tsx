@@ -20,15 +20,17 @@ const DEFAULT_VARIANT = "default"
 export function AgentControl(props: Controlled) {
   const [command, { t }] = [useCommand(), useLanguage()]
   const agents = () => props.controller.agents
+  // It holds its place from the start, or the controls after it would jump.
   return (
-    <Show when={agents().visible && agents().options.length > 0}>
+    <Show when={agents().loading || agents().visible}>
       <PromptInputV2Select
         action="prompt-agent"
         title={t("ui.promptInput.chooseAgent")}
         keybind={command.keybindParts("agent.cycle")}
         options={agents().options}
         labelOf={(name) => agentName(name, t)}
-        current={agents().current}
+        current={agents().current || "build"}
+        disabled={agents().loading}
         onSelect={agents().select}
         onClose={props.controller.restoreFocus}
       />

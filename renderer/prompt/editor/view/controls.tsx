@@ -65,6 +65,7 @@ export function PromptInputV2Select(props: {
   labelOf: (option: string) => string
   current: string
   currentIcon?: JSX.Element
+  disabled?: boolean
   onSelect: (option: string) => void
   onClose: () => void
 }) {
@@ -77,6 +78,7 @@ export function PromptInputV2Select(props: {
           data-action={props.action}
           aria-label={`${props.title} ${labelOf(props.current)}`}
           text={labelOf(props.current)}
+          disabled={props.disabled}
         >
           {props.currentIcon}
         </MenuV2.Trigger>

@@ -70,8 +70,13 @@ test("in a narrow window it is a dialog, which leaves the wide window's state al
   expect(localStorage.getItem(OPEN_KEY)).toBeNull()
 })
 
-test("a window that becomes narrow leaves the focus where it is", async () => {
+test("a window that becomes narrow or wide leaves the focus where it is, also if that is nowhere", async () => {
   await mount(() => [<Example />, <input />])
+  await page.viewport(760, 600)
+  await expect.element(show).toBeVisible()
+  await page.viewport(1280, 600)
+  await expect.element(hide).toBeVisible()
+  expect(document.activeElement).toBe(document.body)
   await page.getByRole("textbox").click()
   await page.viewport(760, 600)
   await expect.element(show).toBeVisible()

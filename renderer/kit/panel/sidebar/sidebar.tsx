@@ -25,12 +25,12 @@ export function Sidebar(props: SidebarProps) {
 
   // The button that was pressed has just gone out of sight, so its counterpart takes the focus.
   function focusTrigger() {
-    // It also opens and closes with the window's width, and then whoever types keeps her place.
-    if (document.activeElement !== document.body && !root.contains(document.activeElement)) return
     const place = sidebar.open() ? "sidebar-header" : "sidebar-edge"
     root.querySelector<HTMLElement>(`[data-slot="${place}"] [data-sidebar="trigger"]`)?.focus({ preventScroll: true })
   }
-  createEffect(on(sidebar.open, () => queueMicrotask(focusTrigger), { defer: true }))
+  // It also opens and closes with the window's width, and then the focus stays where it is, or nowhere.
+  const hasFocus = () => root.contains(document.activeElement)
+  createEffect(on(sidebar.open, () => queueMicrotask(() => hasFocus() && focusTrigger()), { defer: true }))
 
   const Modal = () => (
     <Dialog open={sidebar.open()} onOpenChange={sidebar.setOpen}>
@@ -43,7 +43,7 @@ export function Sidebar(props: SidebarProps) {
           inert={own.disabled}
           onCloseAutoFocus={(event) => {
             event.preventDefault()
-            focusTrigger()
+            if (hasFocus() || document.activeElement === document.body) focusTrigger()
           }}
         >
           <Dialog.Title class="sr-only">{own.label}</Dialog.Title>

@@ -34,7 +34,7 @@ export const QUORVEL_REQUESTS = {
   /** Rejects only when the sign-in can't be confirmed and no saved session vouches for it. */
   "quorvel.info": request<() => DesktopInfo>("quorvel-info"),
   /** Every page is loaded again when the account has changed, the caller's after it has got its answer. */
-  "quorvel.login": request<() => DesktopResult<DesktopAccount>>("quorvel-login"),
+  "quorvel.login": request<() => DesktopResult<DesktopAccount, { reload: boolean }>>("quorvel-login"),
   "quorvel.logout": request<() => DesktopResult<null, { reload: boolean }>>("quorvel-logout"),
   "quorvel.entryStage": request<(stage: EntryStage) => void>("entry-stage"),
 

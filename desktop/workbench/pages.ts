@@ -22,6 +22,8 @@ export function createAccountPages(windows: () => BrowserWindow[]) {
       }
     },
 
+    isStale: (window: BrowserWindow) => stale.has(window),
+
     reloadStale() {
       for (const window of stale) if (!window.isDestroyed()) window.webContents.reload()
       stale.clear()

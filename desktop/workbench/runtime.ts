@@ -107,6 +107,8 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
     beforeSwitch,
     /** While the user signs in or out. */
     isBusy: () => isBusy,
+    /** The window's page is another account's, and about to be loaded again. */
+    isStale: pages.isStale,
     /** Nothing in the background looks at the sign-in meanwhile, and the page gets its answer before it is loaded again. */
     async whileBusy<Value>(work: () => Promise<Value>) {
       isBusy = true

@@ -1,7 +1,7 @@
 // What stands around every route.
 
 import { useNavigate, useSearchParams } from "@solidjs/router"
-import { createMemo, lazy, onCleanup, type ParentProps, Show } from "solid-js"
+import { createMemo, lazy, onCleanup, onMount, type ParentProps, Show } from "solid-js"
 import { Portal } from "solid-js/web"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
@@ -26,7 +26,8 @@ import "./frame.css"
 
 const TabsInfoPopup = lazy(() => import("./release/tabs-introduction.tsx"))
 
-export function Frame(props: ParentProps) {
+export function Frame(props: ParentProps<{ onMount: () => void }>) {
+  onMount(() => props.onMount())
   registerLogExport()
   rememberSeenVersion()
   answerChooseProject()

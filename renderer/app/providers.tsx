@@ -2,7 +2,17 @@
 
 import type { RouterProps } from "@solidjs/router"
 import { QueryClient, QueryClientProvider } from "@tanstack/solid-query"
-import { type Component, ErrorBoundary, type JSX, lazy, type ParentProps, Show, Suspense } from "solid-js"
+import {
+  type Component,
+  createSignal,
+  ErrorBoundary,
+  type JSX,
+  lazy,
+  type ParentProps,
+  Show,
+  Suspense,
+  untrack
+} from "solid-js"
 import { Dynamic } from "solid-js/web"
 import type { TitlebarTheme } from "#common/bridge.ts"
 import type { DesktopNativeBundle } from "#common/native/bundle.ts"
@@ -39,6 +49,7 @@ import { GlobalProvider } from "#renderer/sync/server/global.ts"
 import { ServerProvider, useServer } from "#renderer/sync/server/list/list.ts"
 import { Frame } from "./frame.tsx"
 import { ConnectionGate } from "./gate/gate.tsx"
+import { Starting } from "./gate/starting.tsx"
 import { Workbench } from "./workbench.tsx"
 
 interface BaseProps extends ParentProps {
@@ -82,6 +93,10 @@ interface InterfaceProps extends ParentProps {
 /** The children stand inside the window's contexts, beside the frame. */
 export function AppInterface(props: InterfaceProps) {
   const dialog = useDialog()
+  // The workbench around this stands at once. Until a page stands in it, it stays covered.
+  const [isAtGate, setAtGate] = createSignal(false)
+  const framed = Promise.withResolvers<void>()
+  const startup = Promise.all([untrack(() => props.startup), framed.promise])
   const Window = (route: ParentProps) => (
     <TabsProvider>
       <PermissionProvider>
@@ -98,7 +113,7 @@ export function AppInterface(props: InterfaceProps) {
                   loadStatusCards={loadStatusCards}
                   createSidePanel={createSidePanel}
                 >
-                  <Frame>{route.children}</Frame>
+                  <Frame onMount={framed.resolve}>{route.children}</Frame>
                   <SessionSidebar />
                 </SessionSlotsProvider>
               </SelectedServerProviders>
@@ -110,28 +125,33 @@ export function AppInterface(props: InterfaceProps) {
   )
 
   return (
-    <ServerProvider
-      defaultServer={props.defaultServer}
-      canonicalLocalServer={props.canonicalLocalServer}
-      servers={props.servers}
-    >
-      <GlobalProvider>
-        {/* Another window may change the design while a form is being filled in here. */}
-        <SettingsProvider classicLayout keepsDesign={dialog.active !== undefined}>
-          <SettingsDialogProvider load={() => import("./settings.tsx")}>
-            <ConnectionGate startup={props.startup}>
-              <EachDesign>
-                {() => (
-                  <Dynamic component={props.router} root={Window}>
-                    <Routes classicLayout={LegacyLayout} />
-                  </Dynamic>
-                )}
-              </EachDesign>
-            </ConnectionGate>
-          </SettingsDialogProvider>
-        </SettingsProvider>
-      </GlobalProvider>
-    </ServerProvider>
+    <>
+      <Show when={!isAtGate()}>
+        <Starting />
+      </Show>
+      <ServerProvider
+        defaultServer={props.defaultServer}
+        canonicalLocalServer={props.canonicalLocalServer}
+        servers={props.servers}
+      >
+        <GlobalProvider>
+          {/* Another window may change the design while a form is being filled in here. */}
+          <SettingsProvider classicLayout keepsDesign={dialog.active !== undefined}>
+            <SettingsDialogProvider load={() => import("./settings.tsx")}>
+              <ConnectionGate startup={startup} onMount={() => setAtGate(true)}>
+                <EachDesign>
+                  {() => (
+                    <Dynamic component={props.router} root={Window}>
+                      <Routes classicLayout={LegacyLayout} />
+                    </Dynamic>
+                  )}
+                </EachDesign>
+              </ConnectionGate>
+            </SettingsDialogProvider>
+          </SettingsProvider>
+        </GlobalProvider>
+      </ServerProvider>
+    </>
   )
 }
 

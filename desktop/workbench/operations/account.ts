@@ -45,10 +45,15 @@ async function openAccount({ client, accounts, adoption }: DesktopRuntime): Prom
   return saved && accounts.isOpen(saved) ? { ...saved, name: adoption.current()?.name ?? "" } : undefined
 }
 
-export async function login(runtime: DesktopRuntime, parent: BrowserWindow): Promise<DesktopResult<DesktopAccount>> {
+/** `reload` tells that the asking page is about to be loaded again, for the account. */
+export async function login(
+  runtime: DesktopRuntime,
+  parent: BrowserWindow
+): Promise<DesktopResult<DesktopAccount, { reload: boolean }>> {
   if (runtime.isBusy()) return failure("unavailable")
   runtime.adoption.forgetFailure()
-  return runtime.whileBusy(() => attempt(() => signIn(runtime, parent)))
+  const answer = await runtime.whileBusy(() => attempt(() => signIn(runtime, parent)))
+  return answer.ok ? { ...answer, reload: runtime.isStale(parent) } : answer
 }
 
 export async function logout(runtime: DesktopRuntime): Promise<DesktopResult<null, { reload: boolean }>> {

@@ -10,14 +10,15 @@ import { createReach } from "./reach.ts"
 import { Starting } from "./starting.tsx"
 
 /** Holds the interface back until the server answers, and covers it until `startup` has ended. */
-export function ConnectionGate(props: ParentProps<{ startup?: Promise<void> }>) {
+export function ConnectionGate(props: ParentProps<{ startup?: Promise<unknown>; onMount?: () => void }>) {
   const reach = createReach()
   const [hasStarted, setStarted] = createSignal(false)
-  onMount(() =>
+  onMount(() => {
+    props.onMount?.()
     Promise.resolve(props.startup)
       .catch((error) => console.error("[startup] startup gate failed", error))
       .finally(() => setStarted(true))
-  )
+  })
 
   return (
     <>

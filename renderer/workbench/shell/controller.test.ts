@@ -8,7 +8,7 @@ import { preferencesKey } from "./state/preferences.ts"
 test("after a failed start and a failed sign-in, the next one succeeds; a failed sign-out keeps the account", async () => {
   const info = vi.fn(async () => infoOf(ACCOUNT)).mockRejectedValueOnce(new Error("offline"))
   const login = vi
-    .fn<ShellBridge["login"]>(async () => ok(ACCOUNT))
+    .fn<ShellBridge["login"]>(async () => ({ ...ok(ACCOUNT), reload: false }))
     .mockResolvedValueOnce({ ok: false, code: "network" })
   const { shell, stages, report } = await mountShell({ info, login, logout: () => Promise.reject(new Error("locked")) })
   await expect.poll(() => ({ ...shell.state })).toMatchObject({ ready: true, login: true, error: true })
@@ -31,6 +31,16 @@ test("after a failed start and a failed sign-in, the next one succeeds; a failed
     true,
     "welcome"
   ])
+})
+
+test("a page that is about to be loaded for the new account stays covered until then", async () => {
+  const { shell, stages } = await mountShell({
+    info: async () => infoOf(null),
+    login: async () => ({ ...ok(ACCOUNT), reload: true })
+  })
+  await expect.poll(() => shell.state.ready).toBe(true)
+  await shell.startLogin()
+  expect([shell.state.login, shell.state.busy, stages]).toEqual([true, true, ["welcome", "login"]])
 })
 
 test("a slow first answer doesn't bring back an account that was lost meanwhile", async () => {

@@ -35,6 +35,8 @@ export function createSignIn({ state, setState }: ShellStore, native: ShellBridg
       // Unless she has signed in meanwhile in another window.
       return state.login ? tell("welcome") : undefined
     }
+    // The workbench of a page that is about to go would only flash.
+    if (answer.reload) return
     show(answer.value, { busy: false })
     // The environment and the addresses are still unknown when the first question failed.
     if (!state.release) await readInfo(native)

@@ -22,16 +22,19 @@ export function createPlace(record: Readonly<ClassicRecord>) {
 
   /** The root of the project that a directory belongs to, or else the directory itself. */
   function projectRoot(path: string) {
-    const listed = projectForDirectory(path, layout.projects.list())
+    const { sync } = bundle()
+    const storeOf = (directory: string) => sync.child(directory, { bootstrap: false })[0]
+    const projects = layout.projects.list()
+    // An address has the server's name for a folder, which may have been opened by a link to it.
+    const isNamedSo = ({ worktree }: { worktree: string }) => samePath(storeOf(worktree).path.directory, path)
+    const listed = projectForDirectory(path, projects) ?? projects.find(isNamedSo)
     if (listed) return listed.worktree
     const ordered = Object.entries(record.workspaceOrder).find(([root, order]) =>
       [root, ...order].some((other) => samePath(other, path))
     )
     if (ordered) return ordered[0]
-    const { sync } = bundle()
-    const [store] = sync.child(path, { bootstrap: false })
     // All folders outside a repository share one record, and its root is none of theirs.
-    return sync.data.project.find(({ id }) => id === store.project && id !== "global")?.worktree ?? path
+    return sync.data.project.find(({ id }) => id === storeOf(path).project && id !== "global")?.worktree ?? path
   }
 
   const root = createMemo(() => {

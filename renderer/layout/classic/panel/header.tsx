@@ -35,7 +35,7 @@ export function ProjectHeader(props: { project: LocalProject; steady: boolean })
           class="qv-project-name"
           stopPropagation
         />
-        <Tooltip placement="bottom" gutter={2} value={props.project.worktree}>
+        <Tooltip placement="bottom" gutter={2} contentStyle={{ "max-width": "640px" }} value={props.project.worktree}>
           <span data-slot="path">{shownPath()}</span>
         </Tooltip>
       </div>

@@ -23,6 +23,7 @@ import {
 import { canonical, cleanDirectory, homeOfWorktrees } from "#server/project/worktree/folder.ts"
 import { resetCheckout } from "#server/project/worktree/reset.ts"
 import { runStartScripts } from "#server/project/worktree/start-scripts.ts"
+import { fillUnfilled } from "#server/project/worktree/unfilled.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -78,6 +79,7 @@ function* make() {
   /** What still fills a worktree or runs its start scripts, by directory. */
   const starting = yield* FiberMap.make<string>()
   const naming = Semaphore.makeUnsafe(1)
+  yield* Effect.forkScoped(fillUnfilled())
 
   const entriesOf = Effect.fnUntraced(function* (worktree: string) {
     const listed = yield* git.worktree.list({ worktree })

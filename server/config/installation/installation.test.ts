@@ -123,6 +123,15 @@ test.each<[InstallationMethod, string, string, string]>([
   expect(own.calls()).toEqual(command ? [command] : [])
 })
 
+test("two upgrades at once follow one another, with the user's settings of npm", async () => {
+  const own = await computer({ npm: `sleep 0.1; echo "done in \${npm_config_registry##*/}" >> "$HOME/calls"` })
+  await own.use(({ upgrade }) =>
+    Effect.all([upgrade("npm", "2.0.0"), upgrade("npm", "2.0.0")], { concurrency: "unbounded" })
+  )
+  const each = ["npm install -g kestrune-ai@2.0.0", "done in npm"]
+  expect(own.calls()).toEqual([...each, ...each])
+})
+
 test("the install script runs only when it is the published one", async () => {
   const own = await computer()
   await own.use(({ upgrade }) => upgrade("curl", "2.0.0"))

@@ -1,12 +1,14 @@
 // How this server was installed, which version is the newest there, and the way to it.
 
-import { Context, Effect, Layer, Schema } from "effect"
+import { Context, Effect, Layer, Schema, Semaphore } from "effect"
 import { FetchHttpClient, HttpClient } from "effect/http"
 import { release, type ServerRelease } from "#common/release.ts"
 import { publishedVersion } from "#server/config/installation/latest.ts"
 import { findMethod, type InstallationMethod } from "#server/config/installation/method.ts"
+import { run } from "#server/config/installation/run.ts"
 import { runUpgrade } from "#server/config/installation/upgrade.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { send } from "#server/runtime/send.ts"
 import { channel, version } from "#server/runtime/version.ts"
 
 interface InstallationInfo {
@@ -44,7 +46,7 @@ export class Installation extends Context.Service<
     Layer.effect(
       Installation,
       Effect.gen(() => make(setup))
-    ).pipe(Layer.provide(FetchHttpClient.layer))
+    ).pipe(Layer.provide(FetchHttpClient.layer), Layer.provide(Layer.succeed(FetchHttpClient.Fetch, send)))
   static readonly node = LayerNode.makeGlobalNode({
     service: Installation,
     layer: Installation.layerFor({ server: release?.server, program: process.argv[1] ?? process.execPath })
@@ -53,6 +55,7 @@ export class Installation extends Context.Service<
 
 function* make({ server, program }: Setup) {
   const client = yield* HttpClient.HttpClient
+  const oneAtATime = Semaphore.makeUnsafe(1)
   const unpublished = Effect.die(new Error("This build has no published versions"))
 
   const method = Effect.fn("Installation.method")(function* () {
@@ -80,14 +83,17 @@ function* make({ server, program }: Setup) {
       const result = yield* runUpgrade(method, target, server).pipe(
         Effect.catch((cause) => Effect.as(Effect.logWarning("upgrade failed", { method, target, cause }), undefined))
       )
-      const { code, stdout = "", stderr = "" } = { ...result }
-      const output = { method, target, stdout: String(stdout), stderr: String(stderr) }
-      if (code === 0) return yield* Effect.logInfo("upgraded", output)
-      // Its words are for the log only.
-      if (result) yield* Effect.logWarning("upgrade failed", { ...output, code })
-      return yield* new UpgradeFailedError({ stderr: failure(method, code) })
+      if (result?.code !== 0) {
+        // Its words are for the log only.
+        if (result) yield* Effect.logWarning("upgrade failed", { method, target, ...result })
+        return yield* new UpgradeFailedError({ stderr: failure(method, result?.code) })
+      }
+      yield* Effect.logInfo("upgraded", { method, target, stdout: result.stdout, stderr: result.stderr })
+      // The first start of a new version takes longer than all others.
+      yield* run([program, "--version"])
     },
-    Effect.provideService(HttpClient.HttpClient, client)
+    // Two installers would write the same files.
+    oneAtATime.withPermits(1)
   )
 
   return Installation.of({ info, method, latest, upgrade })

@@ -32,8 +32,8 @@ export const publishedVersion = Effect.fnUntraced(function* (
       const formula = yield* findFormula(server)
       if (formula === programName)
         return (yield* read(`/api/formula/${programName}.json`, server.homebrew, Formula)).versions.stable
-      const { text } = yield* run(["brew", "info", "--json=v2", formula])
-      return (yield* Schema.decodeEffect(LocalFormula)(text)).formulae[0].versions.stable
+      const { stdout } = yield* run(["brew", "info", "--json=v2", formula])
+      return (yield* Schema.decodeEffect(LocalFormula)(stdout)).formulae[0].versions.stable
     }
     case "npm":
     case "pnpm":
@@ -64,13 +64,8 @@ const read = <Document>(
   schema: Schema.Codec<Document, unknown>,
   accept = "application/json"
 ) =>
-  HttpClientRequest.get(new URL(path, base), { headers: { accept } }).pipe(
-    published,
-    Effect.flatMap(HttpClientResponse.schemaBodyJson(schema))
-  )
-
-/** Any answer but a success is a failure. */
-export const published = (request: HttpClientRequest.HttpClientRequest) =>
   HttpClient.HttpClient.use((client) =>
-    client.pipe(HttpClient.filterStatusOk, HttpClient.retryTransient({ times: 2 })).execute(request)
-  )
+    client
+      .pipe(HttpClient.filterStatusOk, HttpClient.retryTransient({ times: 2 }))
+      .execute(HttpClientRequest.get(new URL(path, base), { headers: { accept } }))
+  ).pipe(Effect.flatMap(HttpClientResponse.schemaBodyJson(schema)), Effect.timeout("1 minute"))

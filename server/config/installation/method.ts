@@ -26,7 +26,7 @@ export const findMethod = Effect.fnUntraced(function* (program: string) {
   // The folders of the install script.
   if ([".kestrune", ".local"].some((folder) => program.includes(join(folder, "bin")))) return "curl"
   for (const { name, args, installed } of likelyFirst(program)) {
-    if ((yield* run([name, ...args])).text.includes(installed)) return name
+    if ((yield* run([name, ...args])).stdout.includes(installed)) return name
   }
   return "unknown"
 })
@@ -40,5 +40,5 @@ const likelyFirst = (program: string) => {
 /** Homebrew's own, or that of the project's tap. */
 export const findFormula = Effect.fnUntraced(function* ({ organisation }: ServerRelease) {
   const ofTap = `${organisation}/tap/${programName}`
-  return (yield* run(["brew", "list", "--formula", ofTap])).text.includes(programName) ? ofTap : programName
+  return (yield* run(["brew", "list", "--formula", ofTap])).stdout.includes(programName) ? ofTap : programName
 })

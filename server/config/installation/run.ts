@@ -1,6 +1,40 @@
+import { mkdtempDisposable, open, readFile, writeFile } from "node:fs/promises"
+import { join } from "node:path"
 import { Effect } from "effect"
+import { Path } from "#server/runtime/global.ts"
 import { Process, type RunOptions } from "#server/runtime/process/process.ts"
+import { disown } from "#server/runtime/process/tree.ts"
+
+type Options = Pick<RunOptions, "cwd" | "env" | "input">
 
 /** The command's whole output; a program that can't be started counts as one that has exited with 1. */
-export const run = (command: ReadonlyArray<string>, options?: RunOptions) =>
-  Effect.promise(() => Process.text(command, { ...options, nothrow: true }))
+export const run = (command: ReadonlyArray<string>, options?: Options) =>
+  Effect.promise(async () => {
+    const { code, stdout, stderr } = await Process.run(command, { ...withSettings(options), nothrow: true })
+    return { code, stdout: stdout.toString(), stderr: stderr.toString() }
+  })
+
+/**
+ * Runs an installer. It goes on when the server ends before it, as half an installation would be none: so it reads and
+ * writes files, where pipes would break.
+ */
+export const install = (command: ReadonlyArray<string>, { input = new Uint8Array(), ...options }: Options = {}) =>
+  Effect.tryPromise(async () => {
+    await using folder = await mkdtempDisposable(join(Path.tmp, "upgrade-"))
+    const file = (name: string) => join(folder.path, name)
+    await writeFile(file("input"), input)
+    await using stdin = await open(file("input"))
+    await using stdout = await open(file("output"), "w")
+    await using stderr = await open(file("errors"), "w")
+    const stdio = { stdin: stdin.fd, stdout: stdout.fd, stderr: stderr.fd }
+    const child = Process.spawn(command, { ...withSettings(options), ...stdio, detached: true })
+    disown(child)
+    const code = await child.exited.catch(() => 1)
+    return { code, stdout: await readFile(file("output"), "utf8"), stderr: await readFile(file("errors"), "utf8") }
+  })
+
+/** Other programs get none of npm's settings; here they say where the user's global packages are. */
+const withSettings = (options: Options = {}): Options => {
+  const settings = Object.entries(process.env).filter(([name]) => /^npm_config_/i.test(name))
+  return { ...options, env: { ...Object.fromEntries(settings), ...options.env } }
+}

@@ -3,11 +3,10 @@
 import { createHash } from "node:crypto"
 import { dirname } from "node:path/posix"
 import { Effect } from "effect"
-import { HttpClientRequest } from "effect/http"
 import type { ServerRelease } from "#common/release.ts"
-import { published } from "#server/config/installation/latest.ts"
 import { findFormula, type InstallationMethod, packageName, programName } from "#server/config/installation/method.ts"
-import { run } from "#server/config/installation/run.ts"
+import { install, run } from "#server/config/installation/run.ts"
+import { secureFetch } from "#server/runtime/secure-fetch.ts"
 
 /** Answers how the last command has ended, or nothing where there is none. */
 export const runUpgrade = Effect.fnUntraced(function* (
@@ -21,13 +20,13 @@ export const runUpgrade = Effect.fnUntraced(function* (
     case "npm":
     case "pnpm":
     case "bun":
-      return yield* run([method, "install", "-g", `${packageName}@${target}`])
+      return yield* install([method, "install", "-g", `${packageName}@${target}`])
     case "brew":
       return yield* upgradeFormula(server)
     case "choco":
-      return yield* run(["choco", "upgrade", programName, `--version=${target}`, "-y"])
+      return yield* install(["choco", "upgrade", programName, `--version=${target}`, "-y"])
     case "scoop":
-      return yield* run(["scoop", "install", `${programName}@${target}`])
+      return yield* install(["scoop", "install", `${programName}@${target}`])
     default:
       return undefined
   }
@@ -40,16 +39,25 @@ const runInstallScript = Effect.fnUntraced(function* (target: string, server: Se
   if (createHash("sha256").update(script).digest("hex") !== published?.toLowerCase()) {
     return yield* Effect.fail(new Error("The install script is not the published one"))
   }
-  const shell = (yield* run(["bash", "--version"])).text === "" ? "sh" : "bash"
-  return yield* run([shell], { input: script, env: { VERSION: target } })
+  const shell = (yield* run(["bash", "--version"])).stdout === "" ? "sh" : "bash"
+  return yield* install([shell], { input: script, env: { VERSION: target } })
 })
 
 const download = (address: string) =>
-  HttpClientRequest.get(address).pipe(
-    published,
-    Effect.flatMap((response) => response.arrayBuffer),
-    Effect.map((bytes) => Buffer.from(bytes))
-  )
+  Effect.tryPromise(async () => {
+    const { body } = await secureFetch(address, AbortSignal.timeout(downloadLimitMs))
+    const chunks: Array<Uint8Array> = []
+    let size = 0
+    for await (const chunk of body ?? []) {
+      size += chunk.length
+      if (size > maxScriptBytes) throw new Error(`${address} is too long for an install script`)
+      chunks.push(chunk)
+    }
+    return Buffer.concat(chunks)
+  })
+
+const downloadLimitMs = 60_000
+const maxScriptBytes = 1024 * 1024
 
 const upgradeFormula = Effect.fnUntraced(function* (server: ServerRelease) {
   const env = { HOMEBREW_NO_AUTO_UPDATE: "1" }
@@ -58,9 +66,9 @@ const upgradeFormula = Effect.fnUntraced(function* (server: ServerRelease) {
     const tap = dirname(formula)
     const tapped = yield* run(["brew", "tap", tap], { env })
     if (tapped.code !== 0) return tapped
-    const folder = (yield* run(["brew", "--repo", tap], { env })).text.trim()
+    const folder = (yield* run(["brew", "--repo", tap], { env })).stdout.trim()
     const pulled = folder === "" ? undefined : yield* run(["git", "pull", "--ff-only"], { env, cwd: folder })
     if (pulled && pulled.code !== 0) return pulled
   }
-  return yield* run(["brew", "upgrade", formula], { env })
+  return yield* install(["brew", "upgrade", formula], { env })
 })

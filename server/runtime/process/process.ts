@@ -16,9 +16,9 @@ export interface SpawnOptions {
   readonly shell?: boolean | string
   /** Laid over the server's environment, which never brings its secrets; null is an empty one. */
   readonly env?: NodeJS.ProcessEnv | null
-  readonly stdin?: IOType | Stream
-  readonly stdout?: IOType | Stream
-  readonly stderr?: IOType | Stream
+  readonly stdin?: IOType | Stream | number
+  readonly stdout?: IOType | Stream | number
+  readonly stderr?: IOType | Stream | number
   /** Makes it the leader of a process group of its own, where there are groups. */
   readonly detached?: boolean
   readonly abort?: AbortSignal

@@ -1,0 +1,17 @@
+import { isLoopback } from "#server/runtime/loopback.ts"
+import { send } from "#server/runtime/send.ts"
+
+/**
+ * Fetches a program, or the digest that it is compared with. Follows redirects itself, so that none leads to a connection
+ * on which the answer could be changed.
+ */
+export const secureFetch = async (address: string, signal: AbortSignal, redirects = 0): Promise<Response> => {
+  const { protocol, hostname } = new URL(address)
+  if (protocol !== "https:" && !isLoopback(hostname)) throw new Error(`${address} is no HTTPS address`)
+  const response = await send(address, { signal, redirect: "manual" })
+  if (response.ok) return response
+  await response.body?.cancel()
+  const next = response.headers.get("location")
+  if (next === null || redirects === 10) throw new Error(`${address} answered ${response.status}`)
+  return secureFetch(new URL(next, address).href, signal, redirects + 1)
+}

@@ -29,7 +29,7 @@ const texts = {
   "workspace.delete.failed.title": "Couldn’t delete the workspace",
   "workspace.reset.title": "Reset this workspace?",
   "workspace.reset.confirm": "The files of “{{name}}” become those of the default branch.",
-  "workspace.reset.note": "All else in its folder is deleted, also files that git ignores.",
+  "workspace.reset.note": "Files that git ignores are deleted too.",
   "workspace.reset.archived.none": "There are no conversations to archive.",
   "workspace.reset.archived.one": "{{count}} conversation is archived.",
   "workspace.reset.archived.other": "{{count}} conversations are archived.",
@@ -40,7 +40,7 @@ const texts = {
   "workspace.resetting.title": "Resetting the workspace…",
   "workspace.resetting.description": "This may take a while.",
   "workspace.status.checking": "Looking for changes…",
-  "workspace.status.clean": "No changes would be lost.",
+  "workspace.status.clean": "It has no changes of its own.",
   "workspace.status.dirty": "It holds changes that are nowhere else. They can’t be brought back.",
   "workspace.status.error": "Couldn’t find out whether changes would be lost."
 } as const

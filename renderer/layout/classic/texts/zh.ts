@@ -32,7 +32,7 @@ export default {
   "workspace.delete.failed.title": "无法删除工作区",
   "workspace.reset.title": "重置这个工作区？",
   "workspace.reset.confirm": "“{{name}}”里的文件会变成默认分支上的样子。",
-  "workspace.reset.note": "文件夹里的其他内容都会删除，包括 git 忽略的文件。",
+  "workspace.reset.note": "git 忽略的文件也会删除。",
   "workspace.reset.archived.none": "没有需要归档的对话。",
   "workspace.reset.archived.other": "{{count}} 个对话会归档。",
   "workspace.reset.button": "重置工作区",
@@ -42,7 +42,7 @@ export default {
   "workspace.resetting.title": "正在重置工作区…",
   "workspace.resetting.description": "可能需要一些时间。",
   "workspace.status.checking": "正在检查改动…",
-  "workspace.status.clean": "没有会丢失的改动。",
+  "workspace.status.clean": "这个工作区没有自己的改动。",
   "workspace.status.dirty": "这里有别处没有的改动，之后无法找回。",
   "workspace.status.error": "无法检查是否有改动会丢失。"
 } satisfies Translation<typeof en>

@@ -32,7 +32,7 @@ export default {
   "workspace.delete.failed.title": "無法刪除工作區",
   "workspace.reset.title": "重設這個工作區？",
   "workspace.reset.confirm": "「{{name}}」裡的檔案會變成預設分支上的樣子。",
-  "workspace.reset.note": "資料夾裡的其他內容都會刪除，包括 git 忽略的檔案。",
+  "workspace.reset.note": "git 忽略的檔案也會刪除。",
   "workspace.reset.archived.none": "沒有需要封存的對話。",
   "workspace.reset.archived.other": "{{count}} 個對話會封存。",
   "workspace.reset.button": "重設工作區",
@@ -42,7 +42,7 @@ export default {
   "workspace.resetting.title": "正在重設工作區…",
   "workspace.resetting.description": "可能需要一些時間。",
   "workspace.status.checking": "正在檢查改動…",
-  "workspace.status.clean": "沒有會遺失的改動。",
+  "workspace.status.clean": "這個工作區沒有自己的改動。",
   "workspace.status.dirty": "這裡有別處沒有的改動，之後無法找回。",
   "workspace.status.error": "無法檢查是否有改動會遺失。"
 } satisfies Translation<typeof en>

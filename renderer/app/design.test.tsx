@@ -8,6 +8,7 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
@@ -41,6 +42,7 @@ async function openApp(server: TestServer) {
     settings: useSettings(),
     location: useLocation(),
     dialog: useDialog(),
+    servers: useServer(),
     bundle: useGlobal().ensureServerCtx(server.connection)
   })
   const Probe = () => void (shown = use())
@@ -144,4 +146,26 @@ test("a workspace that is being deleted stays busy through a change of design, a
   deletion.resolve()
   await expect.poll(() => [sdk.worktrees.busy(directory), workspaces()]).toEqual([false, []])
   expect(address()).toBe(before)
+})
+
+test("a conversation of another server is shown on that one, and is found again", async () => {
+  const [own, other] = await Promise.all([startServer(), startServer()])
+  const sessionId = await createSession(other, { title: "在实验室" })
+  const { shown, address } = await openApp(own)
+  shown().servers.store(other.connection)
+  const server = ServerConnection.key(other.connection)
+  await expect.element(editor).toBeVisible()
+  shown().tabs.select(shown().tabs.addSessionTab({ server, sessionId }))
+  const title = page.getByRole("main").getByText("在实验室").first()
+  await expect.element(title).toBeVisible()
+  const before = address()
+
+  shown().settings.general.setNewLayoutDesigns(false)
+  await expect.element(rail).toBeVisible()
+  await expect.element(title).toBeVisible()
+  expect(shown().servers.key()).toBe(server)
+  shown().settings.general.setNewLayoutDesigns(true)
+  await expect.element(rail).not.toBeInTheDocument()
+  await expect.element(title).toBeVisible()
+  await expect.poll(address).toBe(before)
 })

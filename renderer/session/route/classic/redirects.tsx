@@ -1,7 +1,7 @@
 // The classic design names a conversation by its directory. Addresses of the other design lead on to that one.
 
 import { Navigate, useNavigate } from "@solidjs/router"
-import { batch, createEffect, on, Show } from "solid-js"
+import { createEffect, on, Show, startTransition } from "solid-js"
 import { legacyNewSessionHref, legacySessionHref } from "#renderer/state/route/address.ts"
 import { type DraftTab, tabHref } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -64,9 +64,10 @@ function DraftRedirect(props: { draft: DraftTab }) {
 /** A classic address is read on the active server, so that has to be the one on which the conversation is. */
 export function useConversationPlace() {
   const [server, navigate] = [useServer(), useNavigate()]
+  // In one transition, or the page of the former server would be made anew for a moment.
   return (serverKey: string, href: string) =>
-    batch(() => {
-      navigate(href, { replace: true })
+    void startTransition(() => {
       if (server.find(serverKey)) server.setActive(serverKey)
+      navigate(href, { replace: true })
     })
 }

@@ -1,22 +1,29 @@
 import { expect, test } from "vitest"
+import { toasts } from "#renderer/kit/toast/toast.ts"
 import { sessionExportFilename } from "#renderer/state/session/export.ts"
 import { intercepting, openDocks, SLOW, toastTitles } from "#renderer/test/docks.tsx"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, prompt } from "#renderer/test/state.tsx"
 
-test("archiving leads past sub-agents to the next conversation, and from the last one to a draft", async () => {
+test("archiving leads past sub-agents to the next conversation, and from the last one to a draft, and can be undone", async () => {
   const server = await startServer()
   const first = await createSession(server)
   const second = await createSession(server)
   await createSession(server, { parentID: second })
   const { run, location, sync } = await openDocks(server, first)
+  const archivedAt = async (sessionID: string) => (await server.client.session.get({ sessionID })).data.time.archived
   await sync().session.fetch()
   run("session.archive")
   await expect.poll(() => location.pathname, SLOW).toContain(second)
-  expect((await server.client.session.get({ sessionID: first })).data.time.archived).toBeDefined()
+  expect(await archivedAt(first)).toBeDefined()
   run("session.archive")
   await expect.poll(() => location.pathname, SLOW).toBe("/new-session")
+
+  const [undo] = toasts()[0]!.options().actions!
+  if (undo!.onClick !== "dismiss") undo!.onClick()
+  await expect.poll(() => archivedAt(second), SLOW).toBeUndefined()
+  await expect.poll(() => sync().data.session.some(({ id }) => id === second), SLOW).toBe(true)
 })
 
 test.for([

@@ -6,10 +6,13 @@ import { isArchived } from "#renderer/sync/directory/trim.ts"
 import type { DirectorySync } from "#renderer/sync/directory/view.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
+import { sessionTitle } from "#renderer/sync/session/title.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { decodeSegment, legacySessionHref, sessionHref } from "../route/address.ts"
 import { notifySessionTabsRemoved } from "../tabs/removed.ts"
 import { useTabs } from "../tabs/tabs.ts"
+
+const UNDO_MS = 10_000
 
 /** Of the directory in scope. */
 export function useSessionArchive() {
@@ -27,6 +30,21 @@ export function useSessionRemoval() {
   const [navigate, sdk, tabs, { t }] = [useNavigate(), useServerSDK(), useTabs(), useLanguage()]
   const routedServer = () => decodeSegment(params.serverKey)
 
+  function report(error: unknown) {
+    const title = t("common.requestFailed")
+    showToast({ variant: "error", title, description: formatServerError(error, t, title) })
+  }
+
+  /** No list shows an archived session, so this is the way back to one. */
+  function offerUndo({ session: sessions }: DirectorySync, { id, title }: Session) {
+    const undo = () => void sessions.unarchive(id).catch(report)
+    showToast({
+      title: t("toast.session.archived.title", { title: sessionTitle(title) ?? t("command.session.new") }),
+      duration: UNDO_MS,
+      actions: [{ label: t("toast.session.archived.undo"), onClick: undo }]
+    })
+  }
+
   /** Never rejects. */
   async function archive(sync: DirectorySync, sessionID: string) {
     const [{ session: sessions, directory }, server] = [sync, routedServer()]
@@ -36,10 +54,10 @@ export function useSessionRemoval() {
     try {
       await sessions.archive(sessionID)
     } catch (error) {
-      const title = t("common.requestFailed")
-      return void showToast({ variant: "error", title, description: formatServerError(error, t, title) })
+      return report(error)
     }
     sessions.evict(sessionID)
+    offerUndo(sync, session)
     await navigateAfterRemoval(sync, sessionID, session.parentID ?? neighbour)
     notifySessionTabsRemoved({ server, directory, sessionIDs: [sessionID] })
   }

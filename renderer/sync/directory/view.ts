@@ -54,10 +54,9 @@ export function createDirSyncContext(
     sessions.optimistic.add({ sessionID, message, parts })
   }
 
-  /** Second-generation servers have no archive. */
-  async function archive(sessionID: string) {
+  /** Second-generation servers have no archive. Without a time the session comes back from it. */
+  async function changeArchive(sessionID: string, time: { archived?: number }) {
     if ((await sdk.protocol) !== "v1") return
-    const time = { archived: Date.now() }
     server.announce((await sdk.client.session.update({ sessionID, directory: directory.key, time })).data)
   }
 
@@ -91,7 +90,8 @@ export function createDirSyncContext(
       remember,
       sync,
       addOptimisticMessage,
-      archive,
+      archive: (sessionID: string) => changeArchive(sessionID, { archived: Date.now() }),
+      unarchive: (sessionID: string) => changeArchive(sessionID, {}),
       fetch(count = 10) {
         update((draft) => (draft.limit = unwrap(store).limit + count))
         return hold(list.load())

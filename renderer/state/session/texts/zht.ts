@@ -2,6 +2,8 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "./en.ts"
 
 export default {
+  "toast.session.archived.title": "「{{title}}」已封存",
+  "toast.session.archived.undo": "復原",
   "toast.session.export.success.title": "已匯出對話",
   "toast.session.export.success.description": "檔案名稱是 {{filename}}。",
   "toast.session.export.failed.title": "無法匯出對話",

@@ -5,7 +5,6 @@ import { createEffect, lazy, on, type ParentProps, Show } from "solid-js"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { createWindowWidth } from "#renderer/kit/window-width.ts"
-import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
 import { FIXED_SIDEBAR_WIDTH, useLayout } from "#renderer/state/layout/layout.ts"
 import { createSizing } from "#renderer/state/panel/sizing.ts"
@@ -47,12 +46,7 @@ function Frame(props: ParentProps) {
 }
 
 function DockedSidebar(props: { width: number }) {
-  const [{ flyout }, { sidebar, projects }, sizing, { t }] = [
-    useClassicLayout(),
-    useLayout(),
-    createSizing(),
-    useLanguage()
-  ]
+  const [{ flyout }, { sidebar, projects }, sizing] = [useClassicLayout(), useLayout(), createSizing()]
   const maxWidth = () => props.width * 0.3 + RAIL_WIDTH
   const panelWidth = () => Math.max(MIN_WIDTH, Math.min(sidebar.width(), maxWidth()))
   const hovered = () => projects.list().find(({ worktree }) => worktree === flyout.hovered())
@@ -71,7 +65,6 @@ function DockedSidebar(props: { width: number }) {
       <Show when={sidebar.opened()} fallback={hovered() && <SidebarPanel project={hovered} merged={false} />}>
         <ResizeHandle
           direction="horizontal"
-          aria-label={t("sidebar.resize")}
           size={panelWidth()}
           min={MIN_WIDTH}
           max={maxWidth()}

@@ -12,7 +12,6 @@ const texts = {
   "toast.theme.title": "Theme",
   "toast.scheme.title": "Colour scheme",
   "sidebar.help": "Keyboard shortcuts",
-  "sidebar.resize": "Width of the sidebar",
   "sidebar.empty.title": "No project yet",
   "sidebar.empty.description": "Open a folder, and its conversations are listed here.",
   "sidebar.gettingStarted.title": "Free models to begin with",

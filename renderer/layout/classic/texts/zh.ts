@@ -15,7 +15,6 @@ export default {
   "toast.theme.title": "主题",
   "toast.scheme.title": "配色方案",
   "sidebar.help": "快捷键",
-  "sidebar.resize": "侧边栏宽度",
   "sidebar.empty.title": "还没有项目",
   "sidebar.empty.description": "打开一个文件夹，它的对话会列在这里。",
   "sidebar.gettingStarted.title": "先用免费模型",

@@ -15,7 +15,6 @@ export default {
   "toast.theme.title": "主題",
   "toast.scheme.title": "配色方案",
   "sidebar.help": "快速鍵",
-  "sidebar.resize": "側邊欄寬度",
   "sidebar.empty.title": "還沒有專案",
   "sidebar.empty.description": "開啟一個資料夾，它的對話會列在這裡。",
   "sidebar.gettingStarted.title": "先用免費模型",

@@ -20,6 +20,9 @@ export const DIRECTORY_MIME = "application/x-directory"
  */
 export const FOOTHOLD = "\u200b"
 
+/** Each but the last ends in a line feed that another character follows. */
+const LONG_PIECES = /[^]{1000,}?\n(?=[^\n])|[^]+/g
+
 export function renderPromptInputV2Editor(element: HTMLElement, parts: readonly InlinePart[]) {
   const filled = parts.filter((part) => part.content)
   element.replaceChildren(...filled.flatMap(nodesOf))
@@ -108,10 +111,18 @@ export function mendFootholds(element: HTMLElement) {
 }
 
 function nodesOf(part: InlinePart) {
-  if (part.type === "text") return [part.content]
+  if (part.type === "text") return piecesOf(part.content)
   const label = Object.assign(document.createElement("span"), { contentEditable: "false", textContent: part.content })
   for (const [name, value] of Object.entries(attributesOf(part))) if (value) label.dataset[name] = value
   return [FOOTHOLD, label]
+}
+
+/** At each key the browser shapes all text between two elements anew, which takes half a second for a whole thesis. */
+function piecesOf(text: string) {
+  const pieces = text.match(LONG_PIECES) ?? [text]
+  return pieces.flatMap((piece, index) =>
+    index < pieces.length - 1 ? [piece.slice(0, -1), document.createElement("br")] : [piece]
+  )
 }
 
 /** The label carries all of its part, so that undo brings a deleted mention back whole. */

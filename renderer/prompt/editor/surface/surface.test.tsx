@@ -60,6 +60,7 @@ test("typing keeps all that a mention carries", async () => {
 
 test("whatever is inserted anywhere arrives unchanged, and is one step of undo", () => {
   const documents = [[""], ["甲乙"], ["甲\n"], ["\n甲\n\n乙 "], [pill], ["甲\n", pill, "\n"], [pill, " ", pill, "乙"]]
+  const long = `${"长".repeat(1000)}\n\n\n文\n`
   const insertions = [["x"], ["  x  "], ["a\nb"], ["a\n"], ["\na"], ["a\n\n"], ["\t<b>&amp;\u00a0"], [pill, " "]]
   const partsOf = (pieces: (string | FileMention)[]) =>
     withOffsets(pieces.map((piece) => (typeof piece === "string" ? textPart(piece) : piece)))
@@ -67,7 +68,7 @@ test("whatever is inserted anywhere arrives unchanged, and is one step of undo",
   for (const before of documents.map(partsOf)) {
     const old = promptText(before)
     for (const [from, to] of rangesOf(before)) {
-      for (const added of insertions.map(partsOf)) {
+      for (const added of [...insertions, [long]].map(partsOf)) {
         prompt.reset()
         prompt.set(before)
         setEditorCursor(element, from, to)

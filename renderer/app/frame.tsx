@@ -59,8 +59,9 @@ function offerHostTools() {
   const canRun = (id: string) => command.options.some((option) => option.id === id && !option.disabled)
   sidebar?.setActions({
     hostTool: (id) => (canRun(id) ? () => command.trigger(id) : undefined),
-    showTerminal: () => Boolean(slots.terminal) && general.showTerminal(),
-    showChanges: () => Boolean(slots.createSidePanel)
+    // The classic title bar has its own switches for both.
+    showTerminal: () => general.newLayoutDesigns() && Boolean(slots.terminal) && general.showTerminal(),
+    showChanges: () => general.newLayoutDesigns() && Boolean(slots.createSidePanel)
   })
   onCleanup(() => sidebar?.setActions({}))
 }

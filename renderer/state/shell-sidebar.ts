@@ -37,6 +37,8 @@ export interface ShellSidebar {
   hidePanel(): void
   /** The conversation tells of its own side panel, for which the sidebar gives way in a narrow window. */
   setSidePanelOpen(open: boolean): void
+  /** The page tells that it lists the conversations itself. The sidebar gives way for that time, unless the user opens it. */
+  setConversationsListed(listed: boolean): void
   /** There is a documents home to open. */
   documentsOffered(): boolean
   documentsActive(): boolean

@@ -24,6 +24,8 @@ async function openClassic(files: Files) {
 /** Answers the folder of a new workspace, once its files are there. */
 async function createWorkspace({ page, client }: Desk) {
   await page.getByRole("button", { name: "显示或隐藏侧边栏" }).click()
+  // The workbench's own list of conversations has made way.
+  await page.getByRole("button", { name: "展开侧栏" }).waitFor()
   await page.locator('[data-action="project-menu"]').click()
   await page.getByRole("menuitem", { name: "使用工作区" }).click()
   await page.getByRole("button", { name: "新建工作区" }).click()

@@ -1,13 +1,14 @@
 // The classic frame of a window: a rail of projects, the panel of one of them, and the routed page.
 
 import { useLocation } from "@solidjs/router"
-import { createEffect, lazy, on, type ParentProps, Show } from "solid-js"
+import { createEffect, lazy, on, onCleanup, type ParentProps, Show } from "solid-js"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { createWindowWidth } from "#renderer/kit/window-width.ts"
 import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
 import { FIXED_SIDEBAR_WIDTH, useLayout } from "#renderer/state/layout/layout.ts"
 import { createSizing } from "#renderer/state/panel/sizing.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { registerClassicCommands } from "./commands.ts"
 import { Sidebar } from "./contents.tsx"
 import { ClassicLayoutProvider, useClassicLayout } from "./controller.ts"
@@ -50,6 +51,7 @@ function DockedSidebar(props: { width: number }) {
   const maxWidth = () => props.width * 0.3 + RAIL_WIDTH
   const panelWidth = () => Math.max(MIN_WIDTH, Math.min(sidebar.width(), maxWidth()))
   const hovered = () => projects.list().find(({ worktree }) => worktree === flyout.hovered())
+  listConversationsOnce()
 
   return (
     <div
@@ -77,4 +79,13 @@ function DockedSidebar(props: { width: number }) {
       </Show>
     </div>
   )
+}
+
+/** The workbench's sidebar lists them too. Whichever of the two is opened takes the other's place. */
+function listConversationsOnce() {
+  const [{ sidebar }, workbench] = [useLayout(), useShellSidebar()]
+  if (!workbench) return
+  createEffect(() => workbench.setConversationsListed(sidebar.opened()))
+  onCleanup(() => workbench.setConversationsListed(false))
+  createEffect(on(workbench.expanded, (expanded) => expanded && sidebar.close(), { defer: true }))
 }

@@ -19,11 +19,12 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
   // After a sign-in the page may load before the welcome screen's small window has grown.
   const hasBeenWide = createMemo<boolean>((before) => before || windowWidth() >= WIDTH_FOR_ALL, false)
   const [isSidePanelOpen, setSidePanelOpen] = createSignal(false)
+  const [areConversationsListed, setConversationsListed] = createSignal(false)
   // The documents home takes the conversation's place, and so needs no more room.
   const isSplit = () => isSidePanelOpen() || (shell.state.panel !== null && shell.state.panel !== "documents")
   const ui = createSidebarState({
     get crowded() {
-      return isSplit() && windowWidth() < WIDTH_FOR_ALL
+      return areConversationsListed() || (isSplit() && windowWidth() < WIDTH_FOR_ALL)
     },
     get defaultOpen() {
       return hasBeenWide()
@@ -58,6 +59,7 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
     close: () => ui.setOpen(false),
     hidePanel: shell.hidePanel,
     setSidePanelOpen,
+    setConversationsListed,
     reveal() {
       shell.setState({ dockCollapsed: false })
       uncover()

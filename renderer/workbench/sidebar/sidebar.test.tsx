@@ -136,7 +136,7 @@ test("a page that loads in the welcome screen's small window has its sidebar ope
   await expect.poll(sidebar.expanded).toBe(true)
 })
 
-test("in a narrow window it gives way to either panel for as long as that is open, unless she opens it", async () => {
+test("it gives way to a second list, and in a narrow window to either panel, for as long as that is open, unless she opens it", async () => {
   localStorage.setItem("quorvel.sidebar.open", "true")
   await page.viewport(900, 600)
   const { value } = await mountValue(() => {
@@ -154,4 +154,10 @@ test("in a narrow window it gives way to either panel for as long as that is ope
   sidebar.toggle()
   expect(sidebar.expanded()).toBe(true)
   shell.hidePanel()
+
+  await page.viewport(1440, 600)
+  sidebar.setConversationsListed(true)
+  expect(sidebar.expanded()).toBe(false)
+  sidebar.setConversationsListed(false)
+  expect(sidebar.expanded()).toBe(true)
 })

@@ -9,7 +9,7 @@ import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
-import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { createDisk, createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
 import { AppInterface } from "./providers.tsx"
@@ -23,17 +23,16 @@ const rail = page.getByRole("button", { name: "快捷键" })
 beforeEach(() => page.viewport(1400, 800))
 
 /** The contexts of the design that is shown, which are others after each switch. */
-async function openApp(server: TestServer) {
+async function openApp(server: TestServer, disk = createDisk()) {
   const asked = new Set<string>()
   const network = { deletion: Promise.resolve() }
-  const platform = createTestPlatform({
-    async fetch(input, init) {
-      const request = new Request(input, init)
-      asked.add(new URL(request.url).origin)
-      if (request.method === "DELETE") await network.deletion
-      return fetch(request)
-    }
-  })
+  const observedFetch: typeof fetch = async (input, init) => {
+    const request = new Request(input, init)
+    asked.add(new URL(request.url).origin)
+    if (request.method === "DELETE") await network.deletion
+    return fetch(request)
+  }
+  const platform = createTestPlatform({ fetch: observedFetch }, disk)
   const router = await createDesktopMemoryRouter(platform)
   const key = ServerConnection.key(server.connection)
   let shown!: ReturnType<typeof use>
@@ -59,11 +58,11 @@ async function openApp(server: TestServer) {
       <Probe />
     </AppInterface>
   )
-  const { container } = await mount(view, { platform, wrapper: Wrapper })
+  const { container, unmount } = await mount(view, { platform, wrapper: Wrapper })
   container.style.height = "100vh"
   await expect.poll(() => shown).toBeDefined()
   const address = () => shown.location.pathname + shown.location.search
-  return { key, asked, network, address, shown: () => shown }
+  return { key, asked, network, address, shown: () => shown, unmount }
 }
 
 test("a change of design keeps the tabs, what is typed, the address, and a setting of the same moment", async () => {
@@ -148,10 +147,11 @@ test("a workspace that is being deleted stays busy through a change of design, a
   expect(address()).toBe(before)
 })
 
-test("a conversation of another server is shown on that one, and is found again", async () => {
+test("a conversation of another server is shown on that one, and is found again, after a restart too", async () => {
   const [own, other] = await Promise.all([startServer(), startServer()])
   const sessionId = await createSession(other, { title: "在实验室" })
-  const { shown, address } = await openApp(own)
+  const disk = createDisk()
+  const { shown, address, unmount } = await openApp(own, disk)
   shown().servers.store(other.connection)
   const server = ServerConnection.key(other.connection)
   await expect.element(editor).toBeVisible()
@@ -164,8 +164,13 @@ test("a conversation of another server is shown on that one, and is found again"
   await expect.element(rail).toBeVisible()
   await expect.element(title).toBeVisible()
   expect(shown().servers.key()).toBe(server)
-  shown().settings.general.setNewLayoutDesigns(true)
+  unmount()
+
+  const next = await openApp(own, disk)
+  await expect.element(title).toBeVisible()
+  expect(next.shown().servers.key()).toBe(server)
+  next.shown().settings.general.setNewLayoutDesigns(true)
   await expect.element(rail).not.toBeInTheDocument()
   await expect.element(title).toBeVisible()
-  await expect.poll(address).toBe(before)
+  await expect.poll(next.address).toBe(before)
 })

@@ -2,13 +2,17 @@ import { type RouteSectionProps, useParams } from "@solidjs/router"
 import { Layout } from "#renderer/state/directory/providers.tsx"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
 import { decodeSegment } from "#renderer/state/route/address.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
 import { TurnBilling } from "../../derived/billing/view.tsx"
+import { DistributionStart } from "../distribution.tsx"
 
 export default function ClassicDirectory(route: RouteSectionProps) {
-  const params = useParams<{ dir?: string }>()
+  const [params, server] = [useParams<{ dir?: string }>(), useServer()]
   return (
-    <ModelsProvider directory={() => decodeSegment(params.dir)}>
-      <Layout renderAssistantMeta={(message) => <TurnBilling message={message} />}>{route.children}</Layout>
-    </ModelsProvider>
+    <DistributionStart serverKey={server.chosen()}>
+      <ModelsProvider directory={() => decodeSegment(params.dir)}>
+        <Layout renderAssistantMeta={(message) => <TurnBilling message={message} />}>{route.children}</Layout>
+      </ModelsProvider>
+    </DistributionStart>
   )
 }

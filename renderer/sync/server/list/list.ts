@@ -107,6 +107,8 @@ function createServer(props: ServerProps) {
     find,
     current,
     key,
+    /** The active server's, also while that is not listed because its Linux distribution has yet to start. */
+    chosen: active,
     name: () => serverName(current()),
     isLocal: () => ServerConnection.local(current()),
     scope,

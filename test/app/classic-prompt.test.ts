@@ -49,5 +49,11 @@ test("she writes with an input method, mentions and attaches files, is asked, st
   await app.press("ArrowUp")
   await expect.poll(written).toBe("请看@章节/引言.md 写")
   await attachments.getByText("数据.csv").waitFor()
+
+  await page.getByRole("button", { name: "新建对话", exact: true }).click()
+  await expect.poll(written).toBe("")
+  await app.compose("xiayipian", "下一篇")
+  await switchDesign(desk, "workbench")
+  await expect.poll(written).toBe("下一篇")
   expect(app.errors).toEqual([])
 })

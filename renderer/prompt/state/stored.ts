@@ -1,6 +1,7 @@
 // A prompt state that survives a restart, and the tab that keeps it in memory.
 
 import { createEffect, untrack } from "solid-js"
+import { snapshot } from "#renderer/kit/state.ts"
 import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
 import { ServerScope } from "#renderer/platform/scope.ts"
 import { type Persisted, persisted, type Ready } from "#renderer/platform/storage/persisted.ts"
@@ -57,6 +58,14 @@ export function createPromptSession(tabs: Tabs, server: ServerScope, scope: Prom
 
 export const tabPrompt = (tabs: Tabs, tab: WindowTab, server: ServerScope, scope: PromptScope) =>
   tabs.state(tab, "prompt", () => createPromptSession(tabs, server, scope))
+
+/** Copies first: a crash in between leaves the text in two places, and not in none. */
+export async function movePrompt(from: PromptSession, to: PromptSession) {
+  await Promise.all([from.ready.promise, to.ready.promise])
+  if (to.dirty() || !(from.dirty() || from.context.items().length > 0)) return
+  to.store[1]((record) => Object.assign(record, snapshot(from.store[0])))
+  from.store[1]((record) => Object.assign(record, promptStore()))
+}
 
 /** A session has a tab even where the window doesn't list one. */
 export function selectPromptTab(tabs: readonly WindowTab[], scope: PromptScope, server: string): WindowTab | undefined {

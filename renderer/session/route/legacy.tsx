@@ -2,10 +2,13 @@
 
 import { Navigate, useParams } from "@solidjs/router"
 import { createEffect, on, Show } from "solid-js"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import { createPromptSession, movePrompt, tabPrompt } from "#renderer/prompt/state/stored.ts"
 import { draftHref, sessionHref } from "#renderer/state/route/address.ts"
 import type { WindowTab } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { useQueryText } from "./query.ts"
 
@@ -21,9 +24,17 @@ export function LegacySessionRedirect() {
 
 export function DirectoryDraftRoute() {
   const [tabs, server, sdk, query] = [useTabs(), useServer(), useSDK(), useQueryText()]
-  // Replaces this address: else "back" would come here again and open another draft.
-  const open = () =>
-    tabs.newDraft({ server: server.key(), directory: sdk().directory }, query("prompt"), undefined, { replace: true })
+  const { scope } = useServerSDK()()
+  // The classic design keeps what is written for a directory's next session with the directory.
+  const unsent = createPromptSession(tabs, scope, { dir: base64Encode(sdk().directory) })
+
+  async function open() {
+    const [text, place] = [query("prompt"), { server: server.key(), directory: sdk().directory }]
+    // Replaces this address: else "back" would come here again and open another draft.
+    const draft = await tabs.newDraft(place, text, undefined, { replace: true })
+    if (!text) await movePrompt(unsent, tabPrompt(tabs, draft, scope, draft))
+  }
+
   createEffect(on(tabs.ready, (ready) => ready && !query("draftId") && void open()))
   return <Show when={query("draftId")}>{(id) => <Navigate href={draftHref(id())} />}</Show>
 }

@@ -16,7 +16,7 @@ import { initializeOldLayoutEligibility } from "./shell/application/first-launch
 import { applicationHandlers, DISPLAY_BACKEND_KEY } from "./shell/application/handlers.ts"
 import { wireLaunches } from "./shell/application/launch.ts"
 import { createNotices } from "./shell/application/notices.ts"
-import { createDesktopShutdown } from "./shell/application/shutdown.ts"
+import { allEnded, createDesktopShutdown } from "./shell/application/shutdown.ts"
 import { registerBridge } from "./shell/bridge/register.ts"
 import { isolatedOnboardingRoot } from "./shell/environment/isolated.ts"
 import { preferAppEnv } from "./shell/environment/login-shell.ts"
@@ -103,7 +103,7 @@ function start(userDataPath: string) {
     // What the user has typed is saved even when the server won't stop.
     finish: () =>
       updates.finishQuit(() =>
-        Promise.all([
+        allEnded([
           storage.close().catch(logFailure("main", "failed to close the storage")),
           server.close(),
           wsl?.close(),

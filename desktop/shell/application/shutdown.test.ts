@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { createDesktopShutdown } from "./shutdown.ts"
+import { allEnded, createDesktopShutdown } from "./shutdown.ts"
 
 /** An app that raises its two notices inside `quit`, as Electron does. A window can cancel between them. */
 function application(finish: () => Promise<void>, unsaved: string[] = []) {
@@ -43,4 +43,15 @@ test("unsaved text is saved while the windows are there, and the app still start
   app.relaunch()
   expect(app.steps).toEqual(["save 论文"])
   await expect.poll(() => app.steps).toEqual(["save 论文", "finish", "relaunch", "exit"])
+})
+
+test("a service that can't be stopped does not cut off what another still saves", async () => {
+  const saved = Promise.withResolvers<void>()
+  const steps: string[] = []
+  const ended = allEnded([Promise.reject(new Error("stuck")), saved.promise.then(() => steps.push("saved"))])
+  const failed = ended.catch(({ message }) => steps.push(message))
+  await new Promise((resolve) => setImmediate(resolve))
+  saved.resolve()
+  await failed
+  expect(steps).toEqual(["saved", "stuck"])
 })

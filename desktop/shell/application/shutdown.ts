@@ -55,3 +55,9 @@ export function createDesktopShutdown(input: ShutdownInput) {
     isFinishing: () => finishing !== undefined
   }
 }
+
+/** Fails when one has failed, but only after the others have come to their end: what they save is as dear. */
+export async function allEnded(works: readonly unknown[]) {
+  await Promise.allSettled(works)
+  await Promise.all(works)
+}

@@ -95,6 +95,7 @@ function start(userDataPath: string) {
   const shutdown = createDesktopShutdown({
     quit: () => app.quit(),
     relaunch: () => {
+      updates.holdBack()
       // The files inside an AppImage are gone when it has ended, and an update may have taken its place.
       const execPath = ownAppImage()
       app.relaunch(execPath ? { execPath } : undefined)

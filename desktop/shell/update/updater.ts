@@ -51,6 +51,11 @@ export function setupAutoUpdater() {
       app.once("will-quit", () => clearInterval(timer))
       void updates.check()
     },
+    /**
+     * Leaves the update for the next quit. On Windows its installer would end the app that starts again beside it, with
+     * all that the user has begun there.
+     */
+    holdBack: () => feed?.holdBack(),
     /** Stops the services, and only then replaces what they run from. */
     async finishQuit(stop: () => Promise<unknown>) {
       try {

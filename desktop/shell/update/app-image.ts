@@ -1,6 +1,6 @@
 // An AppImage is one file. Its successor waits beside it, on the same disk, and takes its place in one step.
 
-import { lstat, mkdir, realpath, rename, rm, rmdir, stat } from "node:fs/promises"
+import { lstat, mkdir, open, realpath, rename, rm, rmdir, stat } from "node:fs/promises"
 import { basename, dirname, isAbsolute, join } from "node:path"
 import { copyProgram } from "#desktop/shell/files/copy-program.ts"
 
@@ -10,6 +10,7 @@ export async function stageAppImageUpdate(executable: string, downloaded: string
   const installed = await realpath(executable)
   const before = await stat(installed, { bigint: true })
   if (!before.isFile()) throw new Error("Invalid installed AppImage")
+  if (!(await isProgram(downloaded))) throw new Error("AppImage update file is missing")
 
   const folder = join(dirname(installed), `.${basename(installed)}.update`)
   const [copying, pending] = [join(folder, "copying.AppImage"), join(folder, "pending.AppImage")]
@@ -37,6 +38,13 @@ export async function stageAppImageUpdate(executable: string, downloaded: string
       await cleanUp()
     }
   }
+}
+
+/** A feed can name another file by mistake. In the place of the program, an archive would leave no app to start again. */
+async function isProgram(path: string) {
+  await using file = await open(path)
+  const { buffer } = await file.read(Buffer.alloc(4), 0, 4, 0)
+  return buffer.toString("latin1") === "\x7fELF"
 }
 
 /** What lies in it will be run as the user, so nobody else may write there. */

@@ -19,7 +19,7 @@ import { readManifest } from "./manifest.ts"
 
 /** An installed AppImage that is reached through a link, and a finished download. */
 function installed() {
-  const folder = scratchFolder({ "软件/Quorvel.AppImage": "旧", download: "新版本" }, 0o755)
+  const folder = scratchFolder({ "软件/Quorvel.AppImage": "旧", download: "\x7fELF新版本" }, 0o755)
   const [file, link] = [join(folder, "软件/Quorvel.AppImage"), join(folder, "quorvel")]
   symlinkSync(file, link)
   return { file, link, download: join(folder, "download"), staging: join(folder, "软件/.Quorvel.AppImage.update") }
@@ -34,7 +34,7 @@ test("the staged file takes the place of the installed one in one step, behind i
   expect([readFileSync(file, "utf8"), readdirSync(staging)]).toEqual(["旧", ["pending.AppImage"]])
 
   await swap()
-  expect([readFileSync(link, "utf8"), statSync(file).mode & 0o777]).toEqual(["新版本", 0o711])
+  expect([readFileSync(link, "utf8"), statSync(file).mode & 0o777]).toEqual(["\x7fELF新版本", 0o711])
   expect(existsSync(staging)).toBe(false)
 })
 
@@ -51,6 +51,7 @@ test("nothing is staged where it would not be safe or not arrive", async () => {
   await expect(stageAppImageUpdate("quorvel", download)).rejects.toThrow("Invalid installed AppImage path")
   await expect(stageAppImageUpdate(join(file, ".."), download)).rejects.toThrow("Invalid installed AppImage")
   await expect(stageAppImageUpdate(link, `${download}-gone`)).rejects.toThrow("ENOENT")
+  await expect(stageAppImageUpdate(link, file)).rejects.toThrow("AppImage update file is missing")
   expect(existsSync(staging)).toBe(false)
   mkdirSync(staging)
   chmodSync(staging, 0o740)

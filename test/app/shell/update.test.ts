@@ -10,7 +10,7 @@ import { scratchFolder } from "#test/scratch.ts"
 import { ask } from "./bridge.ts"
 
 const resources = join(import.meta.dirname, "../../../dist/resources")
-const next = Buffer.alloc(3_000_000, "新版本 ")
+const next = Buffer.alloc(3_000_000, "\x7fELF 新版本 ")
 
 /** Offers version 9.0.0. `manner` decides what becomes of its download. */
 async function startFeed() {

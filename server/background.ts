@@ -30,8 +30,9 @@ export const run = async () => {
     record({ url })
     process.send?.({ url })
   } catch (error) {
-    process.send?.({ error: (error as Error).message })
-    process.exitCode = 1
+    // Whatever is still open, the lock is given back.
+    process.send?.({ error: (error as Error).message }, () => process.exit(1))
+    return
   }
   if (process.connected) process.disconnect()
 }

@@ -39,11 +39,13 @@ export async function installCli(source: string, version: string, userDataPath: 
   }
   const temporary = `${path}.${process.pid}.tmp`
   await mkdir(dirname(path), { recursive: true })
-  await copyProgram(source, temporary, 0o755)
-  await rename(temporary, path).catch(async (error: unknown) => {
+  try {
+    await copyProgram(source, temporary, 0o755)
+    await rename(temporary, path)
+  } catch (error) {
     await rm(temporary, { force: true })
     throw error
-  })
+  }
   write("utility", "v2 CLI executable staged", { source, path, version })
   return path
 }

@@ -55,11 +55,15 @@ function textOf(given: Record<string, unknown>, name: string) {
   throw new Error(`QUORVEL_RELEASE lacks "${name}"`)
 }
 
-/** Programs and their checksums come from there, so plain http is for loopback only. */
 function addressOf(given: Record<string, unknown>, name: string) {
   const address = textOf(given, name)
+  if (isSecureAddress(address)) return address
+  throw new Error(`QUORVEL_RELEASE: "${name}" must be an https address`)
+}
+
+/** Programs and their checksums come from there, so plain http is for loopback only. */
+export function isSecureAddress(address: string) {
   const url = URL.parse(address)
   const isLoopback = /^(127\.0\.0\.1|\[::1\]|localhost)$/.test(url?.hostname ?? "")
-  if (url?.protocol === "https:" || (url?.protocol === "http:" && isLoopback)) return address
-  throw new Error(`QUORVEL_RELEASE: "${name}" must be an https address`)
+  return url?.protocol === "https:" || (url?.protocol === "http:" && isLoopback)
 }

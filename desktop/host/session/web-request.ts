@@ -6,7 +6,7 @@ import type { Protocol } from "devtools-protocol"
 export type RequestDetails = Pick<
   Electron.OnHeadersReceivedListenerDetails,
   "id" | "url" | "method" | "resourceType" | "referrer" | "timestamp" | "webContentsId"
-> & { webContents: object }
+> & { webContents?: object }
 
 type Answer = Electron.CallbackResponse & Electron.BeforeSendResponse & Electron.HeadersReceivedResponse
 type Question = "onBeforeRequest" | "onBeforeSendHeaders" | "onHeadersReceived"

@@ -2,6 +2,7 @@
 
 import { once } from "node:events"
 import type { AppUpdater, CancellationToken } from "electron-updater"
+import { isSecureAddress } from "#common/release.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { within } from "#desktop/shell/within.ts"
 import { stageAppImageUpdate } from "./app-image.ts"
@@ -31,6 +32,10 @@ export async function connectFeed({ downloads, channel, appImage, onProgress }: 
   client.logger = { info: log("info"), warn: log("warn"), error: log("error") }
   client.on("error", ({ message }) => write("update", "quorvel updater error", { message }, "warn"))
   client.on("download-progress", ({ percent }) => onProgress(percent))
+  // The client would follow a redirect to a connection on which the feed could be changed, and its checksums with it.
+  client.netSession.webRequest.onBeforeRequest({ urls: ["http://*/*"] }, ({ url }, answer) =>
+    answer({ cancel: !isSecureAddress(url) })
+  )
   client.setFeedURL({ provider: "generic", url: downloads, channel })
   client.channel = channel
   // Naming a channel has allowed it.

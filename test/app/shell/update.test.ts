@@ -7,7 +7,7 @@ import { dirname, join } from "node:path"
 import { expect, onTestFinished, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { ask } from "./bridge.ts"
+import { ask, logOf } from "./bridge.ts"
 
 const resources = join(import.meta.dirname, "../../../dist/resources")
 const next = Buffer.alloc(3_000_000, "\x7fELF 新版本 ")
@@ -22,6 +22,7 @@ async function startFeed() {
     releaseNotes: "更快"
   }
   const server = createServer((request, response) => {
+    if (feed.manner === "led away") return response.writeHead(302, { location: "http://127.0.0.2/" }).end()
     if (request.url?.includes(".yml")) return response.end(JSON.stringify(offer))
     if (request.headers.range) return response.writeHead(404).end()
     feed.served.add(feed.manner)
@@ -54,6 +55,9 @@ test("an update is downloaded, staged and applied at the quit; a damaged downloa
   const check = () => ask(desk.page, "updater.check")
   const failed = { status: "error", available: "9.0.0", messageKey: "desktop.updater.error.download-failed" }
   expect(await check()).toMatchObject(failed)
+  feed.manner = "led away"
+  expect(await check()).toMatchObject({ status: "error", messageKey: "desktop.updater.dialog.checkFailed.message" })
+  expect(logOf(desk.app.userData, "update")).toContain("net::ERR_BLOCKED_BY_CLIENT")
   feed.manner = "cut"
   await desk.page.getByRole("button", { name: "应用菜单" }).click()
   await desk.page.getByRole("menuitem", { name: "帮助" }).click()

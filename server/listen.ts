@@ -1,6 +1,7 @@
 // The whole server behind one promise: for the command line, and for a program that runs it in its own process.
 
 import { Cause, Exit } from "effect"
+import { onlySearchPath } from "#common/search-path.ts"
 import { AppRuntime } from "#server/app.ts"
 import { type ListenOptions, Server } from "#server/http/server.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -12,6 +13,7 @@ export interface Options extends ListenOptions {
 
 /** Rejects with an error that can be shown as it is, and leaves nothing open then. */
 export const listen = async ({ log, ...options }: Options) => {
+  Object.assign(process.env, onlySearchPath)
   if (log !== undefined) configureLog(log)
   const started = await AppRuntime.runPromiseExit(Server.listen(options))
   if (Exit.isFailure(started)) {

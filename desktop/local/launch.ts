@@ -3,6 +3,7 @@
 import { join } from "node:path"
 import { app, utilityProcess } from "electron"
 import { LOCAL_BACKEND, PRODUCT_VARIABLES } from "#common/product.ts"
+import { onlySearchPath } from "#common/search-path.ts"
 import type { Ports } from "./process/message.ts"
 import { choosePorts } from "./process/ports.ts"
 import { type Log, supervise } from "./process/supervisor.ts"
@@ -18,7 +19,7 @@ export async function startLocalServices(input: { entryPath: string; userDataPat
     prepared: app.whenReady(),
     fork: () =>
       utilityProcess.fork(input.entryPath, [], {
-        env: { ...process.env },
+        env: { ...process.env, ...onlySearchPath },
         serviceName: "Quorvel local services",
         stdio: "pipe"
       })

@@ -1,6 +1,7 @@
 // How a shell is called with one command line.
 
 import { ChildProcess } from "effect/process"
+import { onlySearchPath } from "#common/search-path.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 
 interface Place {
@@ -17,8 +18,11 @@ export const shellCommand = (shell: string, line: string, place: Place, platform
   const call = asUser ? Shell.args : Shell.plainArgs
   if (platform !== "win32") return ChildProcess.make(shell, call(shell, line, cwd), options)
   // It takes what is written by rules of its own, which Node keeps to only in this mode.
-  if (Shell.toKind(shell) === "cmd")
-    return ChildProcess.make(writingChinese + inOneLine(line), [], { ...options, shell })
+  if (Shell.toKind(shell) === "cmd") {
+    // The agent's "ls" must not be a file of that name in the project.
+    const own = asUser ? env : { ...env, ...onlySearchPath }
+    return ChildProcess.make(writingChinese + inOneLine(line), [], { ...options, env: own, shell })
+  }
   if (!Shell.posix(shell)) return ChildProcess.make(shell, call(shell, inUtf8(line), cwd), options)
 
   // Git Bash takes its arguments apart in a way that costs backslashes, so the line travels as a variable.
@@ -42,7 +46,7 @@ try { [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($fa
 const writingChinese = '(chcp | findstr "936 65001" >nul || chcp 65001 >nul 2>&1) & '
 
 /** Cmd.exe would run the first line and drop the others without a word. */
-const inOneLine = (text: string) =>
+export const inOneLine = (text: string) =>
   text
     .trim()
     .replace(/"[^"]*"/g, (quoted) => quoted.replace(/\r?\n/g, " "))

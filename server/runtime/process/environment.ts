@@ -1,6 +1,7 @@
 // What the programs that the server starts get of its environment.
 
 import { posix, win32 } from "node:path"
+import { onlySearchPath } from "#common/search-path.ts"
 
 /** They hold passwords and keys: a command could show them to the model, or answer its own asks for permission. */
 const secretNames = [
@@ -20,6 +21,8 @@ export const commandEnvironment = (environment = process.env, platform = process
   const kept = Object.fromEntries(
     Object.entries(environment)
       .filter(([name]) => !secretNames.includes(name) && !/^(npm_|INIT_CWD$)/i.test(name))
+      // The user's own commands may be files of her folder.
+      .filter(([, value]) => value !== onlySearchPath.NoDefaultCurrentDirectoryInExePath)
       // Windows calls it "Path". Beside a "PATH" that somebody adds, it would count for nothing.
       .map(([name, value]) => [isWindows && /^path$/i.test(name) ? "PATH" : name, value])
   )

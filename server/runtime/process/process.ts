@@ -4,6 +4,7 @@ import { type ChildProcess, type IOType } from "node:child_process"
 import { type Stream } from "node:stream"
 import { buffer } from "node:stream/consumers"
 import launch from "cross-spawn"
+import { onlySearchPath } from "#common/search-path.ts"
 import { killTreeOnWindows } from "#common/taskkill.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
@@ -70,7 +71,7 @@ const spawn = ([program, ...args]: Command, options: SpawnOptions = {}): Child =
     shell,
     // On Windows it would get a console window of its own.
     detached: options.detached && hasGroups,
-    env: env === null ? {} : { ...commandEnvironment(), ...env },
+    env: env === null ? {} : { ...commandEnvironment(), ...(!hasGroups && onlySearchPath), ...env },
     stdio: [stdin, stdout, stderr],
     windowsHide: true
   })

@@ -65,7 +65,7 @@ const cmd: ShellProfile = {
 - Paths with spaces need double quotes; single quotes mean nothing.
 - %VAR% is the value of a variable. A caret escapes a character.
 - "if exist" tells whether something is there.
-- Call batch files with "call", or what follows them does not run.
+- Call batch files with "call" and their path (call .\\plot.bat), or what follows them does not run.
 `,
   exists: `"if exist"`,
   quoting: `mkdir "my notes" (not mkdir my notes), call "my notes\\plot.bat" (not my notes\\plot.bat)`,

@@ -48,6 +48,8 @@ describe("commands as rules see them", () => {
     ["find . -exec rm {} \\;", ["find . -exec rm {} \\;", "rm {}"], ["find *", "rm *"]],
     ["ls | xargs -I{} rm {}", ["ls", "xargs -I{} rm {}", "rm {}"], ["ls *", "xargs *", "rm *"]],
     ['eval "rm $X"', ['eval "rm $X"', "rm $X"], ["eval *", "rm *"]],
+    ["sh -ec -- 'rm a'", ["sh -ec -- 'rm a'", "rm a"], ["sh *", "rm *"]],
+    ["env '-Srm a'", ["env '-Srm a'", "rm a"], ["env *", "rm *"]],
     ["sh -c 'rm a; ls'", ["sh -c 'rm a; ls'", "rm a", "ls"], ["sh *", "rm *", "ls *"]],
     ["sh <<E\nrm a\nE", ["sh", "rm a"], ["sh *", "rm *"]],
     ["cat <<E > a\n$(rm b)\nE", ["cat > a", "rm b"], ["cat *", "rm *"]],
@@ -131,6 +133,8 @@ describe("folders outside of the project", () => {
     ["chmod +x ../other/run.sh", [at("other/*")]],
     ["cp --target-directory=../other a.tex", [at("other/*")]],
     ["sudo rm ../other/b.tex", [at("other/*")]],
+    ["rm src/{b,../../x} .{.,}/x", [at("*")]],
+    ["cat .?/other/b.tex ~+/../other/c", [at("other/*")]],
     ["rm $UNKNOWN/x", []],
     ["cat /hosts", ["/hosts"]],
 
@@ -172,10 +176,52 @@ it.each<[string, ReadonlyArray<string>, ReadonlyArray<string>]>([
   ["$env:PATH = 'x'; iex 'rm y'", ["$env:PATH = 'x'", "iex 'rm y'", "rm y"], []],
   ["cat FileSystem::/nowhere/x env:PATH", ["cat FileSystem::/nowhere/x env:PATH"], ["/nowhere/*"]],
   ["Set-Location src && cat ../a.tex", ["cat ../a.tex"], []],
+  ["cat a.tex,Core\\FileSystem::/nowhere/x", ["cat a.tex,Core\\FileSystem::/nowhere/x"], ["/nowhere/*"]],
   ["$x.Count", ["$x.Count"], []]
 ])("PowerShell: %s", async (line, patterns, outside) => {
   const found = await scan(line, "powershell")
   assert.deepStrictEqual([found.patterns, found.outside], [patterns, outside])
+})
+
+describe("what PowerShell does beside a command is judged too", () => {
+  it.each([
+    "ls $a#b;rm x",
+    "ls 'a’; rm x; ls ‘b'",
+    `ls a'b "c'; rm x; ls "d"`,
+    "ls a\rrm x",
+    "ls --% a | rm x",
+    'iex "ls `; rm x"',
+    "iex ('r' + 'm x')",
+    "ls | % Delete",
+    "$alias:ls = 'ri'; ls x",
+    "${a.tex} = 1; ls",
+    "$env:PATH++; ls",
+    "ls -OutVariable 'c:\\a.tex'",
+    "ls $file.Delete()",
+    "(ls a.tex).IsReadOnly = $true",
+    "ls ([IO.StreamWriter]'a.tex')",
+    "ls ('a.tex' -as 'IO.StreamWriter')",
+    "ls a, b; ls $file.Delete()"
+  ])("%j", async (line) => {
+    const { patterns } = await scan(line, "pwsh")
+    assert.notDeepEqual(
+      patterns.filter((pattern) => !/^(ls|iex|%)( |$)/.test(pattern)),
+      []
+    )
+  })
+
+  it.each([
+    "ls -Recurse # it's; done",
+    "ls \"a; $b\" 'c|d' 2>&1",
+    "ls <# a; b #> `\n c",
+    "$a = 1; $a++; [int]$b, $c = 1, 2; ls $a[0] $env:TEMP",
+    'foreach ($a in $b) { ls "$a.tex" }'
+  ])("but nothing is seen in %j", async (line) =>
+    assert.deepEqual(
+      (await scan(line, "pwsh")).patterns.filter((pattern) => !pattern.startsWith("ls ")),
+      []
+    )
+  )
 })
 
 it.effect("the folder is asked for before the command, and a change of directory alone needs only that", () =>
@@ -216,6 +262,15 @@ describe("cmd.exe", () => {
     ['cmd /c "del a & dir"', ['cmd /c "del a & dir"', "del a", "dir"], ["cmd *", "del *", "dir *"]],
     ['start "" /b del a', ['start "" /b del a', "del a"], ["start *", "del *"]],
     ["call x.bat a", ["call x.bat a", "x.bat a", "x a"], ["call *", "x.bat *", "x *"]],
+    // What cmd.exe makes of a line before it reads it.
+    ["d^\r\nel a", ["del a"], ["del *"]],
+    ['dir %OS:"=% & del a', ['dir %OS:"=% & del a', '%OS:"=%', 'dir %OS:"=%', "del a"], []],
+    ["dir %CMDCMDLINE%", ["dir %CMDCMDLINE%", "%CMDCMDLINE%"], []],
+    ["for /f %i in ('dir ^& del a') do dir", ["dir", "del a"], []],
+    ['cmd/s/c "dir ^^& del a"', ['cmd /s/c "dir ^^& del a"', "dir ^^", "del a"], []],
+    [";del a & ipconfig/all", ["del a", "ipconfig /all"], []],
+    ["if exist a^ dir del a", ["del a"], []],
+    ['start "" "x.exe" a', ['start "" "x.exe" a', "x.exe a", "x a"], []],
     ['powershell -c "ri a; ls"', ['powershell -c "ri a; ls"', "ri a", "ls"], ["powershell *", "ri *", "ls *"]]
   ])("%s", async (line, patterns, always) => {
     const found = await scan(line, "cmd.exe")
@@ -227,6 +282,8 @@ describe("cmd.exe", () => {
     ["del /q ../other/b.tex", ["other/*"]],
     ["cd ../other & type b.tex", ["other/*"]],
     ["cd /d src && type ../a.tex", []],
+    ["pushd src & POPD & type ../a.tex", ["*"]],
+    ["copy a.tex+../other/b.tex c.tex", ["other/*"]],
     ["echo a > ../other/c", ["other/*"]],
     ["type /nowhere", []]
   ])("%s touches %j", async (line, outside) =>
@@ -238,6 +295,7 @@ describe("cmd.exe", () => {
 })
 
 it("finds the commands that bash gives to the shells of Windows", async () => {
-  const { patterns } = await scan("cmd //c 'del a' && git.exe push")
-  assert.sameMembers([...patterns], ["cmd //c 'del a'", "del a", "git.exe push", "git push"])
+  const { patterns } = await scan("cmd //c 'del a' && git.exe push; powershell -nop -enc cgBtACAAeAA=")
+  const windows = ["powershell -nop -enc cgBtACAAeAA=", "rm x"]
+  assert.sameMembers([...patterns], ["cmd //c 'del a'", "del a", "git.exe push", "git push", ...windows])
 })

@@ -1,5 +1,6 @@
 // Finds the commands of a bash line in its syntax tree.
 
+import { dirname } from "node:path"
 import type { Node } from "web-tree-sitter"
 import { Path } from "#server/runtime/global.ts"
 import { isDevice, nameOf, type ShellStep, type ShellWord, statement, unknown } from "#server/tool/shell/command.ts"
@@ -94,7 +95,9 @@ export const readBash = (root: Node): ReadonlyArray<ShellStep> => {
     text: node.text,
     value: /^~(\/|$)/.test(node.text)
       ? variables.get("HOME") + spell(node, valueOf).slice(1)
-      : spell(node, valueOf).replace(/^~.*/s, unknown),
+      : node.text.startsWith("~")
+        ? spell(node, valueOf).replace(/^~(\+|-?)/, (_, sign) => (sign === "+" ? "." : `${dirname(Path.home)}/`))
+        : spell(node, valueOf),
     code: spell(node, ({ text }) => text)
   })
 

@@ -1,6 +1,7 @@
 // Finds the commands of a line for cmd.exe. Its language has no grammar that could be written down; these are the rules
 // that it keeps to in practice.
 
+import { inOneLine } from "#server/project/shell/command.ts"
 import {
   nameOf,
   type ShellCommand,
@@ -10,13 +11,24 @@ import {
   unknown
 } from "#server/tool/shell/command.ts"
 
-export const readCmd = (line: string): ReadonlyArray<ShellStep> =>
-  piecesOf(line).flatMap(({ text, isPiped, guards }) => {
+export const readCmd = (code: string): ReadonlyArray<ShellStep> => {
+  const line = inOneLine(code)
+  const steps = piecesOf(line).flatMap(({ text, isPiped, guards }): ReadonlyArray<ShellStep> => {
     const command = commandOf(text, guards)
     if (command === undefined) return []
     // Each end of a pipe is a process of its own.
     return isPiped ? ["enter", command, "leave"] : [command]
   })
+  return [...steps, ...Array.from(line.matchAll(cut), ([, variable]) => statement(`%${variable}%`))]
+}
+
+/**
+ * Variables are filled in before quotes and signs are read, and a part of one, or a replacement in it, may be any of
+ * them: "%OS:~0,0%", "%OS:W=&%". So may the line itself, which is a variable too.
+ */
+const cut = /%(?=([^%:]+:[^%]*|cmdcmdline)%)/gi
+
+export const isMisreadCmd = (line: string) => line.search(cut) >= 0
 
 interface Piece {
   readonly text: string
@@ -30,11 +42,14 @@ const token = /\^[^]|"[^"\n]*"?|[<>]&\d|&&|\|\||[&|\n()]|[^&|\n()"^<>]+|[^]/g
 /** The commands between "&", "|" and brackets, with the words that may stand before them. */
 const piecesOf = (line: string) => {
   const pieces: Array<Piece> = []
-  let [text, depth, isInSet, isPiped] = ["", 0, false, false]
+  let [text, depth, isInSet, isPiped, last] = ["", 0, false, false, ""]
   const end = (sign: string) => {
-    // What a loop goes through is no command, unless it stands in quotes.
-    const code = isInSet ? (/^\s*['`](.*)['`]\s*$/s.exec(text)?.[1] ?? "") : text
-    pieces.push({ text: code, isPiped: isPiped || sign === "|", guards: sign === "&&" })
+    if (last === ")") text = text.replace(/^\s*(do|else)\b/i, "")
+    last = sign
+    if (!isInSet) pieces.push({ text, isPiped: isPiped || sign === "|", guards: sign === "&&" })
+    // What a loop goes through is no command, unless it stands in quotes. Another cmd.exe reads it then.
+    else
+      pieces.push(...piecesOf(withoutCarets(/^\s*['`](.*)['`]\s*$/s.exec(text)?.[1] ?? "").replace(/^"(.*)"$/s, "$1")))
     isPiped = sign === "|"
     isInSet = sign === "(" && /^\s*@?for\b/i.test(text)
     text = ""
@@ -54,14 +69,14 @@ const piecesOf = (line: string) => {
 }
 
 /** What runs only sometimes, or for each of several files. */
-const condition =
-  /^if\s+((\/i|not)\s+)*((exist|defined|errorlevel|cmdextversion)\s+("[^"]*"|\S+)|("[^"]*"|[^\s=]+)\s*(==|\s(equ|neq|lss|leq|gtr|geq)\s)\s*("[^"]*"|\S+))/i
-const before = new RegExp(`^([\\s@]+|(do|else)\\b|for\\b.*\\bin\\s*$|${condition.source.slice(1)})`, "is")
+const operand = /(?:"[^"]*"|\^[^]|[^\s",;=^])+/.source
+const condition = `if\\s+((/i|not)\\s+)*((exist|defined|errorlevel|cmdextversion)\\s+${operand}|${operand}\\s*(==|\\s(equ|neq|lss|leq|gtr|geq)\\s)\\s*${operand})`
+const before = new RegExp(`^([\\s@,;=]+|for\\b.*\\bin\\s*$|${condition})`, "is")
 
 const redirection = /\d?(?:>>?|<)\s*(&\d|(?:"[^"]*"|\^.|[^\s"^<>])+)/g
-/** Commands of the shell itself end where a sign stands: "del/q" and "cd..". */
+/** A name ends where a sign stands: "ipconfig/all", and for commands of the shell itself "cd.." too. */
 const own =
-  /^(call|cd|chdir|copy|del|dir|echo|erase|md|mkdir|move|popd|pushd|rd|ren|rename|rmdir|set|start|type)(?=[^\w\s-])/i
+  /^([\w-]+(?=[/,;=])|call|cd|chdir|copy|del|dir|echo|erase|md|mkdir|move|popd|pushd|rd|ren|rename|rmdir|set|start|type)(?=[^\w\s-])/i
 
 const commandOf = (piece: string, guards: boolean): ShellCommand | undefined => {
   let text = piece
@@ -71,6 +86,8 @@ const commandOf = (piece: string, guards: boolean): ShellCommand | undefined => 
     ({ value }) => !/^(&\d|nul:?|con:?)$/i.test(value)
   )
   const [name, ...args] = (text.replace(own, "$1 ").replace(redirection, " ").match(wordForm) ?? []).map(word)
+  // A condition or a loop that is none of those above.
+  if (/^(if|for)$/i.test(name?.value ?? "")) return { ...statement(text), files, guards }
   if (name === undefined) return files.length === 0 ? undefined : { ...statement(text), files, guards }
   // A drive alone is a change to it.
   const isDrive = /^[a-z]:$/i.test(name.value)
@@ -87,12 +104,15 @@ const commandOf = (piece: string, guards: boolean): ShellCommand | undefined => 
 
 const wordForm = /("[^"]*"?|\^.|[^\s"^])+/g
 
-const word = (text: string): ShellWord => {
-  const code = text.replace(/"|\^(.)/g, "$1")
+const word = (written: string): ShellWord => {
+  const text = withoutCarets(written)
+  const code = text.replaceAll('"', "")
   return { text, value: expand(code), code }
 }
 
-/** Variables are filled in before the line is read at all. */
+/** As a program gets it. Within quotes a caret is a letter. */
+const withoutCarets = (text: string) => text.replace(/("[^"]*"?)|\^([^])/g, "$1$2")
+
 const expand = (text: string) =>
   text
     .replace(/%([^%:]+)%/g, (whole, name: string) => (/^cd$/i.test(name) ? "." : (process.env[name] ?? whole)))

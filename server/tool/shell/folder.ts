@@ -13,17 +13,20 @@ import {
   unknown
 } from "#server/tool/shell/command.ts"
 
-const CWD = new Set(["cd", "chdir", "popd", "pushd", "push-location", "set-location"])
+const CWD = new Set(["cd", "chdir", "pop-location", "popd", "pushd", "push-location", "set-location"])
 
 /** Commands whose arguments are files. */
 const FILES = new Set(
-  `add-content cat chmod chown copy-item cp get-content head ln ls mkdir move-item mv new-item remove-item rename-item rm
-  rmdir set-content tail tee touch truncate wc ${[...CWD].join(" ")}`.split(/\s+/)
+  `add-content cat chmod chown clear-content copy-item cp get-childitem get-content head ln ls mkdir move-item mv new-item
+  out-file remove-item rename-item rm rmdir set-content tail tee tee-object touch truncate wc ${[...CWD].join(" ")}`.split(
+    /\s+/
+  )
 )
 
 /** More of them, in the shells of Windows. */
 const WINDOWS_FILES = new Set(
-  "ac copy cpi del dir erase gc md mi move ni rd ren rename ri rni robocopy sc type xcopy".split(" ")
+  `ac clc copy cpi del dir erase gc gci md mi mkdir move ni rd ren rename ri rmdir rni robocopy sc type
+  xcopy`.split(/\s+/)
 )
 
 /** Turns a path of the shell into one for Node. */
@@ -70,9 +73,11 @@ export const isMove = ({ prefix, words, files, ignoresCase }: ShellCommand) => {
   return CWD.has(ignoresCase ? name.toLowerCase() : name) && prefix === "" && files.length === 0
 }
 
-/** On Windows, "\\x" lies on the drive that the command works on. */
+/** On Windows, "\\x" lies on the drive that the command works on, and "D:x" in the folder where that drive is. */
 const asWritten = (folder: string, path: string) => {
-  if (!isAbsolute(path)) return folder + sep + path
+  const { root } = parse(path)
+  if (root === "") return folder + sep + path
+  if (!isAbsolute(path)) return resolve(folder, root) + sep + path.slice(root.length)
   return /^[/\\](?![/\\])/.test(path) ? parse(folder).root + path.slice(1) : path
 }
 
@@ -86,14 +91,14 @@ const move = async (
   visited: ReadonlyArray<string>,
   toNative: ToNative
 ): Promise<ReadonlyArray<string>> => {
-  const [name, ...all] = words
-  const args = hasSlashOptions ? all.filter(({ value }) => !value.startsWith("/")) : all
+  const name = words[0]!.value.toLowerCase()
+  const args = words.slice(1).filter(({ value }) => !(hasSlashOptions && /^\/d$/i.test(value)))
+  const isWayBack = args.length === 0 ? /^(pop|push)/.test(name) : /^[-+]$/.test(args[0]!.value)
   // Alone it only tells where it is.
-  if (hasSlashOptions && args.length === 0 && name!.value !== "popd") return places
-  const isWayBack = args.length === 0 ? /^(popd|pushd)$/.test(name!.value) : args[0]!.value === "-"
+  if (hasSlashOptions && args.length === 0 && !isWayBack) return places
   if (isWayBack) return visited
   const target = args.find(({ value }) => !value.startsWith("-"))
-  const [written] = target === undefined ? [Path.home] : pathOf(target)
+  const [written] = target === undefined ? [Path.home] : pathOf({ ...target, value: spread(target.value)[0]! })
   if (written === undefined) return places
   const path = await toNative(written)
   const next = places.map((place) => resolve(place, path))
@@ -101,12 +106,34 @@ const move = async (
   return guards || (await Promise.all(next.map(isDirectory))).every(Boolean) ? next : [...places, ...next]
 }
 
-const pathsOf = ({ words: [name, ...args], files, ignoresCase, hasSlashOptions }: ShellCommand) => {
+const pathsOf = (command: ShellCommand) => {
+  const { words, files, ignoresCase = false, hasSlashOptions = false } = command
+  const [name, ...args] = words
   const program = bareName(name?.value ?? "").toLowerCase()
-  const takesFiles = FILES.has(program) || (ignoresCase === true && WINDOWS_FILES.has(program))
-  const named = hasSlashOptions ? args.filter(({ value }) => !value.startsWith("/")) : args
-  return [...files, ...(takesFiles ? named : [])].flatMap(pathOf)
+  const isOwn = ignoresCase && WINDOWS_FILES.has(program)
+  const options = isMove(command) ? /^\/d$/i : /^\//
+  const named = hasSlashOptions && (isOwn || isMove(command)) ? args.filter(({ value }) => !options.test(value)) : args
+  return [...files, ...(isOwn || FILES.has(program) ? named : [])]
+    .flatMap((word) => (ignoresCase ? listed(word) : spread(word.value)).map((value) => ({ ...word, value })))
+    .flatMap(pathOf)
 }
+
+/** The shells of Windows take "a,b" for two files, and "-Path:a" for an option with its value. */
+const listed = ({ text, value }: ShellWord) => {
+  const path = value.replace(/^-\w+:/, "")
+  return /^["']/.test(text) ? [path] : [...new Set([path, ...path.split(/[,;=+]/)])]
+}
+
+/** The words that bash makes of "{a,../b}", with the folder above where ".?" may find it. */
+const spread = (value: string, budget = 100): ReadonlyArray<string> => {
+  const [, before, list, after] = /^(.*)\{([^{}]*,[^{}]*)\}(.*)$/s.exec(value) ?? []
+  if (list === undefined) return [value.replace(mayBeParent, "..")]
+  const ways = list.split(",")
+  if (ways.length > budget) return [".."]
+  return ways.flatMap((way) => spread(`${before}${way}${after}`, budget / ways.length))
+}
+
+const mayBeParent = /(?<=^|\/)\.([?*[][^/]*(?=\/)|\?$|\[[^!^/][^/]*$)/g
 
 /** An argument as a path, as far as it is known before the command runs; options are none, but may carry one. */
 const pathOf = ({ value }: ShellWord) => {

@@ -4,11 +4,12 @@ import { createRequire } from "node:module"
 import { setFlagsFromString } from "node:v8"
 import type { Node, Parser } from "web-tree-sitter"
 import { readBash } from "#server/tool/shell/bash.ts"
-import { readCmd } from "#server/tool/shell/cmd.ts"
+import { isMisreadCmd, readCmd } from "#server/tool/shell/cmd.ts"
 import { type ShellCommand, type ShellStep, statement } from "#server/tool/shell/command.ts"
 import { type ShellGrammar } from "#server/tool/shell/grammar.ts"
 import { isMisread } from "#server/tool/shell/misread.ts"
-import { readPowerShell } from "#server/tool/shell/powershell.ts"
+import { mayAct, readPowerShell } from "#server/tool/shell/powershell.ts"
+import { hidesSeparator } from "#server/tool/shell/separator.ts"
 import { unwrap } from "#server/tool/shell/wrapper.ts"
 
 export const parse = async (line: string, grammar: ShellGrammar): Promise<ReadonlyArray<ShellStep>> => {
@@ -22,13 +23,15 @@ export const parse = async (line: string, grammar: ShellGrammar): Promise<Readon
   const read = (code: string, grammar: ShellGrammar): ReadonlyArray<ShellStep> => {
     const openAll = (steps: ReadonlyArray<ShellStep>) =>
       steps.flatMap((step) => (typeof step === "string" ? step : open(step, grammar)))
-    if (grammar === "cmd") return openAll(readCmd(code))
+    const doubted = () => piecesOf(code, grammar).map(statement)
+    if (grammar === "cmd") return [...openAll(readCmd(code)), ...(isMisreadCmd(code) ? doubted() : [])]
     const tree = loaded[grammar].parse(code)
     if (tree === null) throw new Error("Failed to parse command")
     try {
       const steps = openAll(readers[grammar](tree.rootNode))
-      const isDoubtful = tree.rootNode.hasError || (grammar === "bash" && isMisread(tree.rootNode, code))
-      return isDoubtful ? [...steps, ...piecesOf(code).map(statement)] : steps
+      const misleads = grammar === "bash" ? isMisread : hidesSeparator
+      const isDoubtful = tree.rootNode.hasError || misleads(tree.rootNode, code)
+      return isDoubtful ? [...steps, ...doubted()] : steps
     } finally {
       tree.delete()
     }
@@ -36,7 +39,11 @@ export const parse = async (line: string, grammar: ShellGrammar): Promise<Readon
 
   const open = (command: ShellCommand, outer: ShellGrammar): ReadonlyArray<ShellStep> => {
     const { commands, lines, inSameShell } = unwrap(command)
-    const steps = lines.flatMap(({ code, grammar = outer }) => read(code, grammar))
+    const steps = lines.flatMap(({ code, grammar = outer }) => {
+      // PowerShell makes texts out of anything, also commands.
+      const isMade = grammar === "powershell" && inSameShell && /[$(]/.test(code)
+      return [...read(code, grammar), ...(isMade ? [statement(code)] : [])]
+    })
     const apart = inSameShell || steps.length === 0 ? steps : ["enter" as const, ...steps, "leave" as const]
     return [command, ...commands.flatMap((one) => open(one, outer)), ...apart]
   }
@@ -45,8 +52,12 @@ export const parse = async (line: string, grammar: ShellGrammar): Promise<Readon
 }
 
 /** A line that the grammar does not understand, or misunderstands, is judged as a whole and in all pieces that might be commands. */
-const piecesOf = (code: string) =>
-  [code, ...code.split(/[\n;&|(){}`]+/)].map((piece) => piece.trim()).filter((piece) => piece !== "")
+const piecesOf = (code: string, grammar: ShellGrammar) => {
+  const action = grammar === "powershell" ? code.search(mayAct) : -1
+  return [code, ...code.split(/[\r\n;&|(){}`]+/), action < 0 ? "" : code.slice(action)]
+    .map((piece) => piece.trim())
+    .filter((piece) => piece !== "")
+}
 
 /** The languages that have a grammar. */
 type ParsedGrammar = Exclude<ShellGrammar, "cmd">

@@ -1,6 +1,6 @@
 // How permission rules see a command, and what an "always" allows from then on.
 
-import { bareName, nameOf, type ShellCommand } from "#server/tool/shell/command.ts"
+import { bareName, nameOf, type ShellCommand, unknown } from "#server/tool/shell/command.ts"
 
 interface CommandPattern {
   readonly pattern: string
@@ -18,7 +18,7 @@ export const patternsOf = ({ prefix, text, words }: ShellCommand): ReadonlyArray
   const args = rest.map((word) => word.text)
   const action = prefixOf([name, ...args]).slice(1)
   const judge = (start: string, pattern: string): CommandPattern => {
-    const rule = literal([start, ...action].join(" "))
+    const rule = program.value.includes(unknown) ? undefined : literal([start, ...action].join(" "))
     return { pattern, always: rule === undefined ? undefined : `${rule} *` }
   }
   return [

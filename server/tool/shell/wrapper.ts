@@ -17,12 +17,12 @@ interface ShellCode {
   readonly grammar?: ShellGrammar
 }
 
-export const unwrap = ({ words, input }: ShellCommand): WrappedCommands => {
+export const unwrap = ({ words, input, hasSlashOptions: isInCmd = false }: ShellCommand): WrappedCommands => {
   const name = bareName(words[0]?.value ?? "").toLowerCase()
   const args = words.slice(1)
-  const line = lineOf(name, args, input)
+  const line = name === "cmd" ? cmdLineOf(args, isInCmd) : lineOf(name, args, input)
   return {
-    commands: [...argumentsOf(name, args), ...found(name, args)].flatMap(commandOf),
+    commands: [...argumentsOf(name, args, isInCmd), ...found(name, args)].flatMap(commandOf),
     lines: line === undefined ? [] : [line],
     inSameShell: evaluators.has(name)
   }
@@ -38,27 +38,37 @@ const evaluators = new Set(["eval", "iex", "invoke-expression"])
 
 /** Programs that run their arguments: their options with a value, and how many arguments are their own. */
 const runners: Readonly<Record<string, { readonly values?: string; readonly own?: number }>> = {
+  arch: {},
   builtin: {},
+  busybox: {},
+  caffeinate: { values: "-t -w" },
   call: {},
   command: {},
   coproc: {},
   doas: { values: "-C -u" },
-  env: { values: "-C -u" },
+  env: { values: "-C -u --chdir --unset" },
   exec: { values: "-a" },
-  ionice: { values: "-c -n" },
-  nice: { values: "-n" },
+  ionice: { values: "-c -n --class --classdata" },
+  nice: { values: "-n --adjustment" },
   nohup: {},
   setsid: {},
-  stdbuf: { values: "-e -i -o" },
-  sudo: { values: "-C -D -g -h -p -r -t -T -u -U" },
+  "start-process": {},
+  stdbuf: { values: "-e -i -o --error --input --output" },
+  sudo: { values: "-C -D -g -h -p -r -t -T -u -U --chdir --group --host --prompt --user" },
   time: { values: "-f -o" },
-  timeout: { values: "-k -s", own: 1 },
-  xargs: { values: "-a -d -E -I -L -n -P -s" }
+  timeout: { values: "-k -s --kill-after --signal", own: 1 },
+  winpty: {},
+  wsl: { values: "-d -u --cd --distribution --user" },
+  xargs: { values: "-a -d -E -I -L -n -P -s --arg-file --delimiter --max-args --max-chars --max-lines --max-procs" }
 }
 
-const argumentsOf = (name: string, args: ReadonlyArray<ShellWord>) => {
-  // A first text in quotes is the title of the window.
-  if (name === "start") return [args.slice(args.findIndex(({ text }) => !/^["/]/.test(text)))]
+const argumentsOf = (name: string, args: ReadonlyArray<ShellWord>, isInCmd: boolean) => {
+  if (name === "start") {
+    // A first text in quotes is the title of the window.
+    const named = isInCmd && args[0]?.text.startsWith('"') ? args.slice(1) : args
+    const first = named.findIndex(({ value }) => value !== "" && !value.startsWith("/"))
+    return first < 0 ? [] : [named.slice(first)]
+  }
   const runner = Object.hasOwn(runners, name) ? runners[name] : undefined
   if (runner === undefined) return []
   const withValue = runner.values?.split(" ") ?? []
@@ -67,8 +77,12 @@ const argumentsOf = (name: string, args: ReadonlyArray<ShellWord>) => {
   return [args.slice(at + (runner.own ?? 0))]
 }
 
-/** `find` runs what stands between "-exec" and ";" or "+". */
+/** `find` runs what stands between "-exec" and ";" or "+", and PowerShell's `%` a method of each thing. */
 const found = (name: string, args: ReadonlyArray<ShellWord>) => {
+  if (/^(%|foreach(-object)?)$/.test(name)) {
+    const method = args.slice(/^-m/i.test(args[0]?.value ?? "") ? 1 : 0)
+    return method.length > 0 && /^\w/.test(method[0]!.value) ? [method] : []
+  }
   if (name !== "find") return []
   return args.flatMap(({ value }, index) => {
     if (!/^-(exec|ok)(dir)?$/.test(value)) return []
@@ -78,21 +92,55 @@ const found = (name: string, args: ReadonlyArray<ShellWord>) => {
   })
 }
 
-const lineOf = (name: string, args: ReadonlyArray<ShellWord>, input: string | undefined): ShellCode | undefined => {
-  const after = (option: RegExp) => {
-    const at = args.findIndex(({ value }) => option.test(value))
-    return at < 0 ? [] : args.slice(at + 1).map(({ code }) => code)
-  }
-  const all = (codes: ReadonlyArray<string>, grammar?: ShellGrammar) =>
-    codes.length === 0 ? undefined : { code: codes.join(" "), ...(grammar && { grammar }) }
+const codeOf = (words: ReadonlyArray<ShellWord>) => words.map(({ code }) => code).join(" ")
 
-  if (evaluators.has(name)) return all(args.map(({ code }) => code))
-  if (name === "trap") return all(args.slice(0, 1).map(({ code }) => code))
-  // Git Bash would take "/c" for a drive, so people write "//c" there.
-  if (name === "cmd") return all(after(/^\/\/?[ck]$/i), "cmd")
-  if (name === "pwsh" || name === "powershell") return all(after(/^[-/]c(ommand)?$/i), "powershell")
+const lineOf = (name: string, args: ReadonlyArray<ShellWord>, input: string | undefined): ShellCode | undefined => {
+  if (evaluators.has(name)) return { code: codeOf(args) }
+  if (name === "trap") return { code: codeOf(args.slice(0, 1)) }
+  if (name === "env") {
+    const at = args.findIndex(({ value }) => splitting.test(value))
+    return at < 0 ? undefined : { code: codeOf(args.slice(at)).replace(splitting, ""), grammar: "bash" }
+  }
+  if (name === "pwsh" || name === "powershell") {
+    const code = powershellCodeOf(args)
+    return { code: (code === "" || code === "-") && input !== undefined ? input : code, grammar: "powershell" }
+  }
   if (!/^(ba|da|z|k|fi)?sh$/.test(name)) return undefined
-  const given = after(/^-\w*c$/).slice(0, 1)
-  if (given.length > 0) return all(given, "bash")
-  return input !== undefined && args.every(({ value }) => value.startsWith("-")) ? all([input], "bash") : undefined
+  const at = args.findIndex(({ value }) => /^-\w*c\w*$/.test(value))
+  if (at >= 0)
+    return {
+      code: codeOf(
+        args.slice(at + 1 + optionsIn(args.slice(at + 1), /^([-+]\w*[oO]|--(rcfile|init-file))$/)).slice(0, 1)
+      ),
+      grammar: "bash"
+    }
+  return input !== undefined && args.every(({ value }) => value.startsWith("-"))
+    ? { code: input, grammar: "bash" }
+    : undefined
+}
+
+const splitting = /^(-\w*S|--split-string=?)/
+
+/** How many of the first arguments are options and their values. */
+const optionsIn = (args: ReadonlyArray<ShellWord>, withValue: RegExp) => {
+  let at = 0
+  while (/^[-+/]/.test(args[at]?.value ?? "")) at += withValue.test(args[at]!.value) ? 2 : 1
+  return at
+}
+
+/** It knows its options by their first letters, and takes what follows them for code. */
+const powershellCodeOf = (args: ReadonlyArray<ShellWord>): string => {
+  const at = args.findIndex(({ value }) => /^[-/]+(c(o(m.*)?)?|cwa|e(c|nc?.*)?)$/i.test(value))
+  const first = optionsIn(args, /^[-/]+(ep|ex|v|w|o|inp|conf|set|cus|ps)/i)
+  if (at < 0 || at > first) return codeOf(args.slice(first))
+  const code = codeOf(args.slice(at + 1))
+  return /^[-/]+e/i.test(args[at]!.value) ? Buffer.from(code, "base64").toString("utf16le") : code
+}
+
+/** All that stands behind "/c", "/k" or "/r". Git Bash would take that for a drive, so people write "//c" there. */
+const cmdLineOf = (args: ReadonlyArray<ShellWord>, isInCmd: boolean): ShellCode | undefined => {
+  const line = args.map(({ text, code }) => (isInCmd ? text : code)).join(" ")
+  const code = /^(?:\/\/?(?![ckr])\w(?::\w+)?\s*)*\/\/?[ckr]\s*(.*)$/is.exec(line)?.[1]
+  // It takes a pair of quotes around the whole away.
+  return code === undefined ? undefined : { code: code.replace(/^"(.*)"$/s, "$1"), grammar: "cmd" }
 }

@@ -22,6 +22,11 @@ test.for<[string, string, Record<string, string>]>([
     { image: `File \`${"图".repeat(18)}a.png' not found` }
   ],
   [
+    "a chapter that was renamed, beside a picture",
+    "! LaTeX Error: File `章节/结果.tex' not found.\n! LaTeX Error: File `图/样地.png' not found.\n! I can't find file `附录'.",
+    { image: "File `图/样地.png' not found", file: "File `章节/结果.tex' not found\nI can't find file `附录'" }
+  ],
+  [
     "many packages, one of them again and again",
     [..."aaabcdefg"].map(missing).join("\n"),
     { package: [..."abcde"].map(missing).join("\n") }

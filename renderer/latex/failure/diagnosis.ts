@@ -20,6 +20,10 @@ const RULES = [
     "image",
     /File [`'][^'\n]+\.(?:png|jpe?g|pdf|eps|gif|bmp)' not found|Unable to load picture or PDF file|Cannot determine size of graphic|could not locate(?:.*graphic| the file with any of these extensions)/gi
   ],
+  [
+    "file",
+    /File [`'](?![^'\n]+\.(?:sty|cls|def|clo|png|jpe?g|pdf|eps|gif|bmp)')[^'\n]+' not found|I can't find file [`'][^'\n]+'/gi
+  ],
   ["math", /Missing \$ inserted/gi],
   [
     "environment",

@@ -16,6 +16,10 @@ const texts = {
   "quorvel.diagnosis.image.detail": "The file is missing, or the engine doesn’t know its format.",
   "quorvel.diagnosis.image.steps":
     "Check that it is uploaded, and that the path matches, capitals included.\nConvert other formats to PDF, PNG or JPEG.",
+  "quorvel.diagnosis.file.title": "An included file is missing",
+  "quorvel.diagnosis.file.detail": "The project doesn’t have it. It may have been renamed or moved.",
+  "quorvel.diagnosis.file.steps":
+    "Check the path in \\input or \\include, and its case. It starts from the main file’s folder.\nIf the file isn’t there, upload it.",
   "quorvel.diagnosis.math.title": "Math outside a formula",
   "quorvel.diagnosis.math.detail": "A symbol such as _ or ^ stands in plain text, or a formula isn’t closed.",
   "quorvel.diagnosis.math.steps":

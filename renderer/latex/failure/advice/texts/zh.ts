@@ -16,6 +16,10 @@ export default {
   "quorvel.diagnosis.image.title": "无法读取图片",
   "quorvel.diagnosis.image.detail": "图片不存在，或引擎不支持它的格式。",
   "quorvel.diagnosis.image.steps": "确认图片已上传，路径和大小写都一致。\n把其他格式转换为 PDF、PNG 或 JPEG。",
+  "quorvel.diagnosis.file.title": "找不到引入的文件",
+  "quorvel.diagnosis.file.detail": "项目中没有这个文件，它可能改了名或换了位置。",
+  "quorvel.diagnosis.file.steps":
+    "核对 \\input 或 \\include 中的路径和大小写，路径从主文件所在的文件夹写起。\n如果缺少这个文件，把它上传到项目中。",
   "quorvel.diagnosis.math.title": "数学符号不在公式中",
   "quorvel.diagnosis.math.detail": "正文中出现了 _、^ 等数学符号，或公式没有结束。",
   "quorvel.diagnosis.math.steps": "用一对 $ 括起公式，中间不要有空行。\n正文中的下划线写成 \\_。",

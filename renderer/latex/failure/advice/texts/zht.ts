@@ -16,6 +16,10 @@ export default {
   "quorvel.diagnosis.image.title": "無法讀取圖片",
   "quorvel.diagnosis.image.detail": "圖片不存在，或引擎不支援它的格式。",
   "quorvel.diagnosis.image.steps": "確認圖片已上傳，路徑和大小寫都一致。\n將其他格式轉換為 PDF、PNG 或 JPEG。",
+  "quorvel.diagnosis.file.title": "找不到引入的檔案",
+  "quorvel.diagnosis.file.detail": "專案中沒有這個檔案，它可能改了名稱或換了位置。",
+  "quorvel.diagnosis.file.steps":
+    "核對 \\input 或 \\include 中的路徑和大小寫，路徑從主檔案所在的資料夾寫起。\n如果缺少這個檔案，請上傳到專案中。",
   "quorvel.diagnosis.math.title": "數學符號不在公式中",
   "quorvel.diagnosis.math.detail": "內文中出現了 _、^ 等數學符號，或公式沒有結束。",
   "quorvel.diagnosis.math.steps": "用一對 $ 括住公式，中間不要有空行。\n內文中的底線寫成 \\_。",

@@ -76,8 +76,7 @@ export function LatexPathEditor(props: PathEditorProps) {
 
   queueMicrotask(() => {
     input.focus({ preventScroll: true })
-    // The folder that a new path starts with is meant to stay.
-    input.setSelectionRange(input.value.endsWith("/") ? input.value.length : 0, input.value.length)
+    input.setSelectionRange(...nameIn(input.value))
     input.scrollIntoView({ block: "nearest" })
   })
 
@@ -128,4 +127,10 @@ export function LatexPathEditor(props: PathEditorProps) {
       />
     </form>
   )
+}
+
+/** Where the name stands that is to be typed over: a new one would rarely change the folder or the ending too. */
+function nameIn(path: string): [number, number] {
+  const [start, dot] = [path.lastIndexOf("/") + 1, path.lastIndexOf(".")]
+  return [start, dot > start ? dot : path.length]
 }

@@ -47,8 +47,14 @@ export function latexPendingBatches(value: unknown): LatexPendingBatch[] {
       seen.add(edit.id)
       return [edit]
     })
-    return actions.length > 0 ? [{ ...batch, actions }] : []
+    return actions.length > 0 ? [{ ...batch, actions: inReadingOrder(actions) }] : []
   })
+}
+
+/** An agent begins with what matters most, but she goes through them from top to bottom. */
+function inReadingOrder(edits: readonly LatexPendingEdit[]) {
+  const paths = [...new Set(edits.map(({ path }) => path))]
+  return edits.toSorted((a, b) => paths.indexOf(a.path) - paths.indexOf(b.path) || a.start - b.start)
 }
 
 export function latexReviewResult(value: unknown): LatexReviewOutcome {

@@ -261,6 +261,12 @@ test("a compile is planned once for a set of edits, and for a native batch only 
   expect(after([...other, ...native], asked("4"), other)).toEqual(compile)
 })
 
+test("the proposals of a batch come in the order in which she reads them", () => {
+  const actions = [edit("c", "丙", { start: 9 }), { ...creation, id: "n" }, edit("a", "甲", { start: 1 })]
+  const [batch] = latexPendingBatches({ batches: [{ batch_id: "1", actions }] })
+  expect(batch?.actions.map(({ id }) => id)).toEqual(["a", "c", "n"])
+})
+
 test("the service's answers lose what is malformed, repeated or decided", () => {
   const dropped = [null, edit("a", ""), edit("", ""), edit("x", "", { applied: true }), edit("y", "", { kind: "move" })]
   const batches = latexPendingBatches({

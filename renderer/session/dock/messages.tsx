@@ -76,7 +76,7 @@ export function SessionRevertDock(props: RevertDock) {
       <Show when={props.warning}>
         <div data-slot="dock-warning" role="alert">
           <Icon name="warning" />
-          <b>{t("session.revertDock.warning")}</b>
+          <b>{t("session.revert.warning")}</b>
           <p>{props.warning}</p>
         </div>
       </Show>

@@ -93,10 +93,12 @@ test("a revert that left files behind stands, and says so", async () => {
   await window.actions.undo()
   expect([window.point(), window.text(), toastTitles()]).toEqual([2, "三", ["请检查项目里的文件"]])
 
-  const warning = `${REVERT_PHRASES.kept}论文.tex (${REVERT_PHRASES.large}) and 2 more.`
+  const warning = `${REVERT_PHRASES.kept}论文.tex (${REVERT_PHRASES.large}) and 2 more. ${REVERT_PHRASES.copies}a. b.md.`
   const revert = { messageID: window.ids[2]!, warning }
   window.sync().session.update(({ info }) => Object.assign(info[window.sessionID]!, { revert }))
-  await expect.element(page.getByRole("alert").getByText(/无法复原.*论文.tex.*文件太大.*另有 2 个/)).toBeVisible()
+  await expect
+    .element(page.getByRole("alert").getByText(/无法复原.*论文.tex.*文件太大.*另有 2 个.*另存为：a\. b\.md。$/))
+    .toBeVisible()
 })
 
 test("a revert that was cut off is finished by another undo, also that of the first turn", async () => {

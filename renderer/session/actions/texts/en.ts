@@ -42,6 +42,7 @@ const texts = {
   "session.revert.warning.large": "too large for a snapshot",
   "session.revert.warning.blocked": "something else is in its place",
   "session.revert.warning.failed": "it can’t be written",
+  "session.revert.warning.stop": ". ",
   "session.revert.warning.more": " and {{count}} more.",
   "command.message.previous": "Go to your previous message",
   "command.message.next": "Go to your next message"

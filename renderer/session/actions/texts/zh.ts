@@ -43,6 +43,7 @@ export default {
   "session.revert.warning.large": "文件太大，没有快照",
   "session.revert.warning.blocked": "原位置已被占用",
   "session.revert.warning.failed": "无法写入",
+  "session.revert.warning.stop": "。",
   "session.revert.warning.more": "，另有 {{count}} 个。",
   "command.message.previous": "转到你的上一条消息",
   "command.message.next": "转到你的下一条消息"

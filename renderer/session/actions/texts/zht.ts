@@ -43,6 +43,7 @@ export default {
   "session.revert.warning.large": "檔案太大，沒有快照",
   "session.revert.warning.blocked": "原位置已被佔用",
   "session.revert.warning.failed": "無法寫入",
+  "session.revert.warning.stop": "。",
   "session.revert.warning.more": "，另有 {{count}} 個。",
   "command.message.previous": "前往你的上一則訊息",
   "command.message.next": "前往你的下一則訊息"

@@ -69,7 +69,6 @@ const texts = {
   "session.followupDock.expand": "Show the waiting messages",
   "session.revertDock.summary.one": "{{count}} message taken back",
   "session.revertDock.summary.other": "{{count}} messages taken back",
-  "session.revertDock.warning": "Not all files are as they were before",
   "session.revertDock.restore": "Restore",
   "session.revertDock.collapse": "Hide the messages taken back",
   "session.revertDock.expand": "Show the messages taken back",

@@ -69,7 +69,6 @@ export default {
   "session.followupDock.collapse": "收起等待发送的消息",
   "session.followupDock.expand": "展开等待发送的消息",
   "session.revertDock.summary.other": "已撤回 {{count}} 条消息",
-  "session.revertDock.warning": "有些文件没有回到之前的样子",
   "session.revertDock.restore": "恢复",
   "session.revertDock.collapse": "收起已撤回的消息",
   "session.revertDock.expand": "展开已撤回的消息",

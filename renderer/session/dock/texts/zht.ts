@@ -69,7 +69,6 @@ export default {
   "session.followupDock.collapse": "收合等待傳送的訊息",
   "session.followupDock.expand": "展開等待傳送的訊息",
   "session.revertDock.summary.other": "已收回 {{count}} 則訊息",
-  "session.revertDock.warning": "有些檔案沒有回到先前的樣子",
   "session.revertDock.restore": "還原",
   "session.revertDock.collapse": "收合已收回的訊息",
   "session.revertDock.expand": "展開已收回的訊息",

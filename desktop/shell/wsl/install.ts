@@ -43,7 +43,9 @@ export function installWslKestrune(version: string, distro: string, installer: I
   const { installScript, installScriptChecksum } = installer
   const line = [
     "file=$(mktemp /tmp/kestrune-install.XXXXXXXXXX) || exit",
-    `sum=$(curl -fsSL ${quote(installScriptChecksum)}) && curl -fsSL ${quote(installScript)} -o $file && ` +
+    // No redirect may lead to a connection on which both could be changed.
+    "fetch='curl -fsSL --proto-redir =https'",
+    `sum=$($fetch ${quote(installScriptChecksum)}) && $fetch ${quote(installScript)} -o $file && ` +
       "echo ${sum%% *}'  '$file | sha256sum -c && " +
       `bash $file --version ${quote(version)}`,
     "code=$?",

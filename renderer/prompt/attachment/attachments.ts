@@ -26,6 +26,9 @@ interface AttachmentsInput {
 /** What the app's own file trees put in front of the path that is dragged. */
 const PATH_PREFIX = "file:"
 
+/** Word processors and slides write a vertical tab where a line ends within its paragraph. */
+const LINE_ENDS = /\r\n?|[\v\u2028\u2029]/g
+
 export function createPromptInputV2Attachments(input: AttachmentsInput) {
   const [platform, dialog, { t, locale }] = [usePlatform(), useDialog(), useLanguage()]
   let pending: Promise<void> | undefined
@@ -80,7 +83,7 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     // Word processors and spreadsheets add a picture of the text that was copied.
     const isRichText = text.trim() !== "" && clipboardData.types.includes("text/rtf")
     if (clipboardData.files.length > 0 && !isRichText) return addAttachments(filesOf(clipboardData))
-    if (text) return input.addPart(textPart(text.replace(/\r\n?/g, "\n")))
+    if (text) return input.addPart(textPart(text.replace(LINE_ENDS, "\n")))
     const target = input.capture()
     const image = await platform.readClipboardImage?.()
     if (image) await addAttachments([image], target, true)

@@ -18,6 +18,11 @@ test("the lists show ten files as paths, and say where a command comes from", as
   await userEvent.keyboard("{ArrowUp}{Enter}")
   expect(text()).toMatch(/^见a@章节\/\S* $/)
 
+  await userEvent.keyboard("{Control>}a{/Control}li@章")
+  await expect.poll(() => options().length).toBe(10)
+  await userEvent.keyboard("{Shift>}{Enter}{/Shift}")
+  expect([text(), options()]).toEqual(["li@章\n", []])
+
   await userEvent.keyboard("{Control>}a{/Control}/polish")
   await expect.element(page.getByText("技能", { exact: true })).toBeVisible()
 })

@@ -125,11 +125,11 @@ test("the invitation to drop files goes also when another panel takes them", asy
 test("a paragraph from a word processor is pasted as text, not as the picture that comes with it", async () => {
   const { editor, text } = await openEditor()
   const clipboardData = new DataTransfer()
-  clipboardData.setData("text/plain", "研究方法")
+  clipboardData.setData("text/plain", "研究方法\v一、样本")
   clipboardData.setData("text/rtf", "{}")
   clipboardData.items.add(picture())
   editor.element().dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }))
-  expect(text()).toBe("研究方法")
+  expect(text()).toBe("研究方法\n一、样本")
 })
 
 test("a file that is slow to store lands in the prompt that it was pasted into; a failure is told", async () => {

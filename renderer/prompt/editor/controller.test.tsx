@@ -160,6 +160,9 @@ test("a command chosen from the menu goes in front of the text and its mentions;
   await userEvent.keyboard("review{Enter}")
   await expect.element(editor).toHaveFocus()
   expect(text()).toBe("/review fix @a.md ")
+  await userEvent.keyboard("{Control>}z{/Control}")
+  expect(text()).toBe("fix @a.md ")
+  await userEvent.keyboard("{Control>}{Shift>}z{/Shift}{/Control}{Control>}{End}{/Control}")
 
   await choose("引用文件")
   await expect.element(page.getByRole("listbox")).toBeVisible()

@@ -102,7 +102,10 @@ export function createPromptInputV2Controller(input: ControllerInput) {
       case "draft.setText":
         return store.setText(command.value)
       case "draft.prependText":
-        return store.prependText(command.value)
+        surface()?.focus()
+        surface()?.setCaret(0)
+        addPart(textPart(command.value))
+        return surface()?.setCaret(promptLength(prompt.current()))
       case "draft.addText":
         return addPart(textPart(command.value))
       case "mention.add":

@@ -77,7 +77,6 @@ test.for<[string, Prompt, number, (store: Store) => void, string, number]>([
   ["text behind the last mention", [pill], 5, (store) => store.addText("看"), "@a.md看", 6],
   ["a mention for its query", [textPart("see @sr!")], 7, (store) => store.addMention(pill, 4), "see @a.md !", 10],
   ["a mention behind a mention", [pill], 5, (store) => store.addMention(pill), "@a.md@a.md ", 11],
-  ["a command in front", [textPart("改 "), pill], 1, (store) => store.prependText("/r "), "/r 改 @a.md", 10],
   ["new text", [textPart("改 "), pill, textPart("!")], 1, (store) => store.setText("好"), "好@a.md", 1]
 ])("putting in %s keeps offsets right and attachments last", ([, parts, cursor, change, text, caret]) => {
   const prompt = createPromptStateValue(createState(promptStore()))

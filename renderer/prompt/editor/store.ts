@@ -19,10 +19,6 @@ export function createPromptInputV2Store(prompt: PromptState) {
       const mentions = prompt.current().filter((part) => part.type === "file" || part.type === "agent")
       setInline([textPart(content), ...mentions], content.length)
     },
-    prependText(content: string) {
-      const parts = insertText(prompt.current(), 0, content)
-      prompt.set(parts, promptLength(parts))
-    },
     addText: (content: string) =>
       prompt.set(insertText(prompt.current(), cursor(), content), cursor() + content.length),
     /** Replaces the text from `start` to the caret. */

@@ -34,6 +34,7 @@ type Said =
 type Reply = Exclude<Said, { gate: string }> | Said[] | { status: number; body?: unknown }
 
 interface RelayedRequest {
+  status?: number
   method: string
   url: string
   authorization?: string

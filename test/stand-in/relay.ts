@@ -12,6 +12,8 @@ export interface RelayedRequest {
   readonly url: string
   readonly authorization: string | undefined
   isOpen: boolean
+  /** Once there is an answer. */
+  status?: number | undefined
 }
 
 export type Relay = Effect.Success<ReturnType<typeof startRelay>>
@@ -38,9 +40,10 @@ export const startRelay = Effect.fn("startRelay")(function* (target: () => strin
   const server = createServer((request, response) => {
     if (isCut) return void request.socket.destroy()
     const { method = "GET", url = "/", headers } = request
-    const entry = { method, url, authorization: headers.authorization, isOpen: true }
+    const entry: RelayedRequest = { method, url, authorization: headers.authorization, isOpen: true }
     const breakOff = () => frozen.has(response) || response.destroy()
     const upstream = forward(new URL(url, target()), { method, headers, agent: false }, (answer) => {
+      entry.status = answer.statusCode
       pass(answer, response).catch(breakOff)
     })
     requests.push(entry)

@@ -27,6 +27,7 @@ async function start(cursor = 0) {
   const connection = connect({
     onTextLost,
     remote: { dial, probe },
+    isNew: true,
     cursor,
     write: (text, done) => unprocessed.push(() => (text ? shown.push(text) : done?.())),
     onReplay: (isReplaying) => shown.push(isReplaying ? "(" : ")"),

@@ -25,6 +25,8 @@ export interface Remote {
 
 interface ConnectionOptions {
   remote: Remote
+  /** The server has just started it, and need not be asked whether it is still there. */
+  isNew: boolean
   /** How much of the output the screen shows already. -1 asks for nothing old. */
   cursor: number
   /** Calls `done` when the text and all before it has been processed. */
@@ -63,7 +65,7 @@ export function connect({ remote, write, onReplay, onStatus, onTextLost, ...opti
   const closing = new AbortController()
   const { signal } = closing
 
-  void attempt(false)
+  void attempt(!options.isNew)
 
   async function attempt(probeFirst: boolean) {
     try {

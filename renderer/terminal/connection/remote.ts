@@ -50,7 +50,11 @@ export function createRemote(sdk: DirectorySDK, server: ServerConnection, id: st
     }
   }
 
-  const probe: Remote["probe"] = () => sdk.api.pty.get(terminal, inTime()).then(({ data }) => data.status, missing)
+  // The browser would note a question about a terminal that is gone as an error.
+  const probe: Remote["probe"] = async () => {
+    const { data } = await sdk.api.pty.list({ location: terminal.location }, inTime())
+    return data.find((listed) => listed.id === id)?.status ?? "missing"
+  }
 
   return { dial, probe, resize: (size: Size) => sdk.api.pty.update({ ...terminal, size }) }
 }

@@ -125,7 +125,9 @@ test("a cut loses and repeats nothing, and only a restart of the server replaces
   await run("echo 新$((1))")
   await shows("新1")
   expect(tabs()).toEqual(["终端 1"])
-  expect((await server.relay.requests()).filter(({ url }) => url.includes("auth_token"))).toEqual([])
+  // The browser would write a refusal into its console.
+  const requests = await server.relay.requests()
+  expect(requests.filter(({ url, status }) => url.includes("auth_token") || status === 404)).toEqual([])
 })
 
 test("an ended shell leaves the tabs and the server, also when no page saw it end", async () => {

@@ -54,8 +54,10 @@ export async function startSession({
   widget.keepFitted()
 
   const sizes = createSizeSender(remote.resize)
-  sizes.scheduleSize(terminal)
-  terminal.onResize(sizes.scheduleSize)
+  let isThere = isUnseen
+  const tellSize = () => isThere && sizes.scheduleSize(terminal)
+  tellSize()
+  terminal.onResize(tellSize)
 
   let isReplaying = false
   let answersReplay = isUnseen
@@ -63,6 +65,7 @@ export async function startSession({
   const connection = connect({
     remote,
     onTextLost,
+    isNew: isUnseen,
     cursor: isCount(saved.cursor) ? saved.cursor : saved.buffer ? -1 : 0,
     write(text, done) {
       latestOutput = text || latestOutput
@@ -74,7 +77,8 @@ export async function startSession({
     },
     onStatus(status) {
       if (status.kind === "open") {
-        sizes.scheduleSize(terminal)
+        isThere = true
+        tellSize()
         tellColorScheme()
       }
       onStatus(status)

@@ -39,6 +39,9 @@ export interface WindowEvents {
   /** The list of visited documents has changed. */
   "quorvel:documents-recents": void
 
+  /** A command in a terminal has written its last for now, and may have changed files. */
+  "quorvel:terminal-rest": void
+
   "quorvel:conversation-recorder": ConversationRecorder
   "quorvel:conversation-recorder-remove": ConversationRecorder
   "quorvel:choose-project": { directory?: string | undefined }

@@ -3,6 +3,7 @@
 import { createMemo, on, onCleanup } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
+import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type DirectorySDK, useSDK } from "#renderer/sync/sdk.ts"
@@ -112,6 +113,7 @@ function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers, isOpen: (pa
   // Only repositories are watched. In other folders these tell that a command or an undo may have changed files.
   sdk.event.on("session.diff", refreshAll)
   sdk.event.on("session.idle", refreshAll)
+  listenTo("quorvel:terminal-rest", refreshAll)
 
   // What changed while the event stream was down is never told.
   const server = useServerSDK()()

@@ -1,5 +1,6 @@
 // One stay of a terminal on the page: paints its saved screen, connects, and saves the screen again at the end.
 
+import { sendEvent } from "#renderer/platform/event/window.ts"
 import { type ConnectionStatus, connect } from "../connection/connection.ts"
 import type { createRemote } from "../connection/remote.ts"
 import { createSizeSender } from "../connection/size.ts"
@@ -20,6 +21,7 @@ export interface SessionOptions extends Omit<WidgetOptions, "size"> {
   onTextLost: () => void
 }
 
+const REST_MS = 500
 /** The start of a control sequence at the end of a text. */
 // oxlint-disable-next-line no-control-regex -- control characters are what it looks for
 const UNFINISHED = /\x1b(?:\[[0-?]*[ -/]*|[\]P][^\x07\x1b]*\x1b?|[ -/]*)$/
@@ -69,6 +71,7 @@ export async function startSession({
     cursor: isCount(saved.cursor) ? saved.cursor : saved.buffer ? -1 : 0,
     write(text, done) {
       latestOutput = text || latestOutput
+      if (text.includes("\n")) awaitRest()
       terminal.write(text, done)
     },
     onReplay(hasBegun) {
@@ -111,6 +114,14 @@ export async function startSession({
   })
 
   return widget
+}
+
+let restTimer: ReturnType<typeof setTimeout> | undefined
+
+/** Whoever shows files hears of it once the programs have nothing more to say. */
+function awaitRest() {
+  clearTimeout(restTimer)
+  restTimer = setTimeout(() => sendEvent("quorvel:terminal-rest"), REST_MS)
 }
 
 const savedSize = ({ buffer, cols, rows }: SavedScreen) =>

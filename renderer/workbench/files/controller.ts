@@ -3,6 +3,7 @@ import { createFreshness } from "#renderer/kit/freshness.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
+import { listenTo } from "#renderer/platform/event/window.ts"
 import { type SessionDocument, sessionDocumentTitle } from "#renderer/session/documents/document.ts"
 import { generatedPaths } from "./activity/generated.ts"
 import { createFolder, type FilesBridge } from "./folder.ts"
@@ -62,6 +63,7 @@ export function createFilesController(props: FilesPanelProps) {
 
   const refresh = () => untrack(() => void (active() && folder()?.refresh()))
   createEffect(on([folder, active, () => props.activity], refresh))
+  listenTo("quorvel:terminal-rest", refresh)
   // She comes back from another program, where she may have changed the folder.
   addEventListener("focus", refresh)
   onCleanup(() => removeEventListener("focus", refresh))

@@ -111,6 +111,12 @@ export async function lookAtResults(desk: Desk) {
   await files.locator('[data-path="苍鹭.xlsx"]').click()
   await files.getByRole("cell", { name: "白鹭" }).waitFor()
   await files.locator('[data-icon="back"]').first().click()
+
+  // The list follows what she does in the terminal beside it.
+  await terminal.locator(".xterm").click()
+  await page.keyboard.insertText("cp 苍鹭.png 副本.png")
+  await page.keyboard.press("Enter")
+  await files.locator('[data-path="副本.png"]').waitFor(slow)
 }
 
 async function show({ page }: Desk, button: string, panel: Locator) {

@@ -24,6 +24,8 @@ it.each([
   "let a: number\n(f as any)\nconst b = a as number\n;[1].map(String)\nb!\n`x`",
   "export abstract class A<T> extends B<T> implements C, D<T> { abstract m(): void; declare x: 1; [k: string]: any }",
   "class A { private static readonly x?: number = 1; y!: string\n protected async n?<U>(): Promise<U> {} o(): void; o() {} }",
+  "const f = () => { return <\n  T,\n>(a: T) => a }\nconst g = async <\n  T\n>(a: T): Promise<{\n  b: T\n}> => a",
+  "class A { b = 1\n private ['c'] = 2\n public *d() {} }; [a < b > -c]",
   "const a = 1, b = 2; [a < b, a ? (b) : (d) => d, { as: 1 }.as]"
 ])("understands as Node does: %s", (code) => {
   const plain = withoutTypes(code, options)
@@ -34,6 +36,7 @@ it.each([
 it.each([
   ["let a\nenum E { A }", "An enum is not supported", 2],
   ["class A { constructor(private a: 1) {} }", "A parameter that is a property too is not supported", 1],
+  ["() => { return <\nany\n>a }", "A type assertion of several lines is not supported", 1],
   ["let a: =", "Unexpected token (1:7)", 1]
 ])("refuses %j", (code, message, line) => {
   expect(() => withoutTypes(code, options)).toThrow(

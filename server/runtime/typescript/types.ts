@@ -12,11 +12,12 @@ export const withoutTypes = (code: string, options: Options) => {
   if (program === undefined) return code
   const text = code.split("")
   const blank = (start: number, end: number) => {
-    for (let at = start; at < end; at++) if (!/[\n\r\u2028\u2029]/.test(text[at]!)) text[at] = " "
+    for (let at = start; at < end; at++) if (!lineEnd.test(text[at]!)) text[at] = " "
   }
   const eraser: Eraser = {
     code,
     blank,
+    put: (at, sign) => (text[at] = sign),
     /** A type may have kept a statement apart from the next line. */
     end: (node) => {
       const start = node.start + code.slice(node.start, node.end).search(/\S/)
@@ -37,6 +38,7 @@ export const withoutTypes = (code: string, options: Options) => {
 interface Eraser {
   readonly code: string
   readonly blank: (start: number, end: number) => void
+  readonly put: (at: number, sign: string) => void
   /** Leaves nothing of a statement but its end. */
   readonly end: (node: Node) => void
   /** Ends a statement that ended with a type. */
@@ -81,9 +83,14 @@ const visit = (node: TypedNode, eraser: Eraser): void => {
       blank(node.end - 1, node.end)
       return visit(expression, eraser)
     case "TSTypeAssertion":
+      // Behind "return", the rest would be left out.
+      if (lineEnd.test(code.slice(node.start, expression.start)))
+        throw refused("A type assertion of several lines", node)
       blank(node.start, code.indexOf(">", (node["typeAnnotation"] as Node).end) + 1)
       return visit(expression, eraser)
     case "TSInstantiationExpression":
+      // To TypeScript, "a < b > -c" compares.
+      if (/^\s*[-+<>]/.test(code.slice(node.end))) return
       break
     case "TSTypeAnnotation":
       // "a?: string" and "a!: string"
@@ -112,7 +119,22 @@ const visit = (node: TypedNode, eraser: Eraser): void => {
       if (isList && (key === "body" || key === "consequent")) eraser.close(child)
     }
   }
+  if (node.type === "ArrowFunctionExpression") keepTogether(node, eraser)
 }
+
+/** No line may end before "=>", or behind "async" and "return": there, a bracket moves to the other end of the type. */
+const keepTogether = ({ typeParameters, returnType }: TypedNode, { code, blank, put }: Eraser) => {
+  const move = (from: number, to: number) => {
+    put(to, code[from]!)
+    blank(from, from + 1)
+  }
+  if (hasLines(code, typeParameters)) move(code.indexOf("(", typeParameters.end), typeParameters.start)
+  if (hasLines(code, returnType)) move(code.lastIndexOf(")", returnType.start), returnType.end - 1)
+}
+
+const hasLines = (code: string, type: unknown): type is TypedNode =>
+  isNode(type) && lineEnd.test(code.slice(type.start, type.end))
+const lineEnd = /[\n\r\u2028\u2029]/
 
 const nodesIn = (value: unknown): ReadonlyArray<TypedNode> => (Array.isArray(value) ? value.filter(isNode) : [])
 const isNode = (value: unknown): value is TypedNode => isRecord(value) && typeof value["type"] === "string"
@@ -142,10 +164,12 @@ const eraseHeritage = (node: TypedNode, { code, blank }: Eraser) => {
   if (first !== undefined) blank(code.lastIndexOf("implements", first.start - 1), (others.at(-1) ?? first).end)
 }
 
-const eraseModifiers = (node: TypedNode, { code, blank }: Eraser) => {
+const eraseModifiers = (node: TypedNode, { code, blank, put }: Eraser) => {
   const key = node["key"] as Node
   for (const { index, 0: word } of code.slice(node.start, key.start).matchAll(modifier)) {
     blank(node.start + index, node.start + index + word.length)
+    // It kept "['a'] = 1" apart from the line before.
+    if (index === 0) put(node.start, ";")
   }
   if (node["optional"] !== true) return
   const mark = code.indexOf("?", key.end)

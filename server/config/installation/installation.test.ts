@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto"
 import { once } from "node:events"
-import { existsSync, readFileSync } from "node:fs"
+import { existsSync, readFileSync, symlinkSync } from "node:fs"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
@@ -77,6 +77,14 @@ test.each([
 ])("the installation is recognised by %s", async (_, program, programs, method, calls) => {
   const own = await computer(programs)
   expect([await own.use(({ method }) => method(), program), own.calls().length]).toEqual([method, calls])
+})
+
+test("a package manager is recognised behind a link in the install script's folder", async () => {
+  const home = scratchFolder({ ".local/lib/node_modules/kestrune-ai/main.js": "", ".local/bin/npm": "" })
+  const link = join(home, ".local/bin/kestrune")
+  symlinkSync("../lib/node_modules/kestrune-ai/main.js", link)
+  const own = await computer({ npm: lists("kestrune-ai") })
+  expect(await own.use(({ method }) => method(), link)).toBe("npm")
 })
 
 test.each<[InstallationMethod, string]>([

@@ -4,6 +4,7 @@ import { join } from "node:path"
 import { Effect } from "effect"
 import type { ServerRelease } from "#common/release.ts"
 import { run } from "#server/config/installation/run.ts"
+import { realPath } from "#server/runtime/file/real-path.ts"
 
 export type InstallationMethod = "curl" | "unknown" | (typeof managers)[number]["name"]
 
@@ -22,7 +23,9 @@ const managers = [
   { name: "choco", args: ["list", "--limit-output", programName], installed: programName }
 ] as const
 
-export const findMethod = Effect.fnUntraced(function* (program: string) {
+export const findMethod = Effect.fnUntraced(function* (started: string) {
+  // A package manager may link its programs into the folder of the install script.
+  const program = yield* Effect.promise(() => realPath(started).catch(() => started))
   // The folders of the install script.
   if ([".kestrune", ".local"].some((folder) => program.includes(join(folder, "bin")))) return "curl"
   for (const { name, args, installed } of likelyFirst(program)) {

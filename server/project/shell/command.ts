@@ -42,8 +42,12 @@ const inUtf8 = (line: string) => (/^\s*(using|param)\b/i.test(line) ? line : `${
 const preparation = `$ProgressPreference = "SilentlyContinue"
 try { [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($false) } catch {}`
 
-/** On a Windows in another language, cmd.exe writes question marks for Chinese names, unless it is told to use UTF-8. */
-const writingChinese = '(chcp | findstr "936 65001" >nul || chcp 65001 >nul 2>&1) & '
+const system = "%SystemRoot%\\System32"
+/**
+ * On a Windows in another language, cmd.exe writes question marks for Chinese names, unless it is told to use UTF-8. By
+ * their bare names, these programs could be files of the project.
+ */
+const writingChinese = `(${system}\\chcp | ${system}\\findstr "936 65001" >nul || ${system}\\chcp 65001 >nul 2>&1) & `
 
 /** Cmd.exe would run the first line and drop the others without a word. */
 export const inOneLine = (text: string) =>

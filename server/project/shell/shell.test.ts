@@ -135,7 +135,7 @@ describe("on Windows", () => {
     ['git commit -m "一\n二"', 'git commit -m "一 二"']
   ])("gives cmd.exe %j as one line", (text, line) => {
     const { command, args, options } = shellCommand(cmd, text, { cwd: "/", env: {} }, "win32")
-    assert.deepStrictEqual([command.replace(/^\(chcp.*?\) & /, ""), args, options.shell], [line, [], cmd])
+    assert.deepStrictEqual([command.replace(/^\(%SystemRoot%.*?\) & /, ""), args, options.shell], [line, [], cmd])
   })
 })
 

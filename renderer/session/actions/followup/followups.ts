@@ -37,7 +37,7 @@ export function createFollowups(resumeScroll: () => void) {
 
   const dock: FollowupDock = {
     get items() {
-      return (queue()?.items() ?? []).map(({ id, prompt }) => ({ id, text: promptLine(prompt, t) }))
+      return (queue()?.items() ?? []).map(({ id, prompt, context }) => ({ id, text: promptLine(prompt, context, t) }))
     },
     get sending() {
       return queue()?.state.busy ?? false

@@ -15,7 +15,9 @@ import type { PromptState } from "#renderer/prompt/state/state.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
+import { messageComments } from "#renderer/timeline/message/content.ts"
 import { promptLine } from "../prompt-line.ts"
+import { useReturnedComments } from "./comments.ts"
 import { moveRevertPoint } from "./move.ts"
 import { translateRevertWarning } from "./warning.ts"
 
@@ -37,6 +39,7 @@ export function createRevertActions(input: {
 }) {
   const [{ params, sessionKey }, sdk, sync, server] = [useSessionKey(), useSDK(), useSync(), useSendingServer()]
   const [prompt, keepTyped, { t }] = [usePrompt(), useKeepTyped(), useLanguage()]
+  const returnComments = useReturnedComments()
   const ownership = createSessionOwnership(sessionKey)
 
   const sessionID = () => params.id ?? ""
@@ -51,8 +54,9 @@ export function createRevertActions(input: {
     return point ? turns().indexOf(point) : turns().length
   })
 
+  const partsOf = (messageID: string | undefined) => (messageID && sync().data.part[messageID]) || []
   const promptOf = (messageID: string) =>
-    extractPromptFromParts(sync().data.part[messageID] ?? [], {
+    extractPromptFromParts(partsOf(messageID), {
       directory: sdk().directory,
       attachmentName: t("common.attachment")
     })
@@ -66,6 +70,7 @@ export function createRevertActions(input: {
   function showInEditor(state: PromptState, messageID: string | undefined) {
     if (messageID && !sync().data.part[messageID]) return
     keepOwn(state)
+    returnComments(partsOf(messageID))
     if (!messageID) return state.reset()
     const parts = promptOf(messageID)
     state.set(parts, promptLength(parts))
@@ -74,7 +79,7 @@ export function createRevertActions(input: {
   /** Leaves the first `kept` turns standing. */
   async function move(kind: Kind, kept: number, { keepPrompt = false, follow = false } = {}) {
     const [session, owner] = [{ sessionID: sessionID(), directory: sdk().directory }, ownership.capture()]
-    const [messageID, lastKept] = [turns()[kept], turns()[kept - 1]]
+    const [messageID, lastKept, earlierID] = [turns()[kept], turns()[kept - 1], staged()?.messageID]
     if (moving()) return
     const [outcome, over] = [Promise.withResolvers<boolean>(), Promise.withResolvers<void>()]
     updateMoves((draft) => (draft[session.sessionID] = { kind, ended: outcome.promise, over: over.promise }))
@@ -93,7 +98,9 @@ export function createRevertActions(input: {
       },
       t
     )
+    // Without effect after a move that went through.
     outcome.resolve(false)
+    if (!(await outcome.promise) && !keepPrompt) owner.run(() => returnComments(partsOf(earlierID)))
     updateMoves((draft) => delete draft[session.sessionID])
     over.resolve()
   }
@@ -129,7 +136,10 @@ export function createRevertActions(input: {
   }
 
   const setAside = createMemo(() =>
-    (canRedo() ? turns().slice(boundary()) : []).map((id) => ({ id, text: promptLine(promptOf(id), t) }))
+    (canRedo() ? turns().slice(boundary()) : []).map((id) => ({
+      id,
+      text: promptLine(promptOf(id), messageComments(partsOf(id)), t)
+    }))
   )
   const dock: RevertDock = {
     get items() {

@@ -151,9 +151,19 @@ describe("what is made of a file", () => {
     expect(await prepare(path, file)).toEqual({ type: "text", text })
   })
 
-  test("a table from Chinese Windows is read, and a long one is cut", async () => {
+  test("a table from Chinese Windows or with semicolons is read, and a long one is cut", async () => {
     const table = new Uint8Array([0xd6, 0xd0, 0x2c, 0xce, 0xc4])
     expect(await prepare("a.csv", table)).toMatchObject({ sheets: [{ rows: [["中", "文"]] }] })
+    expect(await prepare("a.csv", "站点;均值\n甲;1,5")).toMatchObject({
+      sheets: [
+        {
+          rows: [
+            ["站点", "均值"],
+            ["甲", "1,5"]
+          ]
+        }
+      ]
+    })
     expect(await prepare("a.tsv", "a\tb\n".repeat(10_001))).toMatchObject({ sheets: [{ cut: true }] })
   })
 

@@ -1,5 +1,14 @@
+const SEPARATORS = [",", ";", "\t"] as const
+type Separator = (typeof SEPARATORS)[number]
+
+/** Where the decimal sign is a comma, Excel writes CSV with semicolons. The head of the table tells. */
+export function separatorOf(text: string): Separator {
+  const widths = SEPARATORS.map((separator) => delimitedRows(text, separator).next().value?.length ?? 0)
+  return SEPARATORS[widths.indexOf(Math.max(...widths))]!
+}
+
 /** The rows of a CSV or TSV text. Quotes may hold separators, line breaks and doubled quotes. */
-export function* delimitedRows(text: string, separator: "," | "\t") {
+export function* delimitedRows(text: string, separator: Separator) {
   const cellEnd = new RegExp(`${separator}|\\r\\n?|\\n|$`, "g")
   for (let at = 0; at < text.length;) {
     const row: string[] = []

@@ -2,13 +2,14 @@ import { failed } from "#renderer/platform/failed.ts"
 import { decodeText } from "#renderer/review/artifact/content.ts"
 import { extensionOf } from "#renderer/review/artifact/kind.ts"
 import { readWorkbook } from "#renderer/review/artifact/worker/jobs.ts"
-import { delimitedRows } from "./delimited.ts"
+import { delimitedRows, separatorOf } from "./delimited.ts"
 import { toSheet } from "./sheet.ts"
 
 export async function readSheets(bytes: Uint8Array, path: string, signal: AbortSignal) {
   const extension = extensionOf(path)
   if (extension === "csv" || extension === "tsv") {
-    return [toSheet("", delimitedRows(decodeText(bytes), extension === "csv" ? "," : "\t"), String)]
+    const text = decodeText(bytes)
+    return [toSheet("", delimitedRows(text, extension === "csv" ? separatorOf(text) : "\t"), String)]
   }
   const sheets =
     extension === "ods"

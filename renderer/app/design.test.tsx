@@ -1,10 +1,11 @@
-import { useLocation } from "@solidjs/router"
+import { useLocation, useNavigate } from "@solidjs/router"
 import { type ParentProps, Suspense } from "solid-js"
 import { beforeEach, expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { ThemeProvider } from "#renderer/kit/theme/context.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
@@ -40,6 +41,7 @@ async function openApp(server: TestServer, disk = createDisk()) {
     tabs: useTabs(),
     settings: useSettings(),
     location: useLocation(),
+    navigate: useNavigate(),
     dialog: useDialog(),
     servers: useServer(),
     bundle: useGlobal().ensureServerCtx(server.connection)
@@ -173,4 +175,17 @@ test("a conversation of another server is shown on that one, and is found again,
   await expect.element(rail).not.toBeInTheDocument()
   await expect.element(title).toBeVisible()
   await expect.poll(next.address).toBe(before)
+})
+
+test("in the classic design each link to a folder brings its text, also while that folder is open", async () => {
+  const server = await startServer()
+  const { shown, address } = await openApp(server)
+  shown().settings.general.setNewLayoutDesigns(false)
+  await expect.element(rail).toBeVisible()
+  await expect.element(editor).toHaveFocus()
+  for (const prompt of ["查重", "排版"]) {
+    shown().navigate(`${legacyNewSessionHref(server.directory)}?prompt=${prompt}`)
+    await expect.element(editor).toHaveTextContent(prompt)
+    await expect.poll(address).not.toContain("prompt")
+  }
 })

@@ -59,7 +59,7 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
   })
 
   createEffect(() => {
-    const text = prompt.ready() && untrack(() => query("prompt"))
+    const text = prompt.ready() && query("prompt")
     if (!text) return
     untrack(() => suggest(text))
     setSearch({ prompt: undefined }, { replace: true })

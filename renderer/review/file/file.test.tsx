@@ -182,9 +182,10 @@ test("the old and the new text of a long change are copied whole", async () => {
   expect(await copied()).toHaveValue(`旧\n${lines(1003).trimEnd()}`)
 })
 
-test("new contents and annotations reach the view", async () => {
+test("new contents and annotations reach the view, and leave the keyboard where it is", async () => {
   const [contents, setContents] = createSignal("甲\n")
-  const [notes, setNotes] = createSignal([{ lineNumber: 1, metadata: "这里要补引用" }])
+  const field = document.createElement("input")
+  const [notes, setNotes] = createSignal([{ lineNumber: 1, metadata: "" }])
   const { all, onRendered } = await show({
     mode: "text",
     get file() {
@@ -193,13 +194,15 @@ test("new contents and annotations reach the view", async () => {
     get annotations() {
       return notes()
     },
-    renderAnnotation: ({ metadata }) => Object.assign(document.createElement("p"), { textContent: metadata })
+    renderAnnotation: () => field
   })
-  await expect.element(page.getByText("这里要补引用")).toBeVisible()
-  setNotes([])
-  await expect.element(page.getByText("这里要补引用")).not.toBeInTheDocument()
+  await expect.element(page.elementLocator(field)).toBeVisible()
+  field.focus()
   setContents("乙\n")
   await expect.poll(() => all("[data-line]")[0]?.textContent).toBe("乙")
+  expect(document.activeElement).toBe(field)
+  setNotes([])
+  await expect.poll(() => field.isConnected).toBe(false)
   await expect.poll(() => onRendered).toHaveBeenCalledTimes(2)
 })
 

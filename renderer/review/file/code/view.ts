@@ -23,6 +23,9 @@ interface CodeViewOptions extends Required<Pick<FileProps, "mode" | "renderAnnot
   onRows(): void
 }
 
+/** It carries ours as its metadata. */
+type LibraryAnnotation = Parameters<File<LineAnnotation>["getAnnotationSlotName"]>[0]
+
 export function createCodeView(container: HTMLElement, { mode, virtualize, onRows, ...given }: CodeViewOptions) {
   const host = container.appendChild(document.createElement(DIFFS_TAG_NAME))
   const lease = virtualize ? acquireVirtualizer(container) : undefined
@@ -30,9 +33,12 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
   const options = {
     ...defaultOptions,
     ...given,
-    // The library's annotations carry ours as their metadata.
-    renderAnnotation: ({ metadata }: { metadata: LineAnnotation }) => given.renderAnnotation(metadata),
-    onPostRender: (_host: HTMLElement, _view: unknown, phase: string) => phase === "unmount" || onRows()
+    renderAnnotation,
+    onPostRender(_host: HTMLElement, _view: unknown, phase: string) {
+      if (phase === "unmount") return
+      removeLeftAnnotations()
+      onRows()
+    }
   }
   const [Whole, Windowed] =
     mode === "text"
@@ -42,6 +48,31 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
     ? new Windowed(options, lease.virtualizer, metrics, getWorkerPool())
     : new Whole(options, getWorkerPool())
   let content: Content | undefined
+  /** The elements of the annotations, each with the library's own. */
+  const annotated = new Map<HTMLElement, HTMLElement>()
+
+  /**
+   * The library takes its elements out of the page whenever the lines change, which would end all writing in them. So
+   * its own are empty, and ours stay beside them in the same slot.
+   */
+  function renderAnnotation(annotation: LibraryAnnotation) {
+    const element = given.renderAnnotation(annotation.metadata)
+    if (!element) return undefined
+    element.slot = view.getAnnotationSlotName(annotation)
+    element.style.whiteSpace = "normal"
+    if (element.parentNode !== host) host.append(element)
+    const holder = document.createElement("div")
+    annotated.set(element, holder)
+    return holder
+  }
+
+  function removeLeftAnnotations() {
+    for (const [element, holder] of annotated) {
+      if (host.contains(holder)) continue
+      annotated.delete(element)
+      element.remove()
+    }
+  }
 
   function draw(next: Content, annotations: readonly LineAnnotation[]) {
     content = next

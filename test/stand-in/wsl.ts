@@ -30,7 +30,7 @@ const MISSING = `不存在具有所提供名称的分发。
 const WSL = String.raw`#!/bin/sh
 here=$(dirname "$0")
 printf '%s\n' "$*" >> "$here/calls"
-answer() { cat "$here/answers/$1"; exit "$(cat "$here/answers/$1.code")"; }
+answer() { cat "$here/answers/$1"; . "$here/answers/$1.end"; }
 [ "$1" = --distribution ] || answer "$*"
 [ -d "$here/$2" ] || answer missing
 export HOME="$here/$2" PATH="/mnt/c/Windows:$PATH"
@@ -42,8 +42,8 @@ shift 3
 const WINDOWS = String.raw`#!/bin/sh
 here=$(dirname "$0")
 printf '%s\n' "$(basename "$0") $*" >> "$here/calls"
-cat "$here/answers/$(basename "$0")" >&2
-exit "$(cat "$here/answers/$(basename "$0").code")"
+cat "$here/answers/$(basename "$0")"
+. "$here/answers/$(basename "$0").end"
 `
 
 /** An install script, as the project would publish one. It installs this very server, or another program. */
@@ -63,12 +63,12 @@ export function playWsl() {
   const folder = scratchFolder({ ...programs, calls: "" }, 0o755)
   vi.stubEnv("PATH", `${folder}${delimiter}${process.env["PATH"]}`)
 
-  /** Later answers take the place of earlier ones. */
-  function answer(question: string, text: string, code = 0) {
+  /** Later answers take the place of earlier ones. Without a code, the program does not end. */
+  function answer(question: string, text: string, code: number | null = 0) {
     const file = join(folder, "answers", question)
     mkdirSync(dirname(file), { recursive: true })
     writeFileSync(file, text && `${text}\n`.replaceAll("\n", "\r\n"), question.endsWith(".exe") ? "utf8" : "utf16le")
-    writeFileSync(`${file}.code`, String(code))
+    writeFileSync(`${file}.end`, code === null ? "exec sleep 600" : `exit ${code}`)
   }
   answer("--version", VERSION)
   answer("--list --verbose", INSTALLED)

@@ -6,7 +6,7 @@ import { nativeT } from "#desktop/shell/native-text.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
 import { listDistros, openWslTerminal } from "./distro.ts"
 import { type Installer, installWslDistro, installWslKestrune, installWslRuntimeElevated } from "./install.ts"
-import { failureReason } from "./output.ts"
+import { failureReason, summarize } from "./output.ts"
 import { checkKestrune, isReady, probeWslDistro, probeWslRuntime } from "./probe.ts"
 import type { CommandResult } from "./run.ts"
 import { createRunningServers } from "./running.ts"
@@ -114,9 +114,11 @@ export function createWslServersController({ settings, version, packaged, instal
 
     installWsl: () =>
       runJob({ kind: "install-wsl" }, async () => {
-        requireSuccess(await installWslRuntimeElevated({ signal }), nativeT("desktop.wsl.error.installWsl"))
+        const result = await installWslRuntimeElevated({ signal })
+        requireSuccess(result, nativeT("desktop.wsl.error.installWsl"))
         const runtime = await probeWslRuntime({ signal })
-        state.update({ runtime, pendingRestart: !runtime.available })
+        // It tells its version even while the virtual machines that it needs wait for the restart.
+        state.update({ runtime, pendingRestart: !runtime.available || summarize(result.stdout) === "True" })
       }),
 
     async installDistro(distro: string) {

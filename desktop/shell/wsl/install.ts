@@ -15,12 +15,17 @@ export interface Installer {
   installScriptChecksum: string
 }
 
-/** The user is asked for her consent by Windows. */
+/** Exists while a part of Windows that has been switched on waits for a restart. */
+const PENDING_RESTART = "HKLM:\\SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\Component Based Servicing\\RebootPending"
+
+/** The user is asked for her consent by Windows. The output is "True" when Windows must restart. */
 export function installWslRuntimeElevated(options?: RunOptions) {
   const script = [
     "$ErrorActionPreference = 'Stop'",
     "$process = Start-Process wsl.exe -Verb RunAs -ArgumentList '--install', '--no-distribution' -Wait -PassThru",
-    "if ($null -ne $process.ExitCode) { exit $process.ExitCode }"
+    // The last one stands for success, once Windows has restarted.
+    "if ($process.ExitCode -notin $null, 0, 3010) { exit $process.ExitCode }",
+    `Test-Path '${PENDING_RESTART}'`
   ]
   return runPowerShell(script.join("; "), { timeoutMs: DEFAULT_WSL_INSTALL_TIMEOUT_MS, ...options })
 }

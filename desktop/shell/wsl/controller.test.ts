@@ -9,6 +9,7 @@ import { scratchFolder } from "#test/scratch.ts"
 import { installScript, playWsl } from "#test/stand-in/wsl.ts"
 import packageFile from "../../../package.json" with { type: "json" }
 import { createWslServersController } from "./controller.ts"
+import { probeWslRuntime } from "./probe.ts"
 import { spawnWslSidecar } from "./sidecar.ts"
 
 afterEach(() => vi.unstubAllEnvs())
@@ -118,6 +119,12 @@ test("checking again probes anew, as the user may have opened the distribution m
   await wsl.probeAddable([UBUNTU])
   expect(wsl.getState().distroProbes[UBUNTU]).toMatchObject({ canExecute: true })
   expect(wsl.getState().online).toHaveLength(3)
+})
+
+test("a Windows without WSL is believed, though its program then waits for a key", async () => {
+  const { answer } = setUp()
+  answer("--version", "适用于 Linux 的 Windows 子系统未安装。\n按任意键进行安装。", null)
+  expect(await probeWslRuntime({ timeoutMs: 500 })).toMatchObject({ available: false, error: /未安装/ })
 })
 
 test("WSL is installed with the user's consent, and may need a restart of Windows", async () => {

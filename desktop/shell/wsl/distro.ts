@@ -6,7 +6,7 @@ import { once } from "node:events"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import { parseInstalledDistros, parseOnlineDistros } from "./lists.ts"
 import { failureReason } from "./output.ts"
-import { type CommandResult, runCommand, type RunOptions, systemProgram } from "./run.ts"
+import { type CommandResult, runCommand, type RunFailure, type RunOptions, systemProgram } from "./run.ts"
 
 export const inDistro = (distro: string, ...command: string[]) => ["--distribution", distro, "--exec", ...command]
 
@@ -14,10 +14,12 @@ export const runWsl = (args: string[], options?: RunOptions) => runCommand(syste
 
 /** For questions about what there is: a program that could not be run answers like one that has failed. */
 export const askWsl = (args: string[], options?: RunOptions) =>
-  runWsl(args, options).catch((error: NodeJS.ErrnoException): CommandResult => {
+  runWsl(args, options).catch((error: RunFailure): CommandResult => {
     if (error.name === "AbortError") throw error
+    // Some say what is wrong, and then wait for a key that nobody can press.
+    const said = error.output && failureReason(error.output)
     // An old Windows has no such program; the caller has words for that.
-    return { code: 1, signal: null, stdout: "", stderr: error.code === "ENOENT" ? "" : error.message }
+    return { code: 1, signal: null, stdout: "", stderr: said || (error.code === "ENOENT" ? "" : error.message) }
   })
 
 /** An empty list of what is installed is told by a failure, and one of what is online needs the network. */

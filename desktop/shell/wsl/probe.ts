@@ -6,8 +6,11 @@ import { askWsl, inDistro, runWsl } from "./distro.ts"
 import { failureReason, summarize } from "./output.ts"
 import type { RunOptions } from "./run.ts"
 
+/** The question starts no virtual machine. */
+const RUNTIME_TIMEOUT_MS = 20_000
+
 export async function probeWslRuntime(options?: RunOptions): Promise<WslRuntime> {
-  const result = await askWsl(["--version"], options)
+  const result = await askWsl(["--version"], { timeoutMs: RUNTIME_TIMEOUT_MS, ...options })
   if (result.code === 0) return { available: true, version: result.stdout.trim().split(/\r?\n/)[0] ?? "", error: null }
   return { available: false, version: null, error: failureReason(result) || nativeT("desktop.wsl.error.unavailable") }
 }

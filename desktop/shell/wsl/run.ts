@@ -24,6 +24,11 @@ export interface CommandResult {
   stderr: string
 }
 
+export interface RunFailure extends NodeJS.ErrnoException {
+  /** What a program had said when its time was up. */
+  output?: Pick<CommandResult, "stdout" | "stderr">
+}
+
 /** By its full path: Windows would first look for it where the app was started. */
 export function systemProgram(name: string, folder = "") {
   const path = join(process.env["SystemRoot"] ?? "", "System32", folder, name)
@@ -44,12 +49,13 @@ export function runCommand(program: string, args: string[], options: RunOptions 
     killSignal: "SIGKILL"
   })
   const [stdout, stderr] = [collect(child.stdout), collect(child.stderr)]
+  const output = () => ({ stdout: stdout(), stderr: stderr() })
   const timer = setTimeout(() => {
-    reject(timeoutError(program, args, timeoutMs))
+    reject(Object.assign(timeoutError(program, args, timeoutMs), { output: output() }) satisfies RunFailure)
     child.kill("SIGKILL")
   }, timeoutMs)
   child.on("error", reject)
-  child.once("close", (code, signal) => resolve({ code, signal, stdout: stdout(), stderr: stderr() }))
+  child.once("close", (code, signal) => resolve({ code, signal, ...output() }))
   return promise.finally(() => clearTimeout(timer))
 }
 

@@ -111,6 +111,7 @@ test("a name that WSL does not list reaches no command line", async () => {
 
 test("checking again probes anew, as the user may have opened the distribution meanwhile", async () => {
   const { wsl, install, answer } = setUp()
+  await wsl.refreshDistros()
   await wsl.probeAddable([UBUNTU])
   expect(wsl.getState().distroProbes[UBUNTU]).toMatchObject({ canExecute: false, error: /不存在.*DISTRO_NOT_FOUND/ })
   install(UBUNTU)
@@ -119,6 +120,18 @@ test("checking again probes anew, as the user may have opened the distribution m
   await wsl.probeAddable([UBUNTU])
   expect(wsl.getState().distroProbes[UBUNTU]).toMatchObject({ canExecute: true })
   expect(wsl.getState().online).toHaveLength(3)
+})
+
+test("installed distributions are known while the list of all others is out of the network's reach", async () => {
+  const { wsl, install, answer } = setUp()
+  install(UBUNTU)
+  answer("--list --online", "", null)
+  const refresh = wsl.refreshDistros()
+  await expect.poll(() => wsl.getState().installed).toHaveLength(2)
+  await wsl.probeAddable([UBUNTU])
+  expect(wsl.getState().distroProbes[UBUNTU]).toMatchObject({ canExecute: true })
+  await wsl.close()
+  await refresh
 })
 
 test("a Windows without WSL is believed, though its program then waits for a key", async () => {

@@ -4,7 +4,7 @@ import { wslServerID, type WslTask } from "#common/bridge/wsl.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
-import { listDistros, openWslTerminal } from "./distro.ts"
+import { listInstalled, listOnline, openWslTerminal } from "./distro.ts"
 import { type Installer, installWslDistro, installWslKestrune, installWslRuntimeElevated } from "./install.ts"
 import { failureReason, summarize } from "./output.ts"
 import { checkKestrune, isReady, probeWslDistro, probeWslRuntime } from "./probe.ts"
@@ -31,15 +31,15 @@ export function createWslServersController({ settings, version, packaged, instal
   const { signal } = closing
   let last: Promise<unknown> = Promise.resolve()
 
-  /** One after the other. What is asked for while the app quits is not begun, and what runs then ends without an error. */
+  /** What the app's end cuts off has not failed. */
+  function unlessQuitting(error: unknown) {
+    if (!signal.aborted) throw error
+    return undefined
+  }
+
+  /** One after the other. What is asked for while the app quits is not begun. */
   function inTurn<Result>(run: () => Promise<Result>) {
-    const turn = last.then(async () => {
-      if (signal.aborted) return undefined
-      return run().catch((error: unknown) => {
-        if (!signal.aborted) throw error
-        return undefined
-      })
-    })
+    const turn = last.then(() => (signal.aborted ? undefined : run().catch(unlessQuitting)))
     last = turn.catch(() => undefined)
     return turn
   }
@@ -50,10 +50,8 @@ export function createWslServersController({ settings, version, packaged, instal
       await run().finally(() => state.update({ job: null }))
     })
 
-  async function readLists() {
-    const { onlineFailure, ...lists } = await listDistros({ signal })
-    return { onlineFailure, lists: onlineFailure === undefined ? lists : { installed: lists.installed } }
-  }
+  /** The known ones, as long as the network has no others to tell. */
+  const readOnline = () => listOnline({ signal }).catch(() => state.get().online)
 
   /** Before a name from a page becomes part of a command. */
   async function requireListed(distro: string) {
@@ -62,7 +60,8 @@ export function createWslServersController({ settings, version, packaged, instal
       const names = [...installed, ...online].map(({ name }) => name)
       return [...names, ...servers.map(({ config }) => config.distro)].includes(distro)
     }
-    if (!isListed()) state.update((await readLists()).lists)
+    if (!isListed()) state.update({ installed: await listInstalled({ signal }) })
+    if (!isListed()) state.update({ online: await readOnline() })
     if (!isListed()) throw new Error(nativeT("desktop.wsl.error.unknownDistro", { distro }))
   }
 
@@ -98,19 +97,24 @@ export function createWslServersController({ settings, version, packaged, instal
         state.update({ runtime, pendingRestart: state.get().pendingRestart && !runtime.available })
       }),
 
-    /** What was found out about the distributions may no longer hold: the user has opened one, or installed curl. */
-    refreshDistros: () =>
-      inTurn(async () => {
-        const { lists, onlineFailure } = await readLists()
-        const added = new Set(state.get().servers.map(({ config }) => config.distro))
-        const { distroProbes, kestruneChecks } = state.get()
+    /** The installed ones are told at once: the others may take the network a minute, and nobody has to wait for them. */
+    async refreshDistros() {
+      const listing = listOnline({ signal })
+      listing.catch(() => undefined)
+      await inTurn(async () => {
+        const installed = await listInstalled({ signal })
+        const { distroProbes, kestruneChecks, servers } = state.get()
+        const added = new Set(servers.map(({ config }) => config.distro))
+        // What was found out about them may no longer hold: the user has opened one, or installed curl.
         state.update({
-          ...lists,
+          installed,
           distroProbes: pick(distroProbes, (name) => added.has(name)),
           kestruneChecks: pick(kestruneChecks, (name) => added.has(name))
         })
-        if (onlineFailure !== undefined) throw new Error(onlineFailure || nativeT("desktop.wsl.error.unavailable"))
-      }),
+      })
+      const online = await listing.catch(unlessQuitting)
+      if (online) state.update({ online })
+    },
 
     installWsl: () =>
       runJob({ kind: "install-wsl" }, async () => {
@@ -126,8 +130,14 @@ export function createWslServersController({ settings, version, packaged, instal
       await runJob({ kind: "install-distro", distro }, async () => {
         const result = await installWslDistro(distro, { signal })
         requireSuccess(result, nativeT("desktop.wsl.error.installDistro", { distro }))
-        const [{ lists }, probe] = [await readLists(), await probeWslDistro(distro, { signal })]
-        state.update({ ...lists, distroProbes: state.withProbes([probe]) })
+        const [installed, online, probe] = await Promise.all([
+          listInstalled({ signal }),
+          readOnline(),
+          probeWslDistro(distro, { signal })
+        ])
+        state.update({ installed, online, distroProbes: state.withProbes([probe]) })
+        // An old one is there only once it has been opened.
+        if (!installed.some(({ name }) => name === distro)) throw new Error(nativeT("desktop.wsl.error.executeDistro"))
       })
     },
 

@@ -22,17 +22,15 @@ export const askWsl = (args: string[], options?: RunOptions) =>
     return { code: 1, signal: null, stdout: "", stderr: said || (error.code === "ENOENT" ? "" : error.message) }
   })
 
-/** An empty list of what is installed is told by a failure, and one of what is online needs the network. */
-export async function listDistros(options?: RunOptions) {
-  const [installed, online] = await Promise.all([
-    askWsl(["--list", "--verbose"], options),
-    askWsl(["--list", "--online"], options)
-  ])
-  return {
-    installed: parseInstalledDistros(installed.stdout),
-    online: parseOnlineDistros(online.stdout),
-    onlineFailure: online.code === 0 ? undefined : failureReason(online)
-  }
+/** That nothing is installed is told by a failure, whose words hold no table. */
+export const listInstalled = async (options?: RunOptions) =>
+  parseInstalledDistros((await runWsl(["--list", "--verbose"], options)).stdout)
+
+/** Those that can be installed. The list lies on the network, where it may be slow or out of reach. */
+export async function listOnline(options?: RunOptions) {
+  const result = await runWsl(["--list", "--online"], options)
+  if (result.code !== 0) throw new Error(failureReason(result) || nativeT("desktop.wsl.error.unavailable"))
+  return parseOnlineDistros(result.stdout)
 }
 
 /** Opens a console, where the user can set the distribution up. */

@@ -25,7 +25,7 @@ export function useWslAddServerController(props: AddWslServerProps) {
   const planned = createMemo(() => addServerViewModel(wslServers.data, choices, false))
   const probes = useWslAddServerProbes(
     () => ({ ...planned(), state: wslServers.data, view: choices.view, adding: choices.adding }),
-    api && { ...api, refreshDistros: listDistros },
+    api && { ...api, refreshDistros: async () => listDistros() },
     report
   )
   const model = createMemo(() => addServerViewModel(wslServers.data, choices, probes.probingAddable()))
@@ -43,15 +43,18 @@ export function useWslAddServerController(props: AddWslServerProps) {
     choose({ view: "main", catalogSearch: "", catalogTarget: null })
   }
 
-  /** Takes seconds: WSL may have to start, and one of the lists is online. */
-  async function listDistros() {
+  /** Nothing waits for it: what is installed is known soon, but the other list may be out of the network's reach. */
+  function listDistros() {
     choose({ listing: true })
-    await api?.refreshDistros().finally(() => choose({ listing: false }))
+    void api
+      ?.refreshDistros()
+      .catch(report)
+      .finally(() => choose({ listing: false }))
   }
 
-  async function refreshDistros() {
+  function refreshDistros() {
     probes.resetProbeFailure()
-    await listDistros().catch(report)
+    listDistros()
   }
 
   async function installCatalogDistro() {

@@ -83,8 +83,8 @@ function InstalledDistros(props: { controller: AddWslServerController }) {
           <Button
             size="compact"
             variant="ghost-muted"
-            disabled={model().busy}
-            onClick={() => void props.controller.refreshDistros()}
+            disabled={model().busy || props.controller.listing()}
+            onClick={() => props.controller.refreshDistros()}
           >
             {t("wsl.onboarding.checkAgain")}
           </Button>

@@ -53,7 +53,7 @@ export function addServerViewModel(known: WslServersState | undefined, choices: 
   const filteredInstallableDistros = addServerFilteredInstallableDistros(installableDistros, choices.catalogSearch)
 
   return {
-    busy: state.job !== null || choices.adding || choices.listing || probing,
+    busy: state.job !== null || choices.adding || probing,
     runtimeState: addServerRuntimeState(known),
     visibleInstalledDistros,
     addableInstalledDistros,

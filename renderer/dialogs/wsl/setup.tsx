@@ -58,6 +58,6 @@ export function DialogWslSetup(props: WslSetupProps) {
   )
 }
 
-/** Windows says it in its own language, and mostly names the same command. Or there is no such program at all. */
+/** Windows says it in its own language, and mostly names the same command. */
 const isWslRuntimeMissing = (error: string | null) =>
-  /--install|wslinstall|未安装|未安裝|not installed|ENOENT/i.test(error ?? "")
+  /--install|wslinstall|未安装|未安裝|not installed/i.test(error ?? "")

@@ -9,7 +9,7 @@ import { nativeT } from "#desktop/shell/native-text.ts"
 import { checkHealth } from "#desktop/shell/sidecar/health.ts"
 import { USERNAME } from "#desktop/shell/sidecar/message.ts"
 import { within } from "#desktop/shell/within.ts"
-import { inDistro, quote, runWsl } from "./distro.ts"
+import { inDistro, quote } from "./distro.ts"
 import { findKestrune } from "./probe.ts"
 import { systemProgram, wslEnvironment } from "./run.ts"
 
@@ -36,7 +36,6 @@ interface Exit {
 const HEALTH_INTERVAL_MS = 200
 const STOP_TIMEOUT_MS = 3000
 const RECENT_LINES = 12
-const PROCESS_LINE = /^kestrune process (\d+)$/
 
 /** Answers once the server does. A start that fails leaves no process behind. */
 export async function spawnWslSidecar(distro: string, options: StartOptions) {
@@ -72,13 +71,10 @@ function launch(distro: string, script: string, onLine?: (line: OutputLine) => v
     windowsHide: true
   })
   // A program that ends early leaves the script unread.
-  child.stdin.on("error", () => undefined).end(script)
+  child.stdin.on("error", () => undefined).write(script)
 
-  const process = Promise.withResolvers<string>()
   const recent: string[] = []
   forwardLines(child, (line) => {
-    const [, id] = PROCESS_LINE.exec(line.text) ?? []
-    if (id) return process.resolve(id)
     if (!line.text.trim()) return
     recent.push(`[${line.stream}] ${line.text}`)
     recent.splice(0, recent.length - RECENT_LINES)
@@ -96,17 +92,9 @@ function launch(distro: string, script: string, onLine?: (line: OutputLine) => v
   })
   failed.catch(() => undefined)
 
-  /** What runs in a distribution outlives the program of Windows that has started it, so it is ended there. */
-  async function end() {
-    const id = await process.promise
-    for (const signal of ["TERM", "KILL"]) {
-      runWsl(inDistro(distro, "/bin/sh", "-c", `kill -${signal} ${id}`)).catch(() => undefined)
-      if (await within(STOP_TIMEOUT_MS, exited)) return
-    }
-  }
-
   async function stop() {
-    await within(3 * STOP_TIMEOUT_MS, Promise.race([end(), exited]))
+    child.stdin.end()
+    await within(2 * STOP_TIMEOUT_MS, exited)
     child.kill("SIGKILL")
     await within(STOP_TIMEOUT_MS, exited)
   }
@@ -121,6 +109,10 @@ function forwardLines(child: ChildProcessWithoutNullStreams, onLine: (line: Outp
 
 function startScript(server: { program: string; port: number; password: string; packaged: boolean }) {
   const level = server.packaged ? "WARN" : "INFO"
+  const program = `${quote(server.program)} --print-logs --log-level ${level} serve --hostname 0.0.0.0 --port ${server.port}`
+  // What runs in a distribution outlives the program of Windows that has started it, and so a crash of this app. Hence it
+  // ends with its input, which stays open until then. All of this is one line, or the next would be read as input.
+  const watch = "(cat; kill $$ && sleep 3 && kill -KILL $$) <&0 >/dev/null 2>&1"
   // The programs of Windows are on the path too, and would be found in place of missing ones.
   return `set -euo pipefail
 cd ~ 2>/dev/null || cd /
@@ -132,8 +124,7 @@ export KESTRUNE_CLIENT=desktop
 export KESTRUNE_SERVER_USERNAME=${quote(USERNAME)}
 export KESTRUNE_SERVER_PASSWORD=${quote(server.password)}
 export XDG_STATE_HOME="$HOME/.local/state"
-echo "kestrune process $$"
-exec ${quote(server.program)} --print-logs --log-level ${level} serve --hostname 0.0.0.0 --port ${server.port}
+${watch} & exec ${program} </dev/null
 `
 }
 

@@ -176,6 +176,7 @@ it.each<[string, ReadonlyArray<string>, ReadonlyArray<string>]>([
   ["$env:PATH = 'x'; iex 'rm y'", ["$env:PATH = 'x'", "iex 'rm y'", "rm y"], []],
   ["cat FileSystem::/nowhere/x env:PATH", ["cat FileSystem::/nowhere/x env:PATH"], ["/nowhere/*"]],
   ["Set-Location src && cat ../a.tex", ["cat ../a.tex"], []],
+  ["ls src, /nowhere/x", ["ls src", "ls src, /nowhere/x"], ["/nowhere/*"]],
   ["cat a.tex,Core\\FileSystem::/nowhere/x", ["cat a.tex,Core\\FileSystem::/nowhere/x"], ["/nowhere/*"]],
   ["$x.Count", ["$x.Count"], []]
 ])("PowerShell: %s", async (line, patterns, outside) => {

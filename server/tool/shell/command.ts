@@ -27,6 +27,8 @@ export interface ShellCommand {
   readonly hasSlashOptions?: boolean
   /** The text that it gets as input. */
   readonly input?: string
+  /** Taken out of a line that nobody understands: its words may be wrong, and it is judged by its text alone. */
+  readonly isGuess?: true
   /** The next command runs only if this one succeeded. */
   readonly guards: boolean
 }

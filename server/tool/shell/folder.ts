@@ -68,7 +68,8 @@ export const foldersOutside = async (
 }
 
 /** Changes the directory and does nothing else. */
-export const isMove = ({ prefix, words, files, ignoresCase }: ShellCommand) => {
+export const isMove = ({ prefix, words, files, ignoresCase, isGuess }: ShellCommand) => {
+  if (isGuess) return false
   const name = words[0]?.value ?? ""
   return CWD.has(ignoresCase ? name.toLowerCase() : name) && prefix === "" && files.length === 0
 }

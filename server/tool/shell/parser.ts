@@ -8,7 +8,7 @@ import { isMisreadCmd, readCmd } from "#server/tool/shell/cmd.ts"
 import { type ShellCommand, type ShellStep, statement } from "#server/tool/shell/command.ts"
 import { type ShellGrammar } from "#server/tool/shell/grammar.ts"
 import { isMisread } from "#server/tool/shell/misread.ts"
-import { mayAct, readPowerShell } from "#server/tool/shell/powershell.ts"
+import { mayAct, readPowerShell, wordOf } from "#server/tool/shell/powershell.ts"
 import { hidesSeparator } from "#server/tool/shell/separator.ts"
 import { unwrap } from "#server/tool/shell/wrapper.ts"
 
@@ -23,7 +23,7 @@ export const parse = async (line: string, grammar: ShellGrammar): Promise<Readon
   const read = (code: string, grammar: ShellGrammar): ReadonlyArray<ShellStep> => {
     const openAll = (steps: ReadonlyArray<ShellStep>) =>
       steps.flatMap((step) => (typeof step === "string" ? step : open(step, grammar)))
-    const doubted = () => piecesOf(code, grammar).map(statement)
+    const doubted = () => piecesOf(code, grammar).map(guess(grammar))
     if (grammar === "cmd") return [...openAll(readCmd(code)), ...(isMisreadCmd(code) ? doubted() : [])]
     const tree = loaded[grammar].parse(code)
     if (tree === null) throw new Error("Failed to parse command")
@@ -58,6 +58,17 @@ const piecesOf = (code: string, grammar: ShellGrammar) => {
     .map((piece) => piece.trim())
     .filter((piece) => piece !== "")
 }
+
+/** Its words tell which files it may touch. */
+const guess =
+  (grammar: ShellGrammar) =>
+  (text: string): ShellCommand => ({
+    ...statement(text),
+    words: (text.match(/("[^"]*"|'[^']*'|[^\s"'])+/g) ?? []).map((word) => wordOf(word)),
+    isGuess: true,
+    ignoresCase: grammar !== "bash",
+    hasSlashOptions: grammar === "cmd"
+  })
 
 /** The languages that have a grammar. */
 type ParsedGrammar = Exclude<ShellGrammar, "cmd">

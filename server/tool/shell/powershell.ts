@@ -95,8 +95,9 @@ const effectOf = (node: Node) => {
 /** What the above looks like in a line that the grammar does not understand. */
 export const mayAct = /(\.|::)[^\s.;|&()]*\(|\[[\w.[\]]+\]\s*['"‘-„$@(]|-as\b|[$@]\{?(?!env:)\w+:|\.\w+\s*[-+*/%]?=/i
 
-const word = ({ text }: Node): ShellWord => {
-  const plain = text.trim()
+const word = ({ text }: Node) => wordOf(text.trim())
+
+export const wordOf = (plain: string): ShellWord => {
   if (/^[({[@]/.test(plain)) return { text: plain, value: unknown, code: plain }
   const verbatim = /^['‘-‛]((?:[^'‘-‛]|['‘-‛]{2})*)['‘-‛]$/.exec(plain)?.[1]?.replace(/(['‘-‛])./g, "$1")
   const code = verbatim ?? unquoted(plain)

@@ -8,7 +8,7 @@ import { type PermissionError } from "#server/config/permission/error.ts"
 import { about, isInSkillFolder } from "#server/config/permission/rule.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
-import { contains, normalizePath, normalizePathPattern, windowsPath } from "#server/runtime/file/path.ts"
+import { contains, normalizePath, normalizePathPattern, windowsPath, withoutStream } from "#server/runtime/file/path.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 import { fromHome, Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
@@ -68,9 +68,10 @@ export const projectPath = (instance: ProjectFolders, path: string) => {
 
 /** The names by which rules know a file: its own, and that of another file of the project if it is a link to one. */
 export const ruleNames = Effect.fnUntraced(function* (instance: ProjectFolders, path: string) {
-  const place = yield* Effect.promise(() => landing(path))
+  const file = withoutStream(path)
+  const place = yield* Effect.promise(() => landing(file))
   const isInside = contains(projectRoot(instance), place)
-  return [...new Set([path, ...(isInside ? [place] : [])].map((name) => projectPath(instance, name)))]
+  return [...new Set([file, ...(isInside ? [place] : [])].map((name) => projectPath(instance, name)))]
 })
 
 /**

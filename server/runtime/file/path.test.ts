@@ -5,7 +5,8 @@ import {
   isSamePath,
   normalizePath,
   normalizePathPattern,
-  windowsPath
+  windowsPath,
+  withoutStream
 } from "#server/runtime/file/path.ts"
 import { spelledAs } from "#server/runtime/file/real-path.ts"
 
@@ -60,6 +61,12 @@ describe("on Windows", () => {
   ])("the pattern %s is properly %s", (pattern, expected) =>
     assert.strictEqual(normalizePathPattern(pattern, "win32"), expected)
   )
+
+  it.each([
+    [B`C:\a\.env::$DATA`, B`C:\a\.env`],
+    [B`C:\a\.env:x`, B`C:\a\.env`],
+    [B`C:\a\.env`, B`C:\a\.env`]
+  ])("%s is a name of %s", (path, expected) => assert.strictEqual(withoutStream(path, "win32"), expected))
 
   it.each([
     [B`C:\papers\nul`, "nul"],

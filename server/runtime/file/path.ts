@@ -50,6 +50,10 @@ export const impossibleName = (path: string, platform = process.platform) => {
   return names.find((name) => !/^\.{0,2}$/.test(name) && (devices.test(name) || /[<>:"|?*\p{Cc}]|[. ]$/u.test(name)))
 }
 
+/** The file itself: Windows opens ".env" also by the name ".env::$DATA". */
+export const withoutStream = (path: string, platform = process.platform) =>
+  platform === "win32" ? path.replace(/(?<!^[a-z]):[^\\/]*$/i, "") : path
+
 const devices = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[\d¹²³]) *(\.|$)/i
 
 const mimeTypes: Readonly<Record<string, string>> = {

@@ -195,3 +195,11 @@ test("the side panel and the terminal stand beside the conversation, and take it
   expect(box(side).width).toBeGreaterThan(500)
   expect(box(terminal).top).toBeGreaterThan(box(side).bottom)
 })
+
+test("whoever asks for the changes is told that there are none", async () => {
+  const server = await startServer()
+  await openApp(server, sessionHref(ServerConnection.key(server.connection), await createSession(server)))
+  await expect.element(editor).toBeVisible()
+  await userEvent.keyboard("{Control>}{Shift>}R{/Shift}{/Control}")
+  await expect.element(page.getByText(/还没有更改|上一轮没有更改文件/)).toBeVisible()
+})

@@ -43,8 +43,13 @@ function preloadViews(review: PanelController["review"]) {
 
 function registerCommands(panel: PanelController) {
   const [{ view }, { fileTree }, { general }, { t }] = [useSessionLayout(), useLayout(), useSettings(), useLanguage()]
+  function toggle() {
+    view().reviewPanel.toggle()
+    // She has asked for the changes. Without any, the panel would else ask her to choose a file, also once she commits.
+    if (view().reviewPanel.opened() && ["review", "empty"].includes(panel.activeTab())) panel.activate("review")
+  }
   const commands = [
-    { id: "review.toggle", keybind: "mod+shift+r", onSelect: () => view().reviewPanel.toggle() },
+    { id: "review.toggle", keybind: "mod+shift+r", onSelect: toggle },
     { id: "fileTree.toggle", keybind: "mod+\\", onSelect: fileTree.toggle },
     { id: "context.open", slash: "context", onSelect: () => panel.open("context") }
   ] as const

@@ -174,7 +174,7 @@ function start(userDataPath: string) {
   const confirmed = first && runtime.then(confirmOpenAccount).catch(logFailure("auth", "saved account not confirmed"))
   const connection = () => Promise.resolve(confirmed).then(server.connection)
 
-  const research = createResearchBrowsers({ runtime, claim: agentBridge.claim })
+  const research = createResearchBrowsers({ runtime, agent: agentBridge })
 
   const updates = setupAutoUpdater()
   // The first window and its server come first. Where the server can't start, a newer version may well help.

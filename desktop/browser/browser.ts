@@ -20,13 +20,17 @@ export type ResearchBrowsers = ReturnType<typeof createResearchBrowsers>
 
 interface ResearchBrowsersInput {
   runtime: Promise<DesktopRuntime>
-  /** Binds a request of the agent's to the window that shows its conversation. */
-  claim: (window: BrowserWindow, requestID: string) => boolean
+  agent: {
+    /** Binds a request of the agent's to the window that shows its conversation. */
+    claim(window: BrowserWindow, requestID: string): boolean
+    /** The address that the agent is about to open there. */
+    opening(window: BrowserWindow): string | undefined
+  }
 }
 
 const NOT_SHOWN: VerificationReading = { suspected: false, candidates: [], notice: "研究浏览器未显示" }
 
-export function createResearchBrowsers({ runtime, claim }: ResearchBrowsersInput) {
+export function createResearchBrowsers({ runtime, agent }: ResearchBrowsersInput) {
   /** In the order in which they were first shown. */
   const windows = new Map<BrowserWindow, WindowBrowser>()
   const partitions = createResearchPartitions(ownerOf)
@@ -76,6 +80,7 @@ export function createResearchBrowsers({ runtime, claim }: ResearchBrowsersInput
       if (window.isDestroyed()) throw new Error("The window has closed")
       const asked = {
         address,
+        opening: agent.opening(window),
         bounds,
         scope: checkedScope(scope, window),
         directory,
@@ -90,7 +95,7 @@ export function createResearchBrowsers({ runtime, claim }: ResearchBrowsersInput
     "quorvel.browser.newTab": serve((browser, address) => browser.newTab(address)),
     "quorvel.browser.switchTab": serve((browser, id) => browser.switchTab(id)),
     "quorvel.browser.closeTab": serve((browser, id) => browser.closeTab(id)),
-    "quorvel.browser.claim": ({ window }, requestID) => claim(window, requestID),
+    "quorvel.browser.claim": ({ window }, requestID) => agent.claim(window, requestID),
     "quorvel.browser.setDownloadPath": serve((browser, directory) => browser.setDirectory(directory)),
     "quorvel.browser.openDownload": serve(async (browser, path) => {
       const file = downloadAt(browser, path)

@@ -102,6 +102,9 @@ export async function createBrowserBridge<Window extends Claimant>(run: RunComma
       entry.window = window
       return true
     },
+    /** The address that a command is about to open in the window. */
+    opening: (window: Window) =>
+      [...entries.values()].find((entry) => entry.window === window && entry.command.action === "open")?.command.url,
     close() {
       entries.clear()
       server.close().closeAllConnections()

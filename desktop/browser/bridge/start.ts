@@ -14,6 +14,7 @@ export function startBrowserBridge(run: RunCommand<Electron.BrowserWindow>) {
     environment: (): Record<string, string> =>
       bridge ? { QUORVEL_BROWSER_URL: bridge.endpoint, QUORVEL_BROWSER_TOKEN: bridge.token } : {},
     claim: (window: Electron.BrowserWindow, id: string) => bridge?.claim(window, id) ?? false,
+    opening: (window: Electron.BrowserWindow) => bridge?.opening(window),
     close: () => bridge?.close()
   }
 }

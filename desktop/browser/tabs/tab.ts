@@ -29,6 +29,8 @@ interface TabState {
 export interface TabInput {
   partition: Session
   address: string
+  /** Somebody else will load the address, or may not. */
+  isIdle?: boolean
   /** The page of a popup, which the browser has made. */
   page?: WebContents | undefined
   onChange(): void
@@ -40,7 +42,7 @@ export interface TabInput {
 /** Chromium's code for a load that was replaced or became a download, not one that failed. */
 const ABORTED = -3
 
-export function createTab({ partition, address, page: given, onChange, onArrive, onGone }: TabInput) {
+export function createTab({ partition, address, isIdle, page: given, onChange, onArrive, onGone }: TabInput) {
   const view = new WebContentsView({
     webPreferences: {
       session: partition,
@@ -59,7 +61,7 @@ export function createTab({ partition, address, page: given, onChange, onArrive,
   const state: TabState = {
     url: address,
     title: "",
-    loading: address !== "about:blank",
+    loading: !isIdle && address !== "about:blank",
     failed: false,
     canGoBack: false,
     canGoForward: false
@@ -138,7 +140,8 @@ export function createTab({ partition, address, page: given, onChange, onArrive,
     state: state as Readonly<TabState>,
     load,
     /** What never came is asked for anew. */
-    reload: () => (state.failed && !state.httpStatus ? load(state.url) : page.reload()),
+    reload: () =>
+      !/^(about:blank)?$/.test(page.getURL()) && (!state.failed || state.httpStatus) ? page.reload() : load(state.url),
     end: () => page.isDestroyed() || page.close()
   }
 }

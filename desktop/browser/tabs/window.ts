@@ -22,6 +22,8 @@ interface WindowBrowserInput {
 
 interface Shown {
   address: string
+  /** What the agent loads next. Before it a first tab shows nothing, or another page would flash up. */
+  opening: string | undefined
   bounds: PageBounds
   /** Names the folder in which the tabs keep their cookies. */
   scope: string
@@ -72,10 +74,10 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     ;({ scope, sessionID } = asked)
     setDirectory(asked.directory)
     const known = active()
-    const tab = known ?? addTab({ address })
+    const tab = known ?? addTab(asked.opening ? { address: asked.opening, isIdle: true } : { address })
     place(tab)
     const isDue = !asked.restore && (tab.state.failed || tab.state.url !== address)
-    if (!known || isDue) tab.load(address)
+    if (known ? isDue : !asked.opening) tab.load(address)
     // A browser that comes back beside the conversation must not take the keys from whoever writes there.
     if (!asked.restore) tab.page.focus()
   }
@@ -106,7 +108,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     return tab
   }
 
-  function addTab(input: Pick<TabInput, "address" | "page">, opener?: ResearchTab) {
+  function addTab(input: Pick<TabInput, "address" | "isIdle" | "page">, opener?: ResearchTab) {
     const tab: ResearchTab = createTab({
       ...input,
       partition: openPartition(scope),

@@ -8,6 +8,5 @@ test("ten papers are added, asked about and found again, and more come through t
   for (const step of [addPapers, askAboutPapers, findAndRemoveByHand, fetchPaperByAgent, fetchPaperByHand])
     await step(desk)
   expect(desk.app.errors).toEqual([])
-  // A new browser begins at a page that tests can't reach.
-  await expectQuiet(desk, { except: [/cn\.bing\.com/] })
+  await expectQuiet(desk)
 })

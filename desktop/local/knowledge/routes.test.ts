@@ -104,7 +104,9 @@ texTest("words of two characters are found in a paper that XeLaTeX has made", as
 
 test("a search that can't find anything says so truthfully", async () => {
   const { add, passages, documents } = libraryOf(await openLocal())
+  expect((await documents("图像")).message).toContain("还没有文献")
   await add({ "甲.txt": "图像分割" })
+  expect((await documents("绿地")).message).toBeUndefined()
   expect(await passages('"" * ( OR )', { filters: {} })).toEqual({ total: 0, items: [] })
   for (const query of ['"*(', "\ud800", "。。。"]) expect((await documents(query)).items).toEqual([])
   // Years are unknown here, so nothing is known to be recent.

@@ -19,6 +19,7 @@ const TYPES = new Map([
   [".md", "text/markdown"]
 ])
 const NO_WORDS = "检索词里没有可检索的文字，请换成词语"
+const NO_DOCUMENTS = "知识库里还没有文献。把 PDF 放进项目文件夹，请助手添加到知识库。"
 
 const Ordinal = z.int32().check(z.minimum(1))
 const Paging = { page: z._default(Ordinal, 1), page_size: z._default(Ordinal, 20) }
@@ -78,9 +79,10 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
     return { baseIDs: Object.keys(others).length > 0 ? [] : collection_ids, documentIDs: identifier }
   }
 
-  /** Why there may be more than was found. */
+  /** Why there may be more than was found, or was nothing to find. */
   function gapsOf(phrases: readonly string[], baseIDs: readonly string[]) {
     if (phrases.length === 0) return { message: NO_WORDS }
+    if (baseIDs.length > 0 && baseIDs.every((id) => documents.count(id) === 0)) return { message: NO_DOCUMENTS }
     const waiting = documents.countWaiting(baseIDs)
     return waiting > 0 ? { message: `还有 ${waiting} 份文献正在解析，这次没有搜索它们` } : {}
   }

@@ -6,6 +6,7 @@ import { afterMenuCloses } from "#renderer/kit/menu/actions.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { PromptProject, PromptProjectControls } from "#renderer/prompt/composer/project.ts"
 import { displayName } from "#renderer/state/project/avatar.ts"
+import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import { ServerConnection, serverName } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 
@@ -33,7 +34,8 @@ export function createPromptProjectController(input: {
   )
   const projects = createMemo(() => searchProjects(controls().available, search()))
   const selected = createMemo(() => projectOfDraft(controls()))
-  const managedActive = () => controls().managed?.active ?? false
+  // Without a draft there is no such folder to choose, but the page may stand in one.
+  const managedActive = () => controls().managed?.active ?? isManagedFolder(controls().directory)
   const showManaged = () => controls().managed !== undefined && includesWords(t("quorvel.mode.managed"), search())
 
   function selectedValue() {

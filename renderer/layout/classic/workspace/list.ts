@@ -58,7 +58,7 @@ export function createWorkspaceList([record, update]: State<ClassicRecord>, plac
     /** Whether the project's sessions are listed by workspace. */
     enabled: (project: LocalProject) => project.vcs === "git" && sidebar.workspaces(project.worktree)(),
     isExpanded: (directory: string) =>
-      record.workspaceExpanded[pathKey(directory)] ?? samePath(directory, place.root() ?? ""),
+      record.workspaceExpanded[pathKey(directory)] ?? samePath(directory, place.projectRoot(directory)),
     setExpanded: (directory: string, expanded: boolean) =>
       update((draft) => (draft.workspaceExpanded[pathKey(directory)] = expanded))
   }

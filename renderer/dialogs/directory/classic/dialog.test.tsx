@@ -14,6 +14,8 @@ test("the classic picker lists the folders below the start, and finds one by its
   await expect.element(row(/^数据/)).toBeVisible()
   expect(row(/^说明/).query()).toBeNull()
 
+  await page.getByRole("textbox").fill("附录")
+  await expect.element(page.getByRole("status")).toHaveTextContent("没有找到与“附录”相关的结果")
   await page.getByRole("textbox").fill(`${server.directory}/数据/../论文/第`)
   await expect.element(row(/^第一章/)).toBeVisible()
   await userEvent.keyboard("{Enter}")

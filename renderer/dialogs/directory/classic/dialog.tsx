@@ -52,7 +52,6 @@ export function DialogSelectDirectory(props: DirectoryPickerInput) {
       <List
         class="qv-classic-directories"
         search={{ placeholder: t("dialog.directory.path"), autofocus: true }}
-        emptyMessage={t("dialog.directory.noFolders")}
         items={find}
         key={({ absolute }) => absolute}
         filterKeys={["search"]}

@@ -118,6 +118,27 @@ test("growth is followed for a moment after the work, and no longer", async () =
   }
 })
 
+test("what is unfolded where all fits grows downwards, and only what comes later is followed again", async () => {
+  const { auto, distance, setHeight } = await openTimeline()
+  const growth = async (...heights: number[]) => {
+    for (const height of heights) {
+      setHeight(height)
+      await frames(3)
+    }
+    return distance()
+  }
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
+  await growth(200)
+  auto.pauseForUnfolding()
+  expect(await growth(250, 900)).toBe(500)
+
+  await growth(200)
+  auto.pauseForUnfolding()
+  await growth(250)
+  vi.advanceTimersByTime(1000)
+  expect(await growth(900)).toBe(0)
+})
+
 test("a preview's wheel pauses and moves the list, and resumes at the bottom", async () => {
   const { auto, list, distance } = await openTimeline()
   const states = [Number.NaN, 0, -300, 500].map((delta) => {

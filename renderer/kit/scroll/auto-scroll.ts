@@ -20,6 +20,8 @@ export const artifactScrollEvent = "kestrune:artifact-scroll"
 
 /** Content still changes its size just after the work has ended. */
 const settleMs = 300
+/** What the user unfolds has its full height by then. */
+const unfoldMs = 1000
 
 export function createAutoScroll(options: AutoScrollOptions) {
   const [scroller, setScroller] = createSignal<HTMLElement>()
@@ -30,6 +32,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
   const paused = () => untrack(userScrolled)
   const offset = createScrollOffset(element, scrollToBottom)
   let settling = false
+  let unfolding: ReturnType<typeof setTimeout> | undefined
   let lastTop = 0
 
   const active = () => untrack(working) || settling
@@ -48,10 +51,31 @@ export function createAutoScroll(options: AutoScrollOptions) {
     const box = element()
     if (!box) return
     if (!canScroll(box)) return void setUserScrolled(false)
+    stay(box)
+  }
+
+  function stay(box: HTMLElement) {
     if (paused()) return
     lastTop = box.scrollTop
     setUserScrolled(true)
     options.onUserInteracted?.()
+  }
+
+  /** Following would push what she unfolds away, also out of a list that had nothing to scroll until then. */
+  function pauseForUnfolding() {
+    const box = element()
+    if (!box) return
+    stay(box)
+    clearTimeout(unfolding)
+    unfolding = setTimeout(() => {
+      unfolding = undefined
+      if (!canScroll(box)) setUserScrolled(false)
+    }, unfoldMs)
+  }
+
+  function handleResize(box: HTMLElement) {
+    if (canScroll(box)) scrollToBottom()
+    else if (!unfolding) setUserScrolled(false)
   }
 
   function handleScroll() {
@@ -107,7 +131,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
   createEffect(() => {
     const box = scroller()
     if (!box) return
-    const observer = new ResizeObserver(() => (canScroll(box) ? scrollToBottom() : setUserScrolled(false)))
+    const observer = new ResizeObserver(() => handleResize(box))
     // The list also loses its bottom when it gets shorter, as under a growing editor.
     for (const watched of [box, content()]) if (watched) observer.observe(watched)
     onCleanup(() => observer.disconnect())
@@ -121,6 +145,8 @@ export function createAutoScroll(options: AutoScrollOptions) {
       onCleanup(() => clearTimeout(timer))
     })
   )
+
+  onCleanup(() => clearTimeout(unfolding))
 
   createEffect(() => {
     const mode = options.overflowAnchor ?? "dynamic"
@@ -138,6 +164,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
       if (active() && getSelection()?.toString()) pause()
     },
     pause,
+    pauseForUnfolding,
     resume: forceScrollToBottom,
     scrollToBottom,
     forceScrollToBottom,

@@ -27,15 +27,15 @@ export function listenToGestures(root: HTMLElement, rows: HTMLElement, scroll: T
     scroll.resumeScroll()
   }
 
-  /** Following would push what she unfolds up and away from her pointer. */
-  function pauseForUnfolding({ target }: Event) {
-    if (target instanceof Element && target.closest('[aria-expanded="false"]:not([aria-haspopup])')) scroll.auto.pause()
+  function handleClick({ target }: Event) {
+    if (target instanceof Element && target.closest('[aria-expanded="false"]:not([aria-haspopup])'))
+      scroll.auto.pauseForUnfolding()
   }
 
   root.addEventListener("wheel", (event) => moved(event, event.deltaY), passive)
   root.addEventListener("touchstart", () => (touchY = undefined), passive)
   root.addEventListener("touchmove", handleTouchMove, passive)
   root.addEventListener("keydown", handleKey, listeners)
-  rows.addEventListener("click", pauseForUnfolding, capturing)
+  rows.addEventListener("click", handleClick, capturing)
   rows.addEventListener("click", scroll.auto.handleInteraction, passive)
 }

@@ -134,6 +134,20 @@ test("installed distributions are known while the list of all others is out of t
   await refresh
 })
 
+test("a distribution has been installed once WSL lists it", async () => {
+  const { wsl, install, answer } = setUp()
+  answer("--install --distribution Ubuntu --no-launch", "正在安装: Ubuntu")
+  await expect(wsl.installDistro("Ubuntu")).rejects.toThrow("Open it once and finish its setup.")
+  install("Ubuntu")
+  answer("--list --verbose", "  NAME      STATE           VERSION\n* Ubuntu    Stopped         2")
+  await wsl.installDistro("Ubuntu")
+  expect(wsl.getState()).toMatchObject({
+    installed: [{ name: "Ubuntu" }],
+    distroProbes: { Ubuntu: { canExecute: true } },
+    job: null
+  })
+})
+
 test("a Windows without WSL is believed, though its program then waits for a key", async () => {
   const { answer } = setUp()
   answer("--version", "适用于 Linux 的 Windows 子系统未安装。\n按任意键进行安装。", null)

@@ -1,6 +1,7 @@
 // The whole of a LaTeX tab: toolbar, source beside PDF, and the project's files.
 
 import { createSignal, Show } from "solid-js"
+import { createElementSize } from "#renderer/kit/element-size.ts"
 import { ResizablePanelsV2 } from "#renderer/kit/panel/resize/panels.tsx"
 import { SidebarEdgeButton } from "#renderer/kit/panel/sidebar/edge.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -21,7 +22,8 @@ const PANES = { source: "first", preview: "second", split: "split" } as const
 
 export function LatexCanvasContent(props: CanvasProps) {
   const { t } = useLanguage()
-  const canvas = createCanvas(props)
+  const { size, observe } = createElementSize()
+  const canvas = createCanvas(props, () => size().width)
   const { controller, review } = canvas
   const { state, setState } = controller
   const split = createLatexSplitPreference()
@@ -34,19 +36,30 @@ export function LatexCanvasContent(props: CanvasProps) {
   let expandButton: HTMLButtonElement | undefined
 
   function closeFiles() {
-    canvas.showFiles(false)
+    canvas.files.show(false)
     queueMicrotask(() => expandButton?.focus())
   }
 
+  function selectFile(path: string) {
+    if (canvas.files.liesOver()) closeFiles()
+    return canvas.showFile(path)
+  }
+
   return (
-    <div ref={setElement} data-component="latex-canvas">
+    <div
+      ref={(root) => {
+        setElement(root)
+        observe(root)
+      }}
+      data-component="latex-canvas"
+    >
       <LatexToolbar
         controller={controller}
         bridge={props.bridge}
         active={props.active}
         locked={canvas.isLocked()}
-        filesOpen={canvas.filesOpen()}
-        toggleFiles={() => canvas.showFiles(!canvas.filesOpen())}
+        filesOpen={canvas.files.isOpen()}
+        toggleFiles={() => canvas.files.show(!canvas.files.isOpen())}
         find={canvas.editor() && canvas.find}
         openTrash={canvas.openTrash}
         onBackHome={props.onBackHome}
@@ -93,14 +106,14 @@ export function LatexCanvasContent(props: CanvasProps) {
           <LatexReviewBar review={review} />
         </div>
         <Show
-          when={canvas.filesOpen()}
+          when={canvas.files.isOpen()}
           fallback={
             <SidebarEdgeButton
               ref={expandButton}
               side="right"
               label={t("quorvel.writing.expandFiles")}
               aria-expanded={false}
-              onClick={() => canvas.showFiles(true)}
+              onClick={() => canvas.files.show(true)}
             />
           }
         >
@@ -108,7 +121,7 @@ export function LatexCanvasContent(props: CanvasProps) {
             controller={controller}
             locked={canvas.isProjectLocked()}
             proposals={review.actions()}
-            onSelect={canvas.showFile}
+            onSelect={selectFile}
             onClose={closeFiles}
           />
         </Show>

@@ -1,8 +1,7 @@
 // Joins the parts of a LaTeX tab: the project, the agent's proposals, the jumps, and what is handed to the composer.
 
-import { createComputed, createMemo, createSignal, on, untrack } from "solid-js"
+import { type Accessor, createComputed, createMemo, createSignal, on, untrack } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { readPreference, writePreference } from "#renderer/kit/panel/sidebar/preference.ts"
 import { sendRequest } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { LatexEditorCommands, LatexSourceSelection } from "../editor/props.ts"
@@ -10,9 +9,8 @@ import { createLatexReview } from "../review/controller.ts"
 import { createLatexState } from "../source/controller.ts"
 import type { LatexTabProps } from "../source/props.ts"
 import type { ManuscriptReviewWindow } from "../toolbar/toolbar.tsx"
+import { createFileList } from "./files.ts"
 import { createJumps } from "./jumps.ts"
-
-const FILES_CLOSED_KEY = "quorvel.latex.filesClosed"
 
 export interface CanvasProps extends LatexTabProps {
   /** Of the conversation that the tab belongs to. Nothing for a draft. */
@@ -22,7 +20,7 @@ export interface CanvasProps extends LatexTabProps {
 
 export type Canvas = ReturnType<typeof createCanvas>
 
-export function createCanvas(props: CanvasProps) {
+export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
   const { t } = useLanguage()
   const controller = createLatexState(props)
   const { state, setState, compilation } = controller
@@ -32,7 +30,7 @@ export function createCanvas(props: CanvasProps) {
     controller
   )
   const [editor, setEditor] = createSignal<LatexEditorCommands>()
-  const [filesOpen, setFilesOpen] = createSignal(readPreference(FILES_CLOSED_KEY) !== "1")
+  const files = createFileList(tabWidth)
 
   const isProjectLocked = () => props.deleting || props.reviewing || review.state.busy
   const isInReview = () => review.state.busy || review.preview() !== undefined
@@ -68,13 +66,8 @@ export function createCanvas(props: CanvasProps) {
     await controller.openFile(path)
   }
 
-  function showFiles(open: boolean) {
-    setFilesOpen(open)
-    writePreference(FILES_CLOSED_KEY, open ? "0" : "1")
-  }
-
   function openTrash() {
-    showFiles(true)
+    files.show(true)
     setState({ trashOpen: true })
     void controller.loadTrash(false, false)
   }
@@ -118,7 +111,7 @@ export function createCanvas(props: CanvasProps) {
     jumps,
     editor,
     setEditor,
-    filesOpen,
+    files,
     isProjectLocked,
     isLocked,
     canEdit,
@@ -129,7 +122,6 @@ export function createCanvas(props: CanvasProps) {
     find,
     showCursorInPdf,
     showFile,
-    showFiles,
     openTrash,
     quote,
     requestFix

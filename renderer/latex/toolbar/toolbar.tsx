@@ -87,15 +87,21 @@ export function LatexToolbar(props: ToolbarProps) {
             <Match when={compilation.job().status === "cancelled"}>{t("quorvel.latex.cancelled")}</Match>
             {/* What a compile has brought stands in the pane that this mode hides. */}
             <Match when={state.mode === "source" && compilation.outcome()}>
-              {(outcome) => (
-                <Button
-                  size="compact"
-                  variant="ghost"
-                  icon={outcome() === "failure" ? "circle-alert" : "preview"}
-                  label={t(outcome() === "failure" ? "quorvel.latex.showFailure" : "quorvel.latex.showPdf")}
-                  onClick={() => controller.setState({ mode: "split" })}
-                />
-              )}
+              {(outcome) => {
+                const label = () => t(outcome() === "failure" ? "quorvel.latex.showFailure" : "quorvel.latex.showPdf")
+                return (
+                  <ControlHint value={label()}>
+                    <Button
+                      size="compact"
+                      variant="ghost"
+                      icon={outcome() === "failure" ? "circle-alert" : "preview"}
+                      label={label()}
+                      responsiveLabel
+                      onClick={() => controller.setState({ mode: "split" })}
+                    />
+                  </ControlHint>
+                )
+              }}
             </Match>
           </Switch>
         </span>

@@ -19,7 +19,10 @@ export function toolSentence(call: Call, locale: string) {
   const say = (label: Label) => localize(label, locale)
   const head = running ? say(runningHeading(call)) : title
   const object = subtitle && say(COLON) + (QUERY_TOOLS.has(tool) ? say(quoted(subtitle)) : subtitle)
-  const results = running || total === undefined ? [] : [say(counted(total, rowOf(RESULT_UNITS, tool) ?? ITEMS))]
+  const unit = rowOf(RESULT_UNITS, tool)
+  // "10 files, 10 items" would say it twice.
+  const isTold = !unit && subtitle?.split(/\D+/).includes(String(total))
+  const results = running || total === undefined || isTold ? [] : [say(counted(total, unit ?? ITEMS))]
   return [head + (object ?? ""), ...args, ...results].join(say(COMMA)) + (running ? "…" : "")
 }
 

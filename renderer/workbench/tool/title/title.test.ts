@@ -59,3 +59,8 @@ test.each([
 ])("in %s, with the number of results", (locale, expected) => {
   expect(sentence("search", search, { locale, total: 1 })).toBe(expected)
 })
+
+test("a number of results that stands in the sentence already is not told again", () => {
+  const told = [2, 1].map((total) => sentence("upload_progress", { task_ids: ["a", "b"] }, { total }))
+  expect(told).toEqual(["查询解析进度：2 个任务", "查询解析进度：2 个任务，1 项"])
+})

@@ -25,12 +25,15 @@ export function ProjectTile(props: ProjectPreviewProps & { ctx: ProjectTileConte
     return [...activity.active()].some(([id, directory]) => keys.has(pathKey(directory)) && data.session_working(id))
   })
 
+  /** The panel shows the current project's sessions already, and the card would cover them. */
+  const hasPreview = () => !props.mobile && props.ctx.sidebarOpened() && !props.selected()
+
   return (
     <HoverCard
       placement="right-start"
       openDelay={400}
       closeDelay={150}
-      open={!props.mobile && props.ctx.sidebarOpened() && props.ctx.previewOpen(root())}
+      open={hasPreview() && props.ctx.previewOpen(root())}
       onOpenChange={(open) => props.ctx.onHoverOpenChanged(root(), open)}
       trigger={
         <button

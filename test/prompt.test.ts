@@ -33,6 +33,16 @@ it.live(
 )
 
 it.live(
+  "brings a conversation that goes on back from the archive",
+  talk({}, async ({ server, session, post }) => {
+    const route = `/session/${session.id}`
+    await server.request("PATCH", route, { time: { archived: 1 } })
+    await post("message", { noReply: true, parts: [words("还有一问")] })
+    assert.notProperty((await server.request<Session>("GET", route)).time, "archived")
+  })
+)
+
+it.live(
   "tells the beginning of a long attached text, and keeps all of it where the model can read on",
   talk({}, async ({ model, server, session, post }) => {
     const text = Array.from({ length: 200_000 }, (_, line) => `第${line}行，苍鹭\n`).join("")

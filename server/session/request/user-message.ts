@@ -65,10 +65,11 @@ export const makeUserMessage = Effect.gen(function* () {
 
     yield* logIssues({ info: changed.message, parts })
     // A prompt that is refused, or finds no room on the disk, must not make a revert final.
-    return yield* Effect.andThen(reverts.cleanup(session), sessions.addMessage({ info: changed.message, parts })).pipe(
-      db.withTransaction,
-      Effect.catchTag("SqlError", Effect.die)
-    )
+    const store = Effect.andThen(reverts.cleanup(session), sessions.addMessage({ info: changed.message, parts }))
+    const stored = yield* Effect.catchTag(db.withTransaction(store), "SqlError", Effect.die)
+    // The user goes on with it, and no list shows an archived conversation.
+    if (session.time.archived !== undefined) yield* sessions.setArchived({ sessionID })
+    return stored
   })
 })
 

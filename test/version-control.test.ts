@@ -104,7 +104,7 @@ it.live("resets a worktree to what the remote has, and deletes only what is the 
 })
 
 it.live(
-  "fills a worktree whose files were cut off by a crash, without touching what has been written there since",
+  "fills a worktree whose files were cut off by a crash, leaving what was written there since, and deletes a half deleted one",
   () => {
     const folder = newRepository("echo 1 > a; mkdir 章节; echo 1 > 章节/一; echo 2 > 章节/二")
     return serving(folder, async (server) => {
@@ -115,6 +115,10 @@ it.live(
       await server.crash()
       await until(() => existsSync(join(git, "index")))
       assert.strictEqual(sh(directory, "cat a 章节/*; git diff --name-only -z"), "1\nmine\n2\n章节/一\0")
+
+      sh(directory, "rm .git a")
+      await server.request("DELETE", "/experimental/worktree", { directory })
+      assert.deepStrictEqual([existsSync(directory), sh(folder, "git branch")], [false, "* main\n"])
     })
   }
 )

@@ -176,6 +176,9 @@ function* make() {
       yield* instances.disposeDirectory(directory)
       // Git's own watcher, where there is one, holds the folder open.
       yield* Effect.ignore(git.run(["fsmonitor--daemon", "stop"], { cwd: directory, timeout: "5 seconds" }))
+      // What a removal that was cut off has left is no worktree to git, which refuses to touch it.
+      const isCutOff = !existsSync(join(directory, ".git")) && (yield* isLeftover(project.id, directory))
+      if (isCutOff) yield* cleanDirectory(directory)
       if (entry !== undefined) yield* unregister(primary, directory)
       yield* cleanDirectory(directory)
       yield* projects.removeSandbox(project.id, directory)

@@ -87,6 +87,7 @@ function Draft(props: LineCommentOwner) {
       {(range) => (
         <LineCommentEditorV2
           value={props.note.draft()}
+          calls={props.note.calls()}
           selection={formatSelectedLineLabel(range(), t)}
           mention={props.mention}
           submitLabel={t("ui.lineComment.submit")}
@@ -147,6 +148,7 @@ function Saved(props: LineCommentOwner & { id: string }) {
           >
             <LineCommentEditorV2
               value={props.note.draft()}
+              calls={props.note.calls()}
               selection={formatSelectedLineLabel(saved().selection, t)}
               mention={props.mention}
               saved={saved().comment}

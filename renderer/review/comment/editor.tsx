@@ -15,6 +15,8 @@ interface EditorProps {
   /** The label of its lines. */
   selection: string
   submitLabel: string
+  /** It takes the keyboard whenever this changes. */
+  calls: number
   mention?: MentionSource | undefined
   onInput: (text: string) => void
   onCancel: () => void
@@ -114,9 +116,9 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
 
   // Selecting text opens this editor, and its focus ends that selection: she may only have wanted to copy.
   let selectedText = ""
-  const lines = createMemo(() => props.selection)
+  const calls = createMemo(() => props.calls)
   createEffect(
-    on(lines, () => {
+    on(calls, () => {
       const frame = requestAnimationFrame(() => {
         selectedText = getSelection()?.toString() ?? ""
         field().focus()

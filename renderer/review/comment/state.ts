@@ -28,6 +28,8 @@ export function createLineCommentState(
   { draft, setDraft, editing, setEditing, commenting, setCommenting }: Writing = createWriting()
 ) {
   const [opened, setOpened] = createSignal<string | null>(null)
+  /** Changes whenever the user asks for the editor. */
+  const [calls, setCalls] = createSignal(0)
   const select = (range: Range) => store.setSelected(range && { ...range })
 
   /** At most one editor is open: that of a new comment on `range`, or that of the saved comment `id`. */
@@ -37,6 +39,10 @@ export function createLineCommentState(
       setEditing(id)
       setCommenting(range && { ...range })
     })
+  }
+
+  function call() {
+    setCalls((count) => count + 1)
   }
 
   function open(id: string | null, range: Range) {
@@ -50,6 +56,7 @@ export function createLineCommentState(
     draft,
     setDraft: (text: string) => void setDraft(text),
     editing,
+    calls,
     opened,
     commenting,
     selected: () => store.selected() ?? null,
@@ -61,11 +68,19 @@ export function createLineCommentState(
       batch(() => {
         write(commenting() ? draft() : "", { range })
         open(null, range)
+        call()
       }),
     openEditor: (id: string, range: SelectedLineRange, text: string) =>
       batch(() => {
         write(text, { id })
         open(null, range)
+        call()
+      }),
+    /** Its lines have moved in the file. */
+    moveDraft: (range: SelectedLineRange) =>
+      batch(() => {
+        setCommenting({ ...range })
+        if (store.selected()) select(range)
       }),
     cancelDraft: () => write("", {}),
     reset: () =>

@@ -26,6 +26,8 @@ export function createChangedFile(review: Review, path: string, isExpanded: () =
   const diff = createShownDiff(review, path)
   const { change, fileDiff, loading, failure } = diff
   const quote = (range: SelectedLineRange) => quoteDiff(fileDiff(), range)
+  const lines = () =>
+    fileDiff().isPartial ? undefined : fileDiff().additionLines.map((line) => line.replace(/\r?\n$/, ""))
   const isMedia = /image|audio/.test(mediaKindFromPath(path) ?? "")
   // With all lines shown, the changes alone would jump away a moment later.
   const hasLines = createMemo(
@@ -48,7 +50,7 @@ export function createChangedFile(review: Review, path: string, isExpanded: () =
     isShown: () => isMedia || hasLines(),
     staysPartial: () => !isMedia && change().status === "modified" && fileDiff().isPartial && !loading() && !failure(),
     media: () => (isMedia ? media() : undefined),
-    comments: useLineComments({ path, origin: "review", quote, note: review.noteOf(path) })
+    comments: useLineComments({ path, origin: "review", quote, lines, note: review.noteOf(path) })
   }
 }
 

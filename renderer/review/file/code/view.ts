@@ -70,7 +70,8 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
     for (const [element, holder] of annotated) {
       if (host.contains(holder)) continue
       annotated.delete(element)
-      element.remove()
+      // A view that has taken this one's place may have it already.
+      if (element.parentNode === host) element.remove()
     }
   }
 

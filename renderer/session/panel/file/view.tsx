@@ -82,6 +82,7 @@ function Source(props: FileViewProps & { content: FileContent }) {
     path,
     origin: "file",
     quote: (range) => quoteText(contents(), range),
+    lines: () => contents().split(/\r?\n/),
     // Kept with the file, where the command that adds the selection to the prompt looks for it.
     note: review.noteOf(tab, {
       selected: () => file.selectedLines(path),

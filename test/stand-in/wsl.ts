@@ -46,8 +46,11 @@ cat "$here/answers/$(basename "$0")"
 . "$here/answers/$(basename "$0").end"
 `
 
+/** A distribution's own network is none of this computer's, where a test must not be heard by others. */
+const SERVER = `exec '${process.execPath}' '${sources}' $(echo "$*" | sed s/0.0.0.0/127.0.0.1/)`
+
 /** An install script, as the project would publish one. It installs this very server, or another program. */
-export const installScript = (program = `exec '${process.execPath}' '${sources}' "$@"`) => `
+export const installScript = (program = SERVER) => `
 mkdir -p "$HOME/.local/bin"
 cat > "$HOME/.local/bin/kestrune" <<'END'
 #!/bin/sh

@@ -158,6 +158,24 @@ test("sources are numbered as they first occur, and an open card outlives the de
   expect(view.texts(".markdown-citation-chip")).toEqual(["1", "1"])
 })
 
+test("no line begins with the punctuation behind a formula or a source", async () => {
+  const view = await show(`绿地的作用由 $E = \\rho$；街区彼此影响 [@${sampleSources[0]!.cite}]。`, { streaming: false })
+  await expect.poll(() => view.all(".katex, button")).toHaveLength(2)
+  const [paragraph] = view.all("p")
+  const marks = [...paragraph!.childNodes].filter((node) => /^[；。]/.test(node.textContent ?? ""))
+  const range = document.createRange()
+  const first = new Set<string>()
+  for (let width = 400; width > 120; width--) {
+    paragraph!.style.width = `${width}px`
+    for (const mark of marks) {
+      range.setStart(mark, 0)
+      range.setEnd(mark, 1)
+      if (range.getBoundingClientRect().left < paragraph!.getBoundingClientRect().left + 4) first.add(String(range))
+    }
+  }
+  expect([marks.length, ...first]).toEqual([2])
+})
+
 test("new words stand plain in their paragraph while the conversion is late", async () => {
   const view = await show("**甲**")
   await expect.poll(() => view.texts("strong")).toEqual(["甲"])

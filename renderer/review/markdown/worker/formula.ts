@@ -13,12 +13,21 @@ export function typeset(tex: string, display: boolean) {
 function render(tex: string, displayMode: boolean) {
   try {
     // This HTML is not sanitised: without `trust` KaTeX makes no links, images, classes or styles on request.
-    return katex.renderToString(tex, { displayMode, trust: false, strict: false, maxSize: 20, macros: { ...macros } })
+    const options = { displayMode, trust: false, strict: false, maxSize: 20, macros: { ...macros } }
+    const html = katex.renderToString(tex, options)
+    return displayMode ? html : wrapEnd(html)
   } catch (error) {
     if (!(error instanceof ParseError)) console.warn("Could not typeset a formula", error)
     const reason = error instanceof ParseError ? error.rawMessage : ""
     return `<code data-slot="markdown-formula-source" title="${escapeHTML(reason)}">${escapeHTML(tex.trim())}</code>`
   }
+}
+
+/** The last of the pieces between which a formula may be broken gets an element around it, for its style. */
+function wrapEnd(html: string) {
+  const [begin, end] = [html.lastIndexOf('<span class="katex-base">'), html.length - "</span></span>".length]
+  if (begin < 0) return html
+  return `${html.slice(0, begin)}<span class="katex-end">${html.slice(begin, end)}</span>${html.slice(end)}`
 }
 
 /** Formulas quoted from a manuscript bring these along. */

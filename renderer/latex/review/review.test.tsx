@@ -1,6 +1,6 @@
 import { mergeProps } from "solid-js"
 import { describe, expect, onTestFinished, test, vi } from "vitest"
-import { page } from "vitest/browser"
+import { page, userEvent } from "vitest/browser"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { EditSelection, PendingAction, PendingBatch, ReviewAction } from "#common/latex/records.ts"
 import { createState } from "#renderer/kit/state.ts"
@@ -121,6 +121,18 @@ test("a native batch that is decided in the editor compiles once, after its last
   }
   expect(compiles).toEqual([{ mainFile: "thesis.tex", whileLocked: false }])
   await expect.element(page.getByRole("region", { name: "修改建议" })).not.toBeInTheDocument()
+})
+
+test("with the keyboard, one decision leads to the next", async () => {
+  const { ids } = await openReview([{ batch_id: "one", actions: ["a", "b", "c"].map((id) => edit(id, "乙")) }])
+  await button("3 条修改建议").click()
+  const first = page.getByRole("listitem").first().getByRole("button", { name: "接受" })
+  first.element().focus()
+  for (const left of [["b", "c"], ["c"]]) {
+    await userEvent.keyboard("{Enter}")
+    await expect.poll(ids).toEqual(left)
+    await expect.element(first).toHaveFocus()
+  }
 })
 
 test("moving opens each proposal's file, previews a new one and wraps around; accepting opens it", async () => {

@@ -60,6 +60,17 @@ describe("search", () => {
     ])
   })
 
+  test("what found nothing is searched for again once the library has been read anew", async () => {
+    const { bridge, scope } = await openKnowledge()
+    await search("绿地")
+    await expect.element(page.getByText("没有找到相关文献。")).toBeVisible()
+    await field.fill("绿地和")
+    bridge.find.mockResolvedValue(findings([knowledgeHit({ title: "新加的" })]))
+    for (let reading = 0; reading < 2; reading++) await scope.load()
+    await expect.poll(titles).toEqual(["新加的"])
+    expect(new Set(bridge.find.mock.calls.map(([asked]) => asked.query))).toEqual(new Set(["绿地"]))
+  })
+
   test("recent years count this one, and local services offer no filter that finds nothing", async () => {
     const { bridge } = await openKnowledge()
     await search("绿地")

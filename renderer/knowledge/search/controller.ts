@@ -1,5 +1,6 @@
 // Searches the knowledge bases that the agent may search. Earlier hits stay until an answer replaces them.
 
+import { createEffect, on } from "solid-js"
 import type { KnowledgeHit, KnowledgeQuery } from "#common/cloud/knowledge.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
@@ -58,8 +59,9 @@ export function createKnowledgeSearch(bridge: Pick<KnowledgeBridge, "find">, sco
     types: state.type ? [state.type] : undefined
   })
 
-  async function run(more = false) {
-    const searched = more && state.searched ? snapshot(state.searched) : asked()
+  const run = (more = false) => search(more && state.searched ? snapshot(state.searched) : asked(), more)
+
+  async function search(searched: NonNullable<SearchState["searched"]>, more = false) {
     if (!searched.query || searched.collections.length === 0) return
     const isFresh = freshness.supersede()
     const kind = more ? "more" : "search"
@@ -85,6 +87,14 @@ export function createKnowledgeSearch(bridge: Pick<KnowledgeBridge, "find">, sco
     set(change)
     if (state.searched) void run()
   }
+
+  // Papers have been added since, perhaps the first ones.
+  const library = () => scope.state.library
+  createEffect(
+    on(library, () => state.searched && state.hits.length === 0 && void search(snapshot(state.searched)), {
+      defer: true
+    })
+  )
 
   return { state, setQuery: (query: string) => set({ query }), filter, run, hasMore: () => state.page < state.pages }
 }

@@ -193,7 +193,7 @@ test("she reviews the changes line by line, and her comments go with the next pr
   await page.evaluate("dispatchEvent(new Event('focus'))")
   await review.getByRole("treeitem", { name: "章 0" }).waitFor({ state: "attached" })
   await review.getByRole("button", { name: "下一个文件" }).focus()
-  for (const name of chapters.toSorted((a, b) => a.localeCompare(b))) {
+  for (const name of chapters) {
     await page.keyboard.press("ArrowRight")
     await review.getByText(`${name} 的新稿`).waitFor()
   }

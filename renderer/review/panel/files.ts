@@ -1,6 +1,6 @@
 import { normalizePath } from "./kinds.ts"
 
-const names = new Intl.Collator()
+const names = new Intl.Collator(undefined, { numeric: true })
 
 /** The order of the tree, so that the next file is the next row: folders before files, each by name. */
 export function inTreeOrder(paths: readonly string[]) {

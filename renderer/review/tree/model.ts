@@ -56,7 +56,7 @@ const madeUp = (path: string, type: FileNode["type"], originalPath: string): Fil
   originalPath
 })
 
-const collator = new Intl.Collator()
+const collator = new Intl.Collator(undefined, { numeric: true })
 
 const foldersFirst = (a: FileNode, b: FileNode) =>
   a.type === b.type ? collator.compare(a.name, b.name) : a.type === "directory" ? -1 : 1

@@ -48,7 +48,7 @@ function* make() {
       if (!(yield* fs.isDir(real))) return yield* Effect.die(new Error("Path is not a directory"))
       const folder = relative(directory, resolve(directory, path))
       const entries = yield* fs.readDirectoryEntries(real)
-      const { compare } = new Intl.Collator()
+      const { compare } = new Intl.Collator(undefined, { numeric: true })
       const ofType = (type: FileEntry["type"], end: string) =>
         entries
           .filter((entry) => entry.type === type)

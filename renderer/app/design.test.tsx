@@ -5,7 +5,7 @@ import { page, userEvent } from "vitest/browser"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { ThemeProvider } from "#renderer/kit/theme/context.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
+import { legacyNewSessionHref, legacySessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
@@ -188,4 +188,23 @@ test("in the classic design each link to a folder brings its text, also while th
     await expect.element(editor).toHaveTextContent(prompt)
     await expect.poll(address).not.toContain("prompt")
   }
+})
+
+test("in the classic design a half-written draft is found again where it was begun, until its text is gone", async () => {
+  const server = await startServer()
+  const sessionID = await createSession(server)
+  const { key, shown } = await openApp(server)
+  await expect.element(editor).toBeVisible()
+  await shown().tabs.newDraft({ server: key, directory: server.directory }, "写到一半")
+  shown().settings.general.setNewLayoutDesigns(false)
+  await expect.element(rail).toBeVisible()
+  for (const text of ["写到一半", ""]) {
+    await expect.element(editor).toHaveTextContent("写到一半")
+    await userEvent.fill(editor, text)
+    shown().navigate(legacySessionHref(server.directory, sessionID))
+    await expect.element(editor).not.toHaveTextContent("写到一半")
+    shown().navigate(legacyNewSessionHref(server.directory))
+    await expect.element(page.getByRole("heading", { name: "新对话" })).toBeVisible()
+  }
+  await expect.element(editor).not.toHaveTextContent("写到一半")
 })

@@ -14,6 +14,7 @@ import { SessionRouteErrorBoundary } from "../boundary.tsx"
 import { useQueryText } from "../query.ts"
 import { SessionProviders } from "../session.tsx"
 import { useViewedNotices } from "../viewed.ts"
+import { ResumeBegunDraft } from "./begun.ts"
 import { useConversationPlace } from "./redirects.tsx"
 
 export default function ClassicSessionRoute() {
@@ -24,6 +25,7 @@ export default function ClassicSessionRoute() {
   return (
     <SessionRouteErrorBoundary sessionID={params.id} serverKey={server.key()}>
       <SessionProviders>
+        <ResumeBegunDraft />
         <Page serverKey={server.key()} />
         <Show when={params.id}>
           <SessionWatch />

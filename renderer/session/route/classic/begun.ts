@@ -1,0 +1,34 @@
+import { useParams } from "@solidjs/router"
+import { createEffect, createMemo, on } from "solid-js"
+import { samePath } from "#common/path-key.ts"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
+import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
+import { tabKey, type WindowTab } from "#renderer/state/tabs/tab.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useQueryText } from "../query.ts"
+import { useConversationPlace } from "./redirects.tsx"
+
+/** Goes from a directory's empty prompt to the draft that was begun there: this design has no tab that leads back to it. */
+export function ResumeBegunDraft() {
+  const [params, query, goTo] = [useParams<{ id?: string }>(), useQueryText(), useConversationPlace()]
+  const [sdk, server, tabs, prompt] = [useSDK(), useServer(), useTabs(), usePrompt()]
+  const isNew = () => !params.id && !query("draftId") && !query("prompt")
+  const arrivedAt = createMemo(() => isNew() && tabs.ready() && prompt.ready() && sdk().directory)
+
+  const isBegunIn = (directory: string, tab: WindowTab) =>
+    tab.type === "draft" &&
+    tab.server === server.key() &&
+    samePath(tab.directory, directory) &&
+    Boolean(tabs.info[tabKey(tab)]?.title)
+
+  // Only then: who empties the prompt wants it empty.
+  createEffect(
+    on(arrivedAt, (directory) => {
+      const draft = directory && !prompt.dirty() && tabs.store.findLast((tab) => isBegunIn(directory, tab))
+      if (draft && draft.type === "draft") goTo(draft.server, legacyNewSessionHref(draft.directory, draft.draftID))
+    })
+  )
+  return null
+}

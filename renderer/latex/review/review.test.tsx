@@ -124,7 +124,14 @@ test("a native batch that is decided in the editor compiles once, after its last
 })
 
 test("with the keyboard, one decision leads to the next", async () => {
-  const { ids } = await openReview([{ batch_id: "one", actions: ["a", "b", "c"].map((id) => edit(id, "乙")) }])
+  const actions = ["a", "b", "c"].map((id) => edit(id, "乙"))
+  const { service, ids } = await openReview([{ batch_id: "one", actions }])
+  const decide = service.reviewEdits.getMockImplementation()!
+  // The browser takes the focus from a disabled button with the next picture.
+  service.reviewEdits.mockImplementation(async (...decision) => {
+    await expect.poll(() => document.activeElement).toBe(document.body)
+    return decide(...decision)
+  })
   await button("3 条修改建议").click()
   const first = page.getByRole("listitem").first().getByRole("button", { name: "接受" })
   first.element().focus()

@@ -12,7 +12,7 @@ import { compile } from "./build/compile.ts"
 import { REMOVAL, type Source } from "./build/folder.ts"
 import { LIMITS, type Limits } from "./build/watch.ts"
 import { CompileFailure, FAILURES, failureMessage } from "./failure.ts"
-import { ARTIFACTS, createJobs, type Ending, type Job } from "./jobs.ts"
+import { ARTIFACTS, createJobs, type Ending, INTERRUPTED, type Job } from "./jobs.ts"
 import { createQueue } from "./queue.ts"
 import { lineOfPlace, type Lookup, placeOfLine } from "./synctex.ts"
 import { installationFinder } from "./system/installation.ts"
@@ -27,6 +27,7 @@ export interface CompilerOptions {
 }
 
 const CANCELLED = new CompileFailure("Cancelled")
+const CLOSED = new CompileFailure("Closed")
 const LOOKUP_TIMEOUT_MS = 20_000
 
 export function openCompiler(
@@ -45,7 +46,7 @@ export function openCompiler(
     const failed = (error: unknown): Ending => ({ status: "failed", message: failureMessage(error) })
     const ending = await build(job, signal).catch(failed)
     try {
-      jobs.end(job.id, signal.reason === CANCELLED ? { status: "cancelled" } : ending)
+      jobs.end(job.id, endingAfter(signal, ending))
       jobs.prune(job.projectID)
     } catch (error) {
       console.error("Could not store the end of a compile job", error)
@@ -148,10 +149,15 @@ export function openCompiler(
       lineOfPlace(await lookupIn(projectID, jobID), point),
 
     async close() {
-      await queue.stopAll(new CompileFailure(FAILURES.interrupted))
+      await queue.stopAll(CLOSED)
       await sweeping
     }
   }
+}
+
+function endingAfter({ reason }: AbortSignal, ending: Ending): Ending {
+  if (reason === CANCELLED) return { status: "cancelled" }
+  return reason === CLOSED && ending.status === "failed" ? { status: "cancelled", message: INTERRUPTED } : ending
 }
 
 /** Texts are taken at one moment, since she types on. An asset never changes, and is read only if it is needed. */

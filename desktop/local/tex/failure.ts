@@ -35,7 +35,6 @@ export const FAILURES = {
   tooLong: (limitMs: number) => `编译超时：${limitMs / 1000} 秒后仍未结束，已停止。请检查文档中是否有死循环。`,
   tooLarge: "编译写出的文件过大，已停止。请检查文档中是否有死循环。",
   diskFull: "磁盘空间不足，无法完成编译。请清理磁盘后重新编译。",
-  interrupted: "编译因应用退出或重启而中断，请重新编译。",
   unexpected: "编译未能完成，详情见应用日志。"
 }
 

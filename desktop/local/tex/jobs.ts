@@ -3,7 +3,6 @@
 import { randomUUID } from "node:crypto"
 import type { LatexJobStatus, LatexLogError } from "#common/latex/records.ts"
 import type { Database, Migration } from "../storage/database.ts"
-import { FAILURES } from "./failure.ts"
 
 export interface Job {
   id: string
@@ -21,7 +20,7 @@ export interface Job {
 export type Ending =
   | { status: "success"; root: string }
   | { status: "failed"; message: string; errors?: readonly LatexLogError[] }
-  | { status: "cancelled" }
+  | { status: "cancelled"; message?: string }
 
 export const ARTIFACTS = { pdf: "output.pdf", synctex: "output.synctex.gz", log: "output.log" }
 
@@ -49,6 +48,9 @@ export const JOB_MIGRATIONS: readonly Migration[] = [
   }
 ]
 
+/** The document is not to blame, so such a job has not failed. */
+export const INTERRUPTED = "编译因应用退出或重启而中断，请重新编译。"
+
 const KEPT_JOBS = 5
 
 const SELECT = `
@@ -65,7 +67,7 @@ export function createJobs(database: Database) {
   const jobOf = (row: Row): Job =>
     row.status
       ? { ...row, status: row.status }
-      : { ...row, status: "failed", ...(alive.get(row.id) ?? { message: FAILURES.interrupted }) }
+      : { ...row, status: "cancelled", ...(alive.get(row.id) ?? { message: INTERRUPTED }) }
 
   return {
     /** Newest first. */

@@ -164,7 +164,7 @@ texTest("runs one job at a time, stops one that is cancelled, and leaves nothing
   await expect.poll(left).toEqual([])
 })
 
-texTest("a job whose process is killed leaves no TeX running, has failed, and the next one works", async () => {
+texTest("a job whose process is killed leaves no TeX running, has not failed, and the next one works", async () => {
   // The sandbox would end TeX by itself.
   const noSandbox = scratchFolder({ bwrap: "#!/bin/sh\nexit 1\n" }, 0o755)
   const local = await spawnLocal({ ...process.env, PATH: noSandbox + delimiter + process.env["PATH"] })
@@ -178,7 +178,10 @@ texTest("a job whose process is killed leaves no TeX running, has failed, and th
   await local.first.kill()
   await vi.waitUntil(() => !isLooping(), { timeout: 60_000 })
   await local.start()
-  expect(await project.ended(job)).toMatchObject({ status: "failed", error_message: expect.stringContaining("中断") })
+  expect(await project.ended(job)).toMatchObject({
+    status: "cancelled",
+    error_message: expect.stringContaining("中断")
+  })
   await project.write("main.tex", article("Mended"))
   expect((await project.compile()).status).toBe("success")
 })

@@ -55,23 +55,27 @@ describe("commands as rules see them", () => {
     ["cat <<E > a\n$(rm b)\nE", ["cat > a", "rm b"], ["cat *", "rm *"]],
     ["export A=$(rm b)", ["export A=$(rm b)", "rm b"], ["export *", "rm *"]],
 
-    // Commands in values, which bash runs all the same.
-    ["x='a[$(rm b)]'; ls $((x))", ["ls $((x))", "$((x))"], ["ls *", "$((x))"]],
-    ["[[ -v 'a[$(rm b)]' ]]; ls", ["[[ -v 'a[$(rm b)]' ]]", "ls"], ["[[ -v 'a[$(rm b)]' ]]", "ls *"]],
-    ["x='$(rm b)'; ls ${x@P}", ["ls ${x@P}", "${x@P}"], ["ls *", "${x@P}"]],
-    ["for OPTIND in 'a[$(rm b)]'; do ls; done", ["ls", "OPTIND"], ["ls *", "OPTIND"]],
+    // Commands in values, which bash runs all the same. The next value may hold others, so "always" can't speak of them.
+    ["x='a[$(rm b)]'; ls $((x))", ["ls $((x))", "$((x))"], ["ls *"]],
+    ["[[ -v 'a[$(rm b)]' ]]; ls", ["[[ -v 'a[$(rm b)]' ]]", "ls"], ["ls *"]],
+    ["x='a[$(rm b)]'; ls \"$a[x]\" $a[1]", ['ls "$a[x]" $a[1]', "$a[x]"], ["ls *"]],
+    ["x='a[$(rm b)]'; ls <<E\n$#a[x]\nE", ["ls", "$#a[x]"], ["ls *"]],
+    ["x='a[$(rm b)]'; LINES=x; LINES=9; ls", ["LINES", "ls"], ["ls *"]],
+    ["x='$(rm b)'; ls ${x@P}", ["ls ${x@P}", "${x@P}"], ["ls *"]],
+    ["for OPTIND in 'a[$(rm b)]'; do ls; done", ["ls", "OPTIND"], ["ls *"]],
     ["wc <<E\n`rm b` \\`c\\`\nE", ["wc", "rm b"], ["wc *", "rm b"]],
     ["wc <<'E'\n`rm b`\nE", ["wc"], ["wc *"]],
     ["[ -f a ] && ls ${f%.tex} ${a[0]} $((1+2))", ["ls ${f%.tex} ${a[0]} $((1+2))"], ["ls *"]],
 
     // What acts without being a command.
+    ["ls $(<.env)", ["ls $(<.env)", "<.env"], ["ls *", "<.env"]],
     ["> paper.tex", ["> paper.tex"], ["> paper.tex"]],
     ["PATH=/evil; ls", ["PATH=/evil", "ls"], ["PATH=/evil", "ls *"]],
     ["for PATH in .; do ls; done", ["for PATH in .; do ls; done", "ls"], ["for PATH in .; do ls; done", "ls *"]],
     ["for name in a b; do ls $name; done > list", ["> list", "ls $name"], ["> list", "ls *"]],
     ["BASH_CMDS=(ls /bin/rm); ls a", ["BASH_CMDS=(ls /bin/rm)", "ls a"], ["BASH_CMDS=(ls /bin/rm)", "ls *"]],
     ["cd src; x=1", ["cd src; x=1"], ["cd src; x=1"]],
-    ["((x=1))", ["((x=1))"], ["((x=1))"]],
+    ["((x=1))", ["((x=1))"], []],
     ["echo a ) | rm b", ["echo a", "rm b", "echo a ) | rm b"], ["echo *", "rm *", "echo a ) | rm b", "echo a", "rm b"]]
   ])("%s", async (line, patterns, always) => {
     const found = await scan(line)
@@ -140,6 +144,7 @@ describe("folders outside of the project", () => {
 
     ["echo hi > ../other/c", [at("other/*")]],
     ["wc < ../other/b.tex", [at("other/*")]],
+    ["ls $(<../other/b.tex)", [at("other/*")]],
     ["cd src && make > ../../other/log", [at("other/*")]],
     ["(cd src; make) > ../log", [at("*")]],
     ["make > /dev/null 2>&1", []],

@@ -3,10 +3,18 @@
 import { dirname } from "node:path"
 import type { Node } from "web-tree-sitter"
 import { Path } from "#server/runtime/global.ts"
-import { isDevice, nameOf, type ShellStep, type ShellWord, statement, unknown } from "#server/tool/shell/command.ts"
-import { isQuoted, partOf } from "#server/tool/shell/misread.ts"
+import {
+  isDevice,
+  nameOf,
+  type ShellStep,
+  type ShellWord,
+  statement,
+  unknown,
+  vague
+} from "#server/tool/shell/command.ts"
+import { isQuoted, outsideOfTexts, partOf } from "#server/tool/shell/misread.ts"
 
-export const readBash = (root: Node): ReadonlyArray<ShellStep> => {
+export const readBash = (root: Node, line: string): ReadonlyArray<ShellStep> => {
   const steps: Array<ShellStep> = []
   const variables = new Map([
     ["HOME", Path.home],
@@ -41,7 +49,8 @@ export const readBash = (root: Node): ReadonlyArray<ShellStep> => {
     } else if (redirected.has(node.type) || redirects.length > 0) {
       add(node, [], redirects)
     }
-    for (const code of codeIn(node)) steps.push(statement(code))
+    const isWhole = /^(ansi_c_string|heredoc_redirect|variable_assignment)$/.test(node.type)
+    steps.push(...codeIn(node).map(isWhole ? statement : vague))
     // Commands also hide in words, in texts and in the values of variables.
     for (const part of [...node.namedChildren, ...redirects]) if (!plain.has(part.type)) read(part)
   }
@@ -109,10 +118,11 @@ export const readBash = (root: Node): ReadonlyArray<ShellStep> => {
       : redirect.namedChildren.filter(({ type }) => type === "heredoc_body").map(({ text }) => text)
 
   read(root)
-  return steps
+  return [...steps, ...outsideOfTexts(root, line, element).map(vague)]
 }
 
-const redirected = new Set(["redirected_statement", "function_definition"])
+/** "$(<file)" reads one without a command. */
+const redirected = new Set(["redirected_statement", "function_definition", "command_substitution"])
 
 const subshells = new Set(["subshell", "command_substitution", "process_substitution", "function_definition"])
 
@@ -131,12 +141,21 @@ const plainForms: Readonly<Record<string, RegExp>> = {
   // "[" is a program, and what looks like an operator in its arguments is the shell's.
   test_command: /^(?!\[\[.*\s-(eq|ne|[gl][et])\s|.*\s-v\s|\[(?!\[).*[<>|&\n])/s,
   // The shells' own tables say which program or code a name stands for.
-  variable_assignment: /^(?!\w+\+?=\(.*\]=|(BASH_\w+|g?aliases|commands|functions)\b)/s,
-  variable_name: /^(?!(S?RANDOM|OPTIND|HISTCMD)$)/
+  variable_assignment: /^(?!\w+\+?=\(.*\]=|(BASH_\w+|g?aliases|commands|functions)\b)/s
 }
+
+/** What is stored here is reckoned with at once: in zsh, "LINES=a" runs what stands in "a". */
+const isReckoned = ({ text, parent }: Node) =>
+  numbers.test(text) && !/=\d*$/.test(parent!.text) && (parent!.type !== "expansion" || parent!.text.includes("="))
+const numbers =
+  /^(BAUD|COLUMNS|DIRSTACKSIZE|E?[GU]ID|ERRNO|FUNCNEST|HISTCMD|HISTSIZE|KEYTIMEOUT|LINES|LISTMAX|LOGCHECK|MAILCHECK|OPTIND|S?RANDOM|SAVEHIST|SECONDS|SHLVL|TMOUT|TTYIDLE)$/
+
+/** An element of a list, as zsh writes it: "$a[i]". Bash takes "{a[i]}>file" for one. */
+const element = /\$[\^=~+#]*(\w+|[@*#?$!-])\[(?!(-?\d+|[@*])\])[^\]\n]*\]?|\{\w+\[[^\n]*?\]\}(?=[<>])/g
 
 /** Commands that the grammar passes over. */
 const codeIn = (node: Node): ReadonlyArray<string> => {
+  if (node.type === "variable_name") return isReckoned(node) ? [node.text] : []
   if (node.type !== "heredoc_redirect") return plainForms[node.type]?.test(node.text) === false ? [node.text] : []
   if (isQuoted(node)) return []
   const body = partOf(node, "heredoc_body")?.text ?? ""

@@ -8,7 +8,8 @@ import {
   type ShellStep,
   type ShellWord,
   statement,
-  unknown
+  unknown,
+  vague
 } from "#server/tool/shell/command.ts"
 
 export const readCmd = (code: string): ReadonlyArray<ShellStep> => {
@@ -19,7 +20,7 @@ export const readCmd = (code: string): ReadonlyArray<ShellStep> => {
     // Each end of a pipe is a process of its own.
     return isPiped ? ["enter", command, "leave"] : [command]
   })
-  return [...steps, ...Array.from(line.matchAll(cut), ([, variable]) => statement(`%${variable}%`))]
+  return [...steps, ...Array.from(line.matchAll(cut), ([, variable]) => vague(`%${variable}%`))]
 }
 
 /**

@@ -29,6 +29,8 @@ export interface ShellCommand {
   readonly input?: string
   /** Taken out of a line that nobody understands: its words may be wrong, and it is judged by its text alone. */
   readonly isGuess?: true
+  /** It runs or changes what stands in a variable, which an "always" can't know. */
+  readonly isVague?: boolean
   /** The next command runs only if this one succeeded. */
   readonly guards: boolean
 }
@@ -38,6 +40,8 @@ export type ShellStep = ShellCommand | "enter" | "leave"
 
 /** A piece of code that is judged by its text alone. */
 export const statement = (text: string): ShellCommand => ({ prefix: "", text, words: [], files: [], guards: false })
+
+export const vague = (text: string): ShellCommand => ({ ...statement(text), isVague: true })
 
 /** The program that a command names, without quotes, which change nothing. */
 export const nameOf = ({ text, value }: ShellWord) => (value.includes(unknown) ? text : value)

@@ -7,13 +7,17 @@ export const isMisread = (root: Node, line: string) =>
   root.descendantsOfType(Object.keys(misreadings)).some((node) => misreadings[node.type]!(node, line))
 
 /** To the grammar these part words; to bash they belong to a word, or join two. */
-const hasOddSpace = (root: Node, line: string) => {
+const hasOddSpace = (root: Node, line: string) =>
+  outsideOfTexts(root, line, /[\r\v\f]|(?<![^\s\\][ \t]+)\\\n|(?<=^|\s)\\[ \t]/g).length > 0
+
+/** What a pattern finds where the shell looks for more than letters. */
+export const outsideOfTexts = (root: Node, line: string, pattern: RegExp) => {
   const verbatim = root
     .descendantsOfType(["raw_string", "heredoc_body"])
     .filter((node) => node.type === "raw_string" || isQuoted(node.parent!))
-  return Array.from(line.matchAll(/[\r\v\f]|(?<![^\s\\][ \t]+)\\\n|(?<=^|\s)\\[ \t]/g)).some(
-    ({ index }) => !verbatim.some(({ startIndex, endIndex }) => startIndex <= index && index < endIndex)
-  )
+  return Array.from(line.matchAll(pattern))
+    .filter(({ index }) => !verbatim.some(({ startIndex, endIndex }) => startIndex <= index && index < endIndex))
+    .map(([text]) => text)
 }
 
 const misreadings: Readonly<Record<string, (node: Node, line: string) => boolean>> = {

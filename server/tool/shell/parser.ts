@@ -5,7 +5,7 @@ import { setFlagsFromString } from "node:v8"
 import type { Node, Parser } from "web-tree-sitter"
 import { readBash } from "#server/tool/shell/bash.ts"
 import { isMisreadCmd, readCmd } from "#server/tool/shell/cmd.ts"
-import { type ShellCommand, type ShellStep, statement } from "#server/tool/shell/command.ts"
+import { type ShellCommand, type ShellStep, statement, vague } from "#server/tool/shell/command.ts"
 import { type ShellGrammar } from "#server/tool/shell/grammar.ts"
 import { isMisread } from "#server/tool/shell/misread.ts"
 import { mayAct, readPowerShell, wordOf } from "#server/tool/shell/powershell.ts"
@@ -28,7 +28,7 @@ export const parse = async (line: string, grammar: ShellGrammar): Promise<Readon
     const tree = loaded[grammar].parse(code)
     if (tree === null) throw new Error("Failed to parse command")
     try {
-      const steps = openAll(readers[grammar](tree.rootNode))
+      const steps = openAll(readers[grammar](tree.rootNode, code))
       const misleads = grammar === "bash" ? isMisread : hidesSeparator
       const isDoubtful = tree.rootNode.hasError || misleads(tree.rootNode, code)
       return isDoubtful ? [...steps, ...doubted()] : steps
@@ -42,7 +42,7 @@ export const parse = async (line: string, grammar: ShellGrammar): Promise<Readon
     const steps = lines.flatMap(({ code, grammar = outer }) => {
       // PowerShell makes texts out of anything, also commands.
       const isMade = grammar === "powershell" && inSameShell && /[$(]/.test(code)
-      return [...read(code, grammar), ...(isMade ? [statement(code)] : [])]
+      return [...read(code, grammar), ...(isMade ? [vague(code)] : [])]
     })
     const apart = inSameShell || steps.length === 0 ? steps : ["enter" as const, ...steps, "leave" as const]
     return [command, ...commands.flatMap((one) => open(one, outer)), ...apart]
@@ -66,6 +66,7 @@ const guess =
     ...statement(text),
     words: (text.match(/("[^"]*"|'[^']*'|[^\s"'])+/g) ?? []).map((word) => wordOf(word)),
     isGuess: true,
+    isVague: grammar === "powershell" && mayAct.test(text),
     ignoresCase: grammar !== "bash",
     hasSlashOptions: grammar === "cmd"
   })
@@ -73,7 +74,7 @@ const guess =
 /** The languages that have a grammar. */
 type ParsedGrammar = Exclude<ShellGrammar, "cmd">
 
-const readers: Readonly<Record<ParsedGrammar, (root: Node) => ReadonlyArray<ShellStep>>> = {
+const readers: Readonly<Record<ParsedGrammar, (root: Node, code: string) => ReadonlyArray<ShellStep>>> = {
   bash: readBash,
   powershell: readPowerShell
 }

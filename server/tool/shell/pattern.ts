@@ -9,9 +9,9 @@ interface CommandPattern {
 }
 
 /** All of them have to be allowed: a rule about "rm" holds for "X=1 rm" and for "/bin/rm" too. */
-export const patternsOf = ({ prefix, text, words, isGuess }: ShellCommand): ReadonlyArray<CommandPattern> => {
+export const patternsOf = ({ prefix, text, words, isGuess, isVague }: ShellCommand): ReadonlyArray<CommandPattern> => {
   const [program, ...rest] = words
-  if (program === undefined || isGuess) return [{ pattern: text, always: literal(text) }]
+  if (program === undefined || isGuess) return [{ pattern: text, always: isVague ? undefined : literal(text) }]
 
   const path = nameOf(program)
   const name = bareName(path)

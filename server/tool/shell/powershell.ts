@@ -2,7 +2,7 @@
 
 import type { Node } from "web-tree-sitter"
 import { Path } from "#server/runtime/global.ts"
-import { nameOf, type ShellStep, type ShellWord, statement, unknown } from "#server/tool/shell/command.ts"
+import { nameOf, type ShellStep, type ShellWord, unknown, vague } from "#server/tool/shell/command.ts"
 
 export const readPowerShell = (root: Node): ReadonlyArray<ShellStep> => {
   const steps: Array<ShellStep> = []
@@ -21,7 +21,7 @@ export const readPowerShell = (root: Node): ReadonlyArray<ShellStep> => {
       add(node, [], node.namedChildren)
     }
     const effect = effectOf(node)
-    if (effect !== undefined) steps.push(statement(effect))
+    if (effect !== undefined) steps.push(vague(effect))
     node.namedChildren.forEach(read)
   }
 
@@ -30,6 +30,7 @@ export const readPowerShell = (root: Node): ReadonlyArray<ShellStep> => {
     const text = name === undefined ? node.text : nameOf(word(name)) + node.text.slice(name.endIndex - node.startIndex)
     steps.push({
       prefix: "",
+      isVague: name === undefined && /\$(?!env:\w+\s*=)/i.test(node.text),
       text: text.trim(),
       words: withFullMove(words.map(word)),
       ignoresCase: true,

@@ -50,6 +50,8 @@ const runners: Readonly<Record<string, { readonly values?: string; readonly own?
   exec: { values: "-a" },
   ionice: { values: "-c -n --class --classdata" },
   nice: { values: "-n --adjustment" },
+  nocorrect: {},
+  noglob: {},
   nohup: {},
   setsid: {},
   "start-process": {},

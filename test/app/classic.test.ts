@@ -42,17 +42,19 @@ async function ask({ page }: Desk, change: string) {
   return page.getByRole("dialog")
 }
 
-test("a workspace with a commit of its own warns before it goes, and a reset archives all its conversations", async () => {
+test("a workspace that gets a commit of its own warns before it goes, and a reset archives all its conversations", async () => {
   await using desk = await openClassic({ "引言.md": "# 引言" })
   const { page, client } = desk
   const directory = await createWorkspace(desk)
-  const before = sh(directory, "echo 1 > 数据.csv; git add .; git commit -qm 数据; git log --oneline")
   for (let count = 0; count < 130; count++) await client.session.create({ directory })
   await page.keyboard.press("Control+`")
   const terminals = async () => (await client.pty.list({ directory })).data.length
   await expect.poll(terminals).toBe(1)
 
   const deletion = await ask(desk, "删除")
+  await deletion.getByText("没有自己的改动").waitFor()
+  const before = sh(directory, "echo 1 > 数据.csv; git add .; git commit -qm 数据; git log --oneline")
+  await deletion.getByRole("button", { name: "删除工作区" }).click()
   await deletion.getByText("这里有别处没有的改动").waitFor()
   await deletion.getByRole("button", { name: "取消" }).click()
   expect(sh(directory, "git log --oneline")).toBe(before)

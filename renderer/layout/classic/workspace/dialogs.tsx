@@ -1,6 +1,6 @@
 // Asks before a workspace is deleted or reset, and says what would be lost with it.
 
-import { createResource, type JSX, Match, Show, Switch } from "solid-js"
+import { createResource, type JSX, Match, onCleanup, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -67,7 +67,7 @@ function DialogDeleteWorkspace(props: WorkspaceDialogProps) {
       confirmDisabled={changes.loading()}
       confirmLabel={t("workspace.delete.button")}
       cancelLabel={t("common.cancel")}
-      onConfirm={() => props.onConfirm()}
+      onConfirm={() => void changes.confirm(props.onConfirm)}
       onCancel={() => props.onCancel()}
     />
   )
@@ -102,7 +102,7 @@ function DialogResetWorkspace(props: WorkspaceDialogProps) {
       confirmDisabled={changes.loading()}
       confirmLabel={t("workspace.reset.button")}
       cancelLabel={t("common.cancel")}
-      onConfirm={() => props.onConfirm()}
+      onConfirm={() => void changes.confirm(props.onConfirm)}
       onCancel={() => props.onCancel()}
     />
   )
@@ -129,15 +129,24 @@ function Status(props: { changes: Changes; children?: JSX.Element }) {
 
 function createChanges(directory: () => string) {
   const [sdk, { t }] = [useServerSDK(), useLanguage()]
-  const [dirty] = createResource(directory, (path) => isDirty(sdk(), path))
-  return {
-    loading: () => dirty.loading,
-    warning() {
-      if (dirty.loading) return undefined
-      if (dirty.error) return t("workspace.status.error")
-      return dirty() ? t("workspace.status.dirty") : undefined
-    }
+  const [dirty, { refetch }] = createResource(directory, (path) => isDirty(sdk(), path))
+  let isOpen = true
+  onCleanup(() => (isOpen = false))
+
+  function warning() {
+    if (dirty.loading) return undefined
+    if (dirty.error) return t("workspace.status.error")
+    return dirty() ? t("workspace.status.dirty") : undefined
   }
+
+  /** The assistant may have written there since the user was told, so that is checked again first. */
+  async function confirm(proceed: () => void) {
+    const told = warning()
+    await refetch()
+    if (isOpen && warning() === told) proceed()
+  }
+
+  return { loading: () => dirty.loading, warning, confirm }
 }
 
 /** Also with commits that only the workspace's own branch has: they go with it. */

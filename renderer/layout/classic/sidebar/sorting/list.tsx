@@ -18,8 +18,6 @@ export interface RowDragHandlers {
 interface SortableListProps extends RowDragHandlers {
   /** In their order; also the rows' own ids. */
   keys: readonly string[]
-  "aria-label"?: string
-  ref?: (element: HTMLUListElement) => void
   children: (key: string) => JSX.Element
 }
 
@@ -32,15 +30,7 @@ export function SortableList(props: SortableListProps) {
   const [pointed, setPointed] = createSignal(false)
   return (
     <>
-      <ul
-        ref={(element) => {
-          setList(element)
-          props.ref?.(element)
-        }}
-        data-component="sortable-list"
-        aria-label={props["aria-label"]}
-        onPointerEnter={() => setPointed(true)}
-      >
+      <ul ref={setList} data-component="sortable-list" onPointerEnter={() => setPointed(true)}>
         <For each={props.keys}>{(key) => <li data-key={key}>{props.children(key)}</li>}</For>
       </ul>
       <Show when={pointed() && list()}>{(list) => <RowDragging {...props} list={list()} />}</Show>

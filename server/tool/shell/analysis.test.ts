@@ -288,6 +288,7 @@ describe("cmd.exe", () => {
     ["del /q ../other/b.tex", ["other/*"]],
     ["cd ../other & type b.tex", ["other/*"]],
     ["cd /d src && type ../a.tex", []],
+    ["for /f %i in (../other/b.tex) do dir %i", ["other/*"]],
     ["pushd src & POPD & type ../a.tex", ["*"]],
     ["copy a.tex+../other/b.tex c.tex", ["other/*"]],
     ["echo a > ../other/c", ["other/*"]],

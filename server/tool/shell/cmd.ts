@@ -43,16 +43,14 @@ const token = /\^[^]|"[^"\n]*"?|[<>]&\d|&&|\|\||[&|\n()]|[^&|\n()"^<>]+|[^]/g
 /** The commands between "&", "|" and brackets, with the words that may stand before them. */
 const piecesOf = (line: string) => {
   const pieces: Array<Piece> = []
-  let [text, depth, isInSet, isPiped, last] = ["", 0, false, false, ""]
+  let [text, depth, loop, isPiped, last] = ["", 0, "", false, ""]
   const end = (sign: string) => {
     if (last === ")") text = text.replace(/^\s*(do|else)\b/i, "")
     last = sign
-    if (!isInSet) pieces.push({ text, isPiped: isPiped || sign === "|", guards: sign === "&&" })
-    // What a loop goes through is no command, unless it stands in quotes. Another cmd.exe reads it then.
-    else
-      pieces.push(...piecesOf(withoutCarets(/^\s*['`](.*)['`]\s*$/s.exec(text)?.[1] ?? "").replace(/^"(.*)"$/s, "$1")))
+    if (loop === "") pieces.push({ text, isPiped: isPiped || sign === "|", guards: sign === "&&" })
+    else pieces.push(...piecesOf(sourceOf(text, loop)))
     isPiped = sign === "|"
-    isInSet = sign === "(" && /^\s*@?for\b/i.test(text)
+    loop = sign === "(" && /^\s*@?for\b/i.test(text) ? text : ""
     text = ""
   }
   for (const [sign] of line.matchAll(token)) {
@@ -67,6 +65,13 @@ const piecesOf = (line: string) => {
   }
   end("")
   return pieces
+}
+
+/** What a loop goes through: the output of a command, which another cmd.exe reads, or with "/f" the lines of files. */
+const sourceOf = (set: string, loop: string) => {
+  const command = /^\s*['`](.*)['`]\s*$/s.exec(set)?.[1]
+  if (command !== undefined) return withoutCarets(command).replace(/^"(.*)"$/s, "$1")
+  return /\/f/i.test(loop) ? (set.match(wordForm) ?? []).map((file) => `<${file}`).join(" ") : ""
 }
 
 /** What runs only sometimes, or for each of several files. */

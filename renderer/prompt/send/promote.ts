@@ -28,6 +28,8 @@ interface DraftPromotion {
   signal?: AbortSignal | undefined
   /** Runs just before the session is announced and shown. */
   onCreated?: ((session: Session, prompt: PromptSession) => void) | undefined
+  /** Leads to the session's page where no draft's tab does. */
+  show?: ((session: Session) => Promise<void>) | undefined
 }
 
 /** The sessions of promotions that failed or timed out half way, so that a retry makes no second one. */
@@ -82,9 +84,10 @@ async function promote(input: DraftPromotion) {
     seed(server, session)
     input.onCreated?.(session, prompt)
     announceQuorvelSessionCreated(session.id, session.directory, draftID)
-    if (!draftID) return input.prompt.reset()
     await untilComposed()
-    await tabs.promoteDraft(draftID, tab)
+    if (draftID) return tabs.promoteDraft(draftID, tab)
+    await input.show?.(session)
+    input.prompt.reset()
   }
   return { session, shown: show().finally(stopCopying) }
 }

@@ -1,17 +1,16 @@
 // What an editor does when the user sends or stops.
 
 import { useNavigate, useParams } from "@solidjs/router"
-import { type Accessor, batch, createEffect, on, onCleanup, untrack } from "solid-js"
+import { type Accessor, batch, createEffect, on, onCleanup, startTransition, untrack } from "solid-js"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
-import { sessionHref } from "#renderer/state/route/address.ts"
+import { legacySessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { type EditorHandle, focusEditor } from "../composer/handle.ts"
 import { registerHandoffs } from "../handoff/receivers.ts"
@@ -132,10 +131,12 @@ export function createPromptSubmit(input: PromptSubmitInput) {
         taken?.retarget(next)
         local.result.promote(session.directory, session.id, { agent, model, variant })
         input.onNewSessionWorktreeReset?.()
+      },
+      async show(session) {
+        if (!isMounted || params.id) return
+        await startTransition(() => navigate(legacySessionHref(session.directory, session.id)))
       }
     })
-    if (!draft.draftID && isMounted && !params.id)
-      navigate(sessionHref(ServerConnection.key(draft.server.sdk.server), id))
     return { sessionID: id, directory }
   }
 

@@ -58,6 +58,8 @@ export class Vcs extends Context.Service<
 const PATCH_CONTEXT_LINES = 1_000_000
 const MAX_PATCH_BYTES = 5_000_000
 const MAX_TOTAL_PATCH_BYTES = 10_000_000
+/** They are named in a command line. Whoever takes more out of the index at once means it. */
+const MAX_UNLISTED = 200
 
 function* make() {
   const { change } = yield* Git
@@ -78,7 +80,17 @@ function* make() {
     const untracked = status.filter(({ file, code }) => ref === undefined || (code === "??" && !listed.has(file)))
     const newFiles = untracked.map(({ file }) => file)
     const allCounts = new Map([...counts, ...(yield* git.statUntracked(scope.worktree, newFiles))])
-    return { tracked, untracked, newFiles, status, counts: allCounts }
+    const changes = { tracked, untracked, newFiles, status, counts: allCounts, unlisted: undefined }
+    if (ref === undefined) return changes
+
+    // Git calls a file deleted that only its index has lost, as after a rename by the agent that was taken back.
+    const onDisk = new Set(status.flatMap(({ file, code }) => (code === "??" && listed.has(file) ? file : [])))
+    if (onDisk.size === 0 || onDisk.size > MAX_UNLISTED) return changes
+    const unlisted: Scope = { ...scope, files: [...onDisk] }
+    const found = yield* git.diff(unlisted, ref)
+    const inFact = (items: ReadonlyArray<StatusItem>) => [...items.filter(({ file }) => !onDisk.has(file)), ...found]
+    const counted = new Map([...allCounts, ...(yield* git.stats(unlisted, ref))])
+    return { ...changes, tracked: inFact(tracked), status: inFact(status), counts: counted, unlisted }
   })
 
   const head = ({ worktree }: Scope) => Effect.map(git.hasHead(worktree), (exists) => (exists ? "HEAD" : undefined))
@@ -96,13 +108,14 @@ function* make() {
 
     const context = Math.min(options.context ?? Infinity, PATCH_CONTEXT_LINES)
     const limits = { context, maxOutputBytes: MAX_TOTAL_PATCH_BYTES }
-    const [{ tracked, untracked, newFiles, counts }, trackedPatch] = yield* Effect.all(
+    const [{ tracked, untracked, newFiles, counts, unlisted }, trackedPatch] = yield* Effect.all(
       [changesSince(scope, ref), ref === undefined ? Effect.undefined : git.patch(scope, ref, limits)],
       { concurrency: 2 }
     )
     // One data set must not use up the room of all files after it.
     const shown = yield* Effect.filter(newFiles, (file) => isShown(scope, file, counts.get(file)), { concurrency: 8 })
-    const batches = [yield* git.patchUntracked(scope.worktree, shown, limits), trackedPatch]
+    const unlistedPatch = unlisted && ref !== undefined ? yield* git.patch(unlisted, ref, limits) : undefined
+    const batches = [yield* git.patchUntracked(scope.worktree, shown, limits), trackedPatch, unlistedPatch]
     const patches = new Map(batches.flatMap((batch) => (batch ? [...patchesByFile(batch)] : [])))
     let total = 0
     return withCounts([...tracked, ...untracked], counts).map((item) => {
@@ -196,7 +209,7 @@ const isShown = ({ worktree }: Scope, file: string, counts: LineCounts | undefin
     return found !== undefined && (counts?.isBinary === true || found.size <= MAX_PATCH_BYTES)
   })
 
-/** A file that was taken out of the index but is still on the disk is listed once, as deleted. */
+/** Each file once. */
 const withCounts = (items: ReadonlyArray<StatusItem>, counts: ReadonlyMap<string, LineCounts>) =>
   Array.from(
     Map.groupBy(items, ({ file }) => file),

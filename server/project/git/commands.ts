@@ -33,6 +33,8 @@ export interface DefaultBranch {
 export interface Scope {
   readonly worktree: string
   readonly path: string
+  /** In place of the path: these files as they lie on the disk, whatever the index says of them. */
+  readonly files?: ReadonlyArray<string>
 }
 
 type Asked<A> = Effect.Effect<A, GitError>
@@ -74,14 +76,19 @@ function make() {
       gitOutput(["status", "--porcelain=v1", "--untracked-files=all", "--no-renames", "-z", "--", path], {
         cwd: worktree
       }).pipe(Effect.map((output) => splitNames(output).map(statusItem))),
-    diff: ({ worktree, path }, ref) =>
-      gitOutput([...plainDiff, "--raw", "-z", ref, "--", path], { cwd: worktree, config: onlyRealChanges }).pipe(
+    diff: (scope, ref) =>
+      within(scope, (paths, place) =>
+        gitOutput([...plainDiff, "--raw", "-z", ref, "--", ...paths], {
+          ...place,
+          config: [...(place.config ?? []), ...onlyRealChanges]
+        })
+      ).pipe(
         Effect.map((output) =>
           parseChanges(output).map(({ path: file, status }) => ({ file, code: status[0]!.toUpperCase(), status }))
         )
       ),
-    stats: ({ worktree, path }, ref) => countLines([ref, "--", path], { cwd: worktree }),
-    patch: ({ worktree, path }, ref, options) => readPatch([ref, "--", path], { cwd: worktree }, options),
+    stats: (scope, ref) => within(scope, (paths, place) => countLines([ref, "--", ...paths], place)),
+    patch: (scope, ref, options) => within(scope, (paths, place) => readPatch([ref, "--", ...paths], place, options)),
     statUntracked: (worktree, files) =>
       files.length === 0
         ? Effect.succeed(new Map())
@@ -96,6 +103,14 @@ function make() {
           )
   })
 }
+
+const within = <A>(
+  { worktree, path, files }: Scope,
+  ask: (paths: ReadonlyArray<string>, place: GitOptions) => Asked<A>
+): Asked<A> =>
+  files === undefined
+    ? ask([path], { cwd: worktree })
+    : Effect.scoped(Effect.flatMap(asNewFiles(worktree, files), ({ place }) => ask(files, place)))
 
 /** What a remote calls its default, "origin" first; else a local branch with one of the usual names. */
 const defaultBranch = Effect.fnUntraced(function* (cwd: string): Effect.fn.Return<DefaultBranch | undefined, GitError> {

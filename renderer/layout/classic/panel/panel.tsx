@@ -70,7 +70,8 @@ function Workspaces(props: ListProps) {
   const [{ sessions, changes, workspaces, sidebar }, { t }] = [useClassicLayout(), useLanguage()]
   const [dragged, setDragged] = createSignal<string>()
 
-  function create() {
+  function create(event: MouseEvent) {
+    if (event.detail > 1) return
     sidebar.clearHoverProjectSoon()
     void changes.createWorkspace(props.project)
   }

@@ -128,11 +128,11 @@ test("tile and row tell what waits for the user, and what has failed out of sigh
   expect(news()).toBe("error")
 })
 
-test("more sessions are shown at each step, and the next ones are loaded ahead of a click", async () => {
+test("more sessions are shown at each step, the next ones are loaded ahead of a click, and a double click archives one", async () => {
   const server = await startServer()
   const count = 57
   for (let index = 1; index <= count; index++) await createSession(server, { title: `第 ${index} 节` })
-  const { prefetch } = await openSidebar(server, (project, ctx) => (
+  const { prefetch, archive } = await openSidebar(server, (project, ctx) => (
     <LocalWorkspace project={project} sortNow={Date.now} ctx={ctx} />
   ))
   await expect.poll(() => titles().length).toBe(50)
@@ -141,6 +141,8 @@ test("more sessions are shown at each step, and the next ones are loaded ahead o
   await expect.element(page.getByRole("button", { name: "加载更多" })).not.toBeInTheDocument()
   page.getByRole("link", { name: "第 50 节" }).element().focus()
   expect(prefetch.mock.calls).toEqual([["第 50 节"], ["第 49 节"], ["第 51 节"]])
+  await page.getByRole("button", { name: "归档" }).first().dblClick()
+  expect(archive).toHaveBeenCalledOnce()
 })
 
 test("below a session stands the one of its sub-agent that is open", async () => {

@@ -57,7 +57,8 @@ export function SessionItem(props: SessionItemProps) {
           icon="archive"
           aria-label={t("common.archive")}
           title={t("common.archive")}
-          onClick={() => void props.archiveSession(props.session)}
+          // The second click of a double one meets the next row, which has moved up.
+          onClick={(event) => event.detail < 2 && void props.archiveSession(props.session)}
         />
       </Show>
       <Show when={props.showChild && child()} keyed>

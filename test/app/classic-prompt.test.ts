@@ -58,6 +58,8 @@ test("she writes with an input method, mentions and attaches files, is asked, st
   await app.press("Enter")
   await app.compose("zaiwen")
   await expect.poll(() => JSON.stringify(model.requests)).toContain("先问")
+  // Time enough for the conversation's page to take this one's place, which it must not do yet.
+  await page.waitForTimeout(500)
   expect(await written()).toBe("zaiwen")
   await page.keyboard.insertText("再问")
   await page.getByText("第一答").waitFor()

@@ -3,6 +3,9 @@ import { formatServerError, serverErrorStatus } from "#renderer/sync/server/erro
 import { MissingAttachmentError } from "./request.ts"
 import { WorktreeTimeoutError } from "./worktree.ts"
 
+/** The server's words. Those behind the name advise the same as ours. */
+const UNREADABLE_PICTURE = /^Image could not be decoded: (.+?)(?:\. \S+ pictures are not supported.*)?$/
+
 /** Why a prompt was not sent, in the user's language where the words are ours. */
 export function describeSendFailure(error: unknown, t: Translator["t"]) {
   if (error instanceof WorktreeTimeoutError) return t("prompt.error.worktreeTimeout")
@@ -10,5 +13,8 @@ export function describeSendFailure(error: unknown, t: Translator["t"]) {
   if (serverErrorStatus(error) === 413) return t("prompt.error.tooLarge")
   // What `fetch` rejects with when nobody answers.
   const isUnreachable = error instanceof Error && [error, error.cause].some((cause) => cause instanceof TypeError)
-  return isUnreachable ? t("prompt.error.unreachable") : formatServerError(error, t, t("common.requestFailed"))
+  if (isUnreachable) return t("prompt.error.unreachable")
+  const reason = formatServerError(error, t, t("common.requestFailed"))
+  const picture = UNREADABLE_PICTURE.exec(reason)?.[1]
+  return picture ? t("prompt.error.pictureUnreadable", { name: picture }) : reason
 }

@@ -133,7 +133,7 @@ test("a prompt whose answer was lost is never sent twice", async () => {
   expect(notices()[0]).toContain("已经送达")
 })
 
-test("an attachment that is gone is named, and the prompt stays", async () => {
+test("an attachment that is gone or damaged is named, and the prompt stays", async () => {
   const { page, network, working } = await open()
   page.prompt.set([
     textPart("看图"),
@@ -145,6 +145,14 @@ test("an attachment that is gone is named, and the prompt stays", async () => {
     0,
     false,
     [expect.stringContaining("图.png")]
+  ])
+
+  const blob = await page.platform.draftStore.putDataUrl("data:image/png;base64,iVBORw==")
+  page.prompt.set([textPart("看图"), { type: "image", id: "2", filename: "图 1.0.png", mime: "image/png", blob }])
+  await page.handleSubmit()
+  expect([page.text(), notices()]).toEqual([
+    "看图",
+    [expect.stringContaining("无法读取图片“图 1.0.png”"), expect.anything()]
   ])
 })
 

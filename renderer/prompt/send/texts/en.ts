@@ -7,6 +7,8 @@ const texts = {
   "prompt.toast.notReady": "The models and assistants of this project haven’t loaded yet. Send again in a moment.",
   "prompt.error.worktreeTimeout": "The worktree wasn’t ready after 5 minutes.",
   "prompt.error.attachmentMissing": "Can’t read “{{name}}”. Remove it and attach it again.",
+  "prompt.error.pictureUnreadable":
+    "Can’t read the picture “{{name}}”. Save it as JPEG or PNG, or attach a screenshot of it.",
   "prompt.error.tooLarge":
     "Together the attachments are too large: up to 75 MB can be sent. Put the files in the project folder and mention them with @.",
   "prompt.error.unreachable": "Can’t reach the server. Send again once it is back."

@@ -10,6 +10,7 @@ export default {
   "prompt.toast.notReady": "這個專案的模型和助理尚未載入完成，請稍後再傳送。",
   "prompt.error.worktreeTimeout": "已等待 5 分鐘，工作樹仍未就緒。",
   "prompt.error.attachmentMissing": "無法讀取附件「{{name}}」，請移除後重新加入。",
+  "prompt.error.pictureUnreadable": "無法讀取圖片「{{name}}」，請另存為 JPEG 或 PNG，或改用螢幕截圖。",
   "prompt.error.tooLarge": "附件合計太大，一次最多傳送 75 MB。請把檔案放進專案資料夾，再用 @ 引用。",
   "prompt.error.unreachable": "無法連線到伺服器，請在恢復連線後重新傳送。"
 } satisfies Translation<typeof en>

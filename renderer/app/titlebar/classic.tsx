@@ -4,19 +4,19 @@ import { Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { Tooltip, TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
-import { createWindowWidth } from "#renderer/kit/window-width.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { FIXED_SIDEBAR_WIDTH, useLayout } from "#renderer/state/layout/layout.ts"
+import { useSidebarDocked } from "#renderer/state/layout/docked-sidebar.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
 import type { createRouteHistory } from "./history.ts"
 
 export default function ClassicNavigation(props: { history: ReturnType<typeof createRouteHistory> }) {
   const [{ sidebar, mobileSidebar, projects }, command, { t }] = [useLayout(), useCommand(), useLanguage()]
-  const [{ general }, width] = [useSettings(), createWindowWidth()]
+  const [{ general }, isDocked] = [useSettings(), useSidebarDocked()]
   return (
     <>
-      <Show when={width() < FIXED_SIDEBAR_WIDTH}>
+      <Show when={!isDocked()}>
         <Tooltip placement="bottom" value={t("sidebar.menu.toggle")}>
           <IconButton
             variant="ghost-muted"
@@ -27,7 +27,7 @@ export default function ClassicNavigation(props: { history: ReturnType<typeof cr
           />
         </Tooltip>
       </Show>
-      <Show when={width() >= FIXED_SIDEBAR_WIDTH}>
+      <Show when={isDocked()}>
         <TooltipKeybind
           placement="bottom"
           title={t("command.sidebar.toggle")}

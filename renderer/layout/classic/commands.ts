@@ -3,10 +3,15 @@
 import { useNavigate } from "@solidjs/router"
 import { useTheme } from "#renderer/kit/theme/context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
+import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { FIXED_SIDEBAR_WIDTH, useLayout } from "#renderer/state/layout/layout.ts"
+import { useSidebarDocked } from "#renderer/state/layout/docked-sidebar.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
+import { sessionStateKey } from "#renderer/state/route/session.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
 import type { ClassicLayout } from "./controller.ts"
 import { stepFrom } from "./cycle.ts"
 
@@ -15,12 +20,8 @@ type Step = `${"session" | "project"}.${"previous" | "next"}` | `session.${"prev
 const SCHEMES = ["system", "light", "dark"] as const
 
 export function registerClassicCommands(classic: ClassicLayout) {
-  const [command, navigate, { sidebar, mobileSidebar }, { t }] = [
-    useCommand(),
-    useNavigate(),
-    useLayout(),
-    useLanguage()
-  ]
+  const [command, navigate, sdk, { t }] = [useCommand(), useNavigate(), useServerSDK(), useLanguage()]
+  const [{ sidebar, mobileSidebar, view }, isDocked, workbench] = [useLayout(), useSidebarDocked(), useShellSidebar()]
   const { place, projects, sessions, workspaces } = classic
   const cycles = createCycles()
 
@@ -29,10 +30,15 @@ export function registerClassicCommands(classic: ClassicLayout) {
 
   function startSession() {
     const directory = place.directory() ?? projects.current()?.worktree
-    navigate(directory ? legacyNewSessionHref(directory) : "/")
+    workbench?.showConversation()
+    workbench?.reveal()
+    if (!directory) return navigate("/")
+    // A small window would show them in place of the composer.
+    if (innerWidth < DESKTOP_WIDTH) view(() => sessionStateKey(sdk().scope, directory)).reviewPanel.close()
+    navigate(legacyNewSessionHref(directory))
   }
 
-  const toggleSidebar = () => (innerWidth < FIXED_SIDEBAR_WIDTH ? mobileSidebar : sidebar).toggle()
+  const toggleSidebar = () => (isDocked() ? sidebar : mobileSidebar).toggle()
 
   function toggleWorkspaces() {
     const project = place.project()

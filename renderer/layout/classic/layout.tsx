@@ -6,7 +6,8 @@ import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { createWindowWidth } from "#renderer/kit/window-width.ts"
 import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
-import { FIXED_SIDEBAR_WIDTH, useLayout } from "#renderer/state/layout/layout.ts"
+import { FIXED_SIDEBAR_WIDTH, useSidebarDocked } from "#renderer/state/layout/docked-sidebar.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
 import { createSizing } from "#renderer/state/panel/sizing.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { registerClassicCommands } from "./commands.ts"
@@ -31,13 +32,14 @@ export default function LegacyLayout(props: ParentProps) {
 
 function Frame(props: ParentProps) {
   const [classic, { mobileSidebar }, width] = [useClassicLayout(), useLayout(), createWindowWidth()]
-  const location = useLocation()
+  const [location, isDocked] = [useLocation(), useSidebarDocked()]
   createEffect(on(() => location.pathname, mobileSidebar.hide, { defer: true }))
   registerClassicCommands(classic)
   useSettingsCommand()
+  listConversationsOnce(() => width() >= FIXED_SIDEBAR_WIDTH)
   return (
     <div data-component="classic-layout">
-      <Show when={width() >= FIXED_SIDEBAR_WIDTH} fallback={mobileSidebar.opened() && <SidebarDrawer />}>
+      <Show when={isDocked()} fallback={mobileSidebar.opened() && <SidebarDrawer />}>
         <DockedSidebar width={width()} />
       </Show>
       <div data-slot="page">{props.children}</div>
@@ -51,7 +53,6 @@ function DockedSidebar(props: { width: number }) {
   const maxWidth = () => props.width * 0.3 + RAIL_WIDTH
   const panelWidth = () => Math.max(MIN_WIDTH, Math.min(sidebar.width(), maxWidth()))
   const hovered = () => projects.list().find(({ worktree }) => worktree === flyout.hovered())
-  listConversationsOnce()
 
   return (
     <div
@@ -82,10 +83,10 @@ function DockedSidebar(props: { width: number }) {
 }
 
 /** The workbench's sidebar lists them too. Whichever of the two is opened takes the other's place. */
-function listConversationsOnce() {
+function listConversationsOnce(isWide: () => boolean) {
   const [{ sidebar }, workbench] = [useLayout(), useShellSidebar()]
   if (!workbench) return
-  createEffect(() => workbench.setConversationsListed(sidebar.opened()))
+  createEffect(() => workbench.setConversationsListed(isWide() && sidebar.opened()))
   onCleanup(() => workbench.setConversationsListed(false))
-  createEffect(on(workbench.expanded, (expanded) => expanded && sidebar.close(), { defer: true }))
+  createEffect(on(workbench.expanded, (expanded) => expanded && isWide() && sidebar.close(), { defer: true }))
 }

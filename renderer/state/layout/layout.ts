@@ -8,9 +8,6 @@ import { useTabs } from "../tabs/tabs.ts"
 import { createLayoutStorage, type LayoutRecord } from "./record.ts"
 import { createLayoutSessionState } from "./session/state.ts"
 
-/** From this width on, the classic sidebar stands beside the page. */
-export const FIXED_SIDEBAR_WIDTH = 1280
-
 /** Belongs to the server in scope when it is mounted: key it on that server. */
 export const { provider: LayoutProvider, use: useLayout } = createSimpleContext({ name: "Layout", init: createLayout })
 

@@ -21,5 +21,5 @@ export function useSessionLayout() {
   return { ...keys, tabs: () => tabs, view: () => view }
 }
 
-const sessionStateKey = (scope: ServerScope, directory: string, sessionID?: string) =>
+export const sessionStateKey = (scope: ServerScope, directory: string, sessionID?: string) =>
   SessionStateKey.from(scope, SessionRouteKey.fromRoute(base64Encode(directory), sessionID))

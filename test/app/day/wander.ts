@@ -270,7 +270,7 @@ export async function wander(desk: Desk, { seed, steps = Infinity, durationMs = 
       // What the last step has opened may come only now, and take the shortcut for itself.
       await page.keyboard.press("Control+n")
       await page.waitForTimeout(300)
-    } while (!(await editor.isVisible()))
+    } while (!(await editor.isVisible()) || (await isOpen()))
     await editor.click()
   }
 

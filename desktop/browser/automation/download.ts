@@ -21,7 +21,8 @@ export async function downloadBrowserFile(
   signal.addEventListener("abort", cancel)
   try {
     page.downloadURL(address)
-    for (let waited = 0; waited < LIMIT_MS; waited = Date.now() - startedAt) {
+    // Counted in steps, as a closed lid must not end a download.
+    for (let waited = POLL_MS; waited < LIMIT_MS; waited += POLL_MS) {
       await sleep(POLL_MS, signal)
       const download = downloads.find(address, startedAt)
       if (download?.status === "completed") return download

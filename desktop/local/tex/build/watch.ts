@@ -7,12 +7,15 @@ export type Limits = typeof LIMITS
 
 export const LIMITS = { timeoutMs: 240_000, outputBytes: 512 * MEBIBYTE }
 
-const MEASURE_EVERY_MS = 1000
+const STEP_MS = 1000
 
 export function watch({ timeoutMs, outputBytes }: Limits, cancellation: AbortSignal) {
   const exceeded = new AbortController()
   const stop = (message: string) => exceeded.abort(new CompileFailure(message))
-  const deadline = setTimeout(() => stop(FAILURES.tooLong(timeoutMs)), timeoutMs)
+  // Counted in steps, as a closed lid must not end a long compilation.
+  const step = Math.min(timeoutMs, STEP_MS)
+  let left = timeoutMs
+  const clock = setInterval(() => (left -= step) > 0 || stop(FAILURES.tooLong(timeoutMs)), step)
   let measuring: NodeJS.Timeout | undefined
 
   return {
@@ -25,11 +28,11 @@ export function watch({ timeoutMs, outputBytes }: Limits, cancellation: AbortSig
           (bytes) => bytes > outputBytes && stop(FAILURES.tooLarge),
           (error: unknown) => console.warn("Could not measure a build folder", error)
         )
-      }, MEASURE_EVERY_MS)
+      }, STEP_MS)
     },
 
     [Symbol.dispose]() {
-      clearTimeout(deadline)
+      clearInterval(clock)
       clearInterval(measuring)
     }
   }

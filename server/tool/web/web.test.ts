@@ -62,7 +62,7 @@ it.live.each<[string, RequestListener, object, RegExp]>([
   ],
   [
     "an endless list as text",
-    send("text/html", `<ol>${"<li>鹭\n".repeat(20_000)}${"<li>".repeat(80_000)}`),
+    send("text/html", `<ol>${"<li>鹭\n".repeat(60_000)}${"<li>".repeat(240_000)}`),
     {},
     /plain text.\)\n\n鹭\n鹭/
   ],

@@ -1,6 +1,6 @@
 // A developer's strip of live figures about the page. No user's build contains it.
 
-import { createSignal, onCleanup, Show } from "solid-js"
+import { createSignal, For, onCleanup, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -29,82 +29,90 @@ export default function DebugTools() {
   )
 }
 
+interface CellRow {
+  label: string
+  span?: 2 | 3
+  value: () => string | undefined
+  tip: () => string
+  bad: () => boolean | undefined
+  dim?: () => boolean
+}
+
 export function DebugBar(props: { inline?: boolean }) {
   const [figures, nav, focus] = [createFigures(), createNavigationTiming(), createForcedFocus()]
   const long = () => (figures.long ? `${whole(figures.long.block)}/${figures.long.count}` : undefined)
   const heap = () => figures.heap ?? {}
+  const cells: readonly CellRow[] = [
+    {
+      label: "Nav",
+      value: () => (nav.pending ? "..." : whole(nav.dur)),
+      tip: () => "Milliseconds to the first paint after the last change to or from a session",
+      bad: () => isBad(nav.dur, 400),
+      dim: () => nav.dur === undefined && !nav.pending
+    },
+    {
+      label: "Fps",
+      value: () => whole(figures.fps),
+      tip: () => "Frames a second",
+      bad: () => isBad(figures.fps, 50, true)
+    },
+    {
+      label: "Gap",
+      value: () => milliseconds(figures.gap),
+      tip: () => "The longest time between two frames",
+      bad: () => isBad(figures.gap, 50)
+    },
+    {
+      label: "Jank",
+      value: () => whole(figures.jank),
+      tip: () => "Frames that took more than 34 ms",
+      bad: () => isBad(figures.jank, 8),
+      dim: () => figures.jank === 0
+    },
+    {
+      label: "Long",
+      span: 2,
+      value: long,
+      tip: () =>
+        `Blocked milliseconds, and tasks over 50 ms. The longest took ${milliseconds(figures.long?.max) ?? "…"}`,
+      bad: () => isBad(figures.long?.block, 200),
+      dim: () => figures.long?.count === 0
+    },
+    {
+      label: "Delay",
+      value: () => milliseconds(figures.delay),
+      tip: () => "The longest wait of an input for its handler",
+      bad: () => isBad(figures.delay, 100),
+      dim: () => figures.delay === 0
+    },
+    {
+      label: "Inp",
+      value: () => milliseconds(figures.inp),
+      tip: () => "The longest time from an input to the next paint",
+      bad: () => isBad(figures.inp, 200),
+      dim: () => figures.inp === 0
+    },
+    {
+      label: "Cls",
+      value: () => figures.cls?.toFixed(2),
+      tip: () => "Layout shift",
+      bad: () => isBad(figures.cls, 0.1),
+      dim: () => figures.cls === 0
+    },
+    {
+      label: "Heap",
+      value: () => heapUse(heap()),
+      tip: () => `${megabytes(figures.heap?.used) ?? "…"} of ${megabytes(figures.heap?.limit) ?? "…"}`,
+      bad: () => isBad(figures.heap && figures.heap.used / figures.heap.limit, 0.8)
+    }
+  ]
   return (
     <aside data-component="debug-bar" data-inline={flag(props.inline)}>
-      <Cell
-        inline={props.inline}
-        label="Nav"
-        value={nav.pending ? "..." : whole(nav.dur)}
-        tip="Milliseconds to the first paint after the last change to or from a session"
-        bad={isBad(nav.dur, 400)}
-        dim={nav.dur === undefined && !nav.pending}
-      />
-      <Cell
-        inline={props.inline}
-        label="Fps"
-        value={whole(figures.fps)}
-        tip="Frames a second"
-        bad={isBad(figures.fps, 50, true)}
-      />
-      <Cell
-        inline={props.inline}
-        label="Gap"
-        value={milliseconds(figures.gap)}
-        tip="The longest time between two frames"
-        bad={isBad(figures.gap, 50)}
-      />
-      <Cell
-        inline={props.inline}
-        label="Jank"
-        value={whole(figures.jank)}
-        tip="Frames that took more than 34 ms"
-        bad={isBad(figures.jank, 8)}
-        dim={figures.jank === 0}
-      />
-      <Cell
-        inline={props.inline}
-        span={2}
-        label="Long"
-        value={long()}
-        tip={`Blocked milliseconds, and tasks over 50 ms. The longest took ${milliseconds(figures.long?.max) ?? "…"}`}
-        bad={isBad(figures.long?.block, 200)}
-        dim={figures.long?.count === 0}
-      />
-      <Cell
-        inline={props.inline}
-        label="Delay"
-        value={milliseconds(figures.delay)}
-        tip="The longest wait of an input for its handler"
-        bad={isBad(figures.delay, 100)}
-        dim={figures.delay === 0}
-      />
-      <Cell
-        inline={props.inline}
-        label="Inp"
-        value={milliseconds(figures.inp)}
-        tip="The longest time from an input to the next paint"
-        bad={isBad(figures.inp, 200)}
-        dim={figures.inp === 0}
-      />
-      <Cell
-        inline={props.inline}
-        label="Cls"
-        value={figures.cls?.toFixed(2)}
-        tip="Layout shift"
-        bad={isBad(figures.cls, 0.1)}
-        dim={figures.cls === 0}
-      />
-      <Cell
-        inline={props.inline}
-        label="Heap"
-        value={heapUse(heap())}
-        tip={`${megabytes(figures.heap?.used) ?? "…"} of ${megabytes(figures.heap?.limit) ?? "…"}`}
-        bad={isBad(figures.heap && figures.heap.used / figures.heap.limit, 0.8)}
-      />
+      <For each={cells}>
+        {({ label, span, value, tip, bad, dim }) => (
+          <Cell inline={props.inline} label={label} span={span} value={value()} tip={tip()} bad={bad()} dim={dim?.()} />
+        )}
+      </For>
       <ToggleCell
         inline={props.inline}
         label="Focus"

@@ -1,4 +1,4 @@
-import { isLoopback } from "#server/runtime/loopback.ts"
+import { isSecureAddress } from "#common/release.ts"
 import { send } from "#server/runtime/send.ts"
 
 /**
@@ -6,8 +6,7 @@ import { send } from "#server/runtime/send.ts"
  * on which the answer could be changed.
  */
 export const secureFetch = async (address: string, signal: AbortSignal, redirects = 0): Promise<Response> => {
-  const { protocol, hostname } = new URL(address)
-  if (protocol !== "https:" && !isLoopback(hostname)) throw new Error(`${address} is no HTTPS address`)
+  if (!isSecureAddress(address)) throw new Error(`${address} is no HTTPS address`)
   const response = await send(address, { signal, redirect: "manual" })
   if (response.ok) return response
   await response.body?.cancel()

@@ -24,6 +24,7 @@ const answering = (answer: () => Response, options: ClientOptions<false> = {}) =
 
 const json = { "content-type": "application/json" }
 const stray = { other: 1 }
+const event = { id: "evt_1", aggregateID: "ses_1", seq: 0, type: "session.created", data: {} }
 const bound = { "x-kestrune-directory": inHeader, "x-kestrune-workspace": "wrk_1" }
 
 it.each<[string, (client: KestruneClient) => Promise<{ request: Request }>, string, object, string]>([
@@ -62,6 +63,13 @@ it.each<[string, (client: KestruneClient) => Promise<{ request: Request }>, stri
     "PUT /auth/lab",
     { ...json, ...bound },
     '{"type":"api","key":"k"}'
+  ],
+  [
+    "two parameters that share a name on the wire",
+    (client) => client.sync.replay({ query_directory: "/here", body_directory: "/there", events: [event] }),
+    "POST /sync/replay?directory=%2Fhere",
+    { ...json, ...bound },
+    `{"directory":"/there","events":[${JSON.stringify(event)}]}`
   ]
 ])("sends %s", async (_name, call, line, headers, body) => {
   const { request } = await call(answering(() => Response.json(true), { directory, experimental_workspaceID: "wrk_1" }))

@@ -134,13 +134,21 @@ type Method<Types extends Signature, Default extends boolean> =
         ...input: [...Input<Types>, options?: CallOptions<Throws>]
       ) => Promise<CallResult<Types["answer"], NoInfer<Throws>>>
 
-type Input<Types extends Signature, All = PathParameters<Types["path"]> & Types["query"] & Types["body"]> = [
-  keyof All
-] extends [never]
+type Input<
+  Types extends Signature,
+  All = PathParameters<Types["path"]> &
+    Apart<"query", Types["query"], Types["body"]> &
+    Apart<"body", Types["body"], Types["query"]>
+> = [keyof All] extends [never]
   ? []
   : Partial<All> extends All
     ? [parameters?: Parameters<All>]
     : [parameters: Parameters<All>]
+
+/** Where the query and the body share a name, the parameters are "query_directory" and "body_directory". */
+type Apart<Place extends string, Fields, Others> = [keyof Fields & keyof Others] extends [never]
+  ? Fields
+  : { [Name in keyof Fields as Name extends keyof Others & string ? `${Place}_${Name}` : Name]: Fields[Name] }
 
 /** A parameter that may be left out may also be undefined. */
 type Parameters<All> = {

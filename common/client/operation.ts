@@ -110,9 +110,11 @@ export const place = (route: Route, parameters: Fields = {}): Places => {
 }
 
 const placeOf = ({ path, query, body }: Route, name: string): readonly [keyof Places, string] | undefined => {
+  const isIn = (list: Route["body"], field: string) => typeof list === "object" && list.includes(field)
   if (path.includes(`{${name}}`) || (name === "*" && path.endsWith(name))) return ["path", name]
-  if (query.includes(name)) return ["query", name]
-  if (typeof body === "object" && body.includes(name)) return ["body", name]
-  const [, where, rest] = /^\$(body|headers|path|query)_(.+)$/.exec(name) ?? []
-  return rest === undefined ? undefined : [where as keyof Places, rest]
+  if (isIn(query, name)) return ["query", name]
+  if (isIn(body, name)) return ["body", name]
+  const [, where, rest = ""] = /^\$?(body|headers|path|query)_(.+)$/.exec(name) ?? []
+  const isPlaced = name.startsWith("$") || (isIn(query, rest) && isIn(body, rest))
+  return where !== undefined && isPlaced ? [where as keyof Places, rest] : undefined
 }

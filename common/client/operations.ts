@@ -265,7 +265,7 @@ export const operations = {
     history: {
       list: inFolder("POST", "/sync/history")
         .query<{ project?: string }>("project")
-        .wholeBody<{ known: ByName<number> }>("known")
+        .wholeBody<{ body: ByName<number> }>("body")
         .answers<List<HistoryEvent>>()
     }
   },
@@ -283,7 +283,7 @@ export const operations = {
       .body<typeof Toast.Type>("title", "message", "variant", "duration")
       .answers<boolean>(),
     publish: inFolder("POST", "/tui/publish")
-      .body<{ type: string; properties: JsonRecord }>("type", "properties")
+      .wholeBody<{ body: { type: string; properties: JsonRecord } }>("body")
       .answers<boolean>(),
     selectSession: inFolder("POST", "/tui/select-session").body<{ sessionID: string }>("sessionID").answers<boolean>(),
     control: {

@@ -1,6 +1,6 @@
 import { assert, it } from "vitest"
 import { fromCataloxProvider } from "#server/provider/catalox/record.ts"
-import { modelSuggestions, smallModel } from "#server/provider/model/choice.ts"
+import { modelSuggestions, smallModel, sort } from "#server/provider/model/choice.ts"
 
 const providerOf = (id: string, models: Readonly<Record<string, object>>) =>
   fromCataloxProvider({
@@ -39,4 +39,16 @@ it.each([
 ])("suggests current models for %s", (requested, expected) => {
   const models = { "qwen3-max": {}, qwen3: {}, "qwen3-old": { status: "deprecated" }, "qwen3-raw": { status: "alpha" } }
   assert.deepStrictEqual(modelSuggestions(providerOf("lab", models), requested, false), expected)
+})
+
+it.each([
+  ["qwen-flash", "qwen3-max", "qwen-turbo", "qwen3-vl-plus"],
+  ["glm-4.5-flash", "glm-4.6", "glm-4.5-air", "glm-4.5"],
+  ["doubao-seed-1-6-flash", "doubao-seed-1-6"],
+  ["moonshot-v1-8k", "kimi-k2-thinking", "kimi-k2-turbo-preview"],
+  ["deepseek-ai/DeepSeek-V4-Flash", "deepseek-ai/DeepSeek-V4"]
+])("prefers a maker's large models to %s", (small, large, ...others) => {
+  const models = [small, ...others, large].map((id) => [id, {}])
+  const [first] = sort(Object.values(providerOf("lab", Object.fromEntries(models)).models))
+  assert.strictEqual(first?.id, large)
 })

@@ -2,9 +2,15 @@
 
 import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
 
-/** Parts of model names, the least wanted first: the small, the special and the ageing stand before the rest. */
-const priorities = "claude-3 chat-latest codex -mini -nano -lite -flash haiku -pro gemini gpt- opus sonnet".split(" ")
-const priorityOf = ({ id }: ProviderModel) => priorities.findIndex((part) => id.includes(part))
+/**
+ * Parts of model names, the least wanted first: the small, the special and the ageing stand before the rest. A family
+ * that is missing here would come after its own smallest models.
+ */
+const priorities = (
+  "claude-3 chat-latest codex -vl -mini -nano -lite -flash -air -turbo -speed haiku " +
+  "ernie hunyuan doubao minimax kimi qwen deepseek glm -pro gemini gpt- opus sonnet"
+).split(" ")
+const priorityOf = ({ id }: ProviderModel) => priorities.findIndex((part) => id.toLowerCase().includes(part))
 
 /** The most wanted model first. */
 export const sort = (models: ReadonlyArray<ProviderModel>) =>

@@ -491,10 +491,8 @@ describe.each([
         ]
         const events = yield* Stream.runCollect(ask({ small: true, messages }))
         assert.strictEqual(textOf(events), "白鹭")
-        const told = { role: "user", content: "[Attached application/pdf: 论文.pdf]" }
         assert.deepStrictEqual(server.requests[0]?.body.messages.slice(1), [
-          told,
-          { role: "user", content: "鹭".repeat(8000) }
+          { role: "user", content: `[Attached application/pdf: 论文.pdf]\n${"鹭".repeat(8000)}` }
         ])
       })
     )

@@ -206,19 +206,23 @@ const systemMessages = (
 
 const titleTextLength = 8000
 
-/** Side work gets to know of attachments, but does not read them, nor all of a paper that was pasted in. */
-const titleMessages = (messages: ReadonlyArray<ModelMessage>) =>
-  messages.flatMap((message): Array<ModelMessage> => {
-    if (message.role === "system") return [message]
-    if (message.role !== "user") return []
-    if (typeof message.content === "string") return [message]
-    const content: UserContent = message.content.map((part) => {
-      if (part.type === "image") return { type: "text", text: "[Attached image]" }
-      if (part.type === "text") return { ...part, text: part.text.slice(0, titleTextLength) }
-      return { type: "text", text: `[Attached ${part.mediaType}: ${basename(part.filename || "file")}]` }
-    })
-    return [{ ...message, content }]
+/**
+ * Side work gets to know of attachments, but does not read them, nor all of a paper that was pasted in. It is asked in one
+ * message: without the answers between them, the user's would not take turns, which many local models refuse.
+ */
+const titleMessages = (messages: ReadonlyArray<ModelMessage>): ReadonlyArray<ModelMessage> => {
+  const asked = messages.flatMap(({ role, content }) => {
+    if (role !== "user") return []
+    return typeof content === "string" ? content : (content as Exclude<UserContent, string>).map(titleText)
   })
+  return [...messages.filter(({ role }) => role === "system"), { role: "user", content: asked.join("\n") }]
+}
+
+const titleText = (part: Exclude<UserContent, string>[number]) => {
+  if (part.type === "image") return "[Attached image]"
+  if (part.type === "text") return part.text.slice(0, titleTextLength)
+  return `[Attached ${part.mediaType}: ${basename(part.filename || "file")}]`
+}
 
 /** They touch nothing, and a turn can't end properly without them. */
 const alwaysOffered = ["invalid", "StructuredOutput"]

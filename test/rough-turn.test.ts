@@ -90,9 +90,10 @@ it.live("shows every call that runs, also under one identifier, and tells an age
         ]
       )
     })
+    // Many models refuse a conversation that ends with an answer.
     assert.deepStrictEqual(
-      model.requests.map(({ body }) => body.messages.at(-1).role),
-      ["user", "assistant"]
+      model.requests[1]!.body.messages.slice(-3).map(({ role }: { role: string }) => role),
+      ["tool", "assistant", "user"]
     )
   })
 )

@@ -73,11 +73,13 @@ const normalizeMessages = (messages: Messages, model: ProviderModel): Messages =
     if (part.type !== "tool-result") return part
     return { ...part, toolCallId: acceptedID(part.toolCallId), output: sanitizeToolResultOutput(part.output) }
   }
-  return messages.map((message) =>
+  const normalized = messages.map((message) =>
     typeof message.content === "string"
       ? ({ ...message, content: sanitizeSurrogates(message.content) } as ModelMessage)
       : mapParts(message, normalize)
   )
+  // Many models refuse to go on from an answer that stands last.
+  return messages.at(-1)?.role === "assistant" ? [...normalized, { role: "user", content: "Continue." }] : normalized
 }
 
 /** A server that wants its thinking back in a field refuses every answer without it, also one that had no thought. */

@@ -50,7 +50,9 @@ export function createActivity({ data, update, journal, reader }: SessionService
         // Whoever sees a new request must find its directory too.
         batch(() => {
           update((draft) => ids.forEach((id) => copy(name, id, now, draft)))
-          for (const id of ids) locate(id, directories.get(id) ?? directory)
+          // Some servers list the runs of all directories; a request is listed only where it waits.
+          const known = name === "session_status" ? directories : undefined
+          for (const id of ids) locate(id, known?.get(id) ?? directory)
         })
       }
     )

@@ -91,7 +91,9 @@ it.live("does without a catalogue that cannot be had, and asks again", () =>
     catalogue.status = 500
     yield* Effect.gen(function* () {
       const { get } = yield* Catalox
-      assert.deepStrictEqual(yield* get(), {})
+      assert.deepStrictEqual(yield* Effect.all([get(), get(), get()], { concurrency: 3 }), [{}, {}, {}])
+      // Three by the load that all have waited for, and three by the service itself.
+      assert.isAtMost(catalogue.requests, 6)
       catalogue.status = 200
       assert.containsAllKeys(yield* get(), ["first"])
     }).pipe(Effect.provide(Layer.fresh(Catalox.layerWith({ url }))), Effect.provide(services))

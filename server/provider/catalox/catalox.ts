@@ -56,6 +56,7 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
   const loading = yield* Semaphore.make(1)
   const cacheFile = url === undefined ? undefined : join(Path.cache, `models-${Hash.fast(url)}.json`)
   let known: Feed | undefined
+  let failedMs = -Infinity
 
   const isFresh = (file: string) =>
     Effect.gen(function* () {
@@ -89,13 +90,19 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
     return yield* Effect.timeout(Flock.withLock(lockKey(cacheFile), fetched), firstLoadMs)
   })
 
-  const get = Effect.fn("Catalox.populate")(
-    function* () {
+  const get = Effect.fn("Catalox.populate")(function* () {
+    const askedMs = yield* Clock.currentTimeMillis
+    const answer = Effect.gen(function* () {
+      // Whoever has waited for a load that failed does not wait for the next one too.
+      if (known === undefined && failedMs >= askedMs) return {}
       return (known ??= yield* load)
-    },
-    loading.withPermit,
-    Effect.catch((error) => Effect.as(logFailure(error), {}))
-  )
+    })
+    return yield* answer.pipe(
+      Effect.tapError(() => Effect.map(Clock.currentTimeMillis, (now) => void (failedMs = now))),
+      loading.withPermit,
+      Effect.catch((error) => Effect.as(logFailure(error), {}))
+    )
+  })
 
   const refresh = Effect.fn("Catalox.refresh")(function* (force = false) {
     if (url === undefined || cacheFile === undefined || isOffline) return

@@ -35,6 +35,22 @@ it.each([
   }
 )
 
+it("tells a web page from an answer that is only called one", async () => {
+  const ask = async (text: string, body: string) => {
+    const send = limitedFetch({ fetch: async () => new Response(text, { headers: { "content-type": "text/html" } }) })
+    return send("http://provider.test", { body }).then(
+      (response) => response.text(),
+      ({ message }) => message
+    )
+  }
+  const [stream, reply] = ['data: {"choices":[]}\n\n', '{"choices":[]}']
+  assert.strictEqual(await ask(stream, '{"stream":true}'), stream)
+  assert.strictEqual(await ask(reply, "{}"), reply)
+  for (const body of ['{"stream":true}', "{}"]) {
+    assert.match(await ask("\n<!doctype html><title>登录</title>", body), /leads to a web page/)
+  }
+})
+
 it("takes a whole reply for an answer where a stream was asked for", async () => {
   const call = (n: number) => ({ id: `c${n}`, function: { name: "read", arguments: `{"n":${n}}` } })
   const message = { role: "assistant", content: "白鹭", tool_calls: [call(1), call(2)] }

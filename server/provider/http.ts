@@ -48,19 +48,22 @@ export const limitedFetch =
     const response = await (fetchOverride(options) ?? sendAsAddressed)(input, { ...init, signal }).finally(hasAnswered)
 
     const type = response.headers.get("content-type") ?? ""
-    if (response.ok && type.includes("text/html")) {
-      own.abort()
-      throw webPage(String(input))
-    }
     const isAskedFor = response.ok && /"stream":true/.test(String(init?.body))
     const isNamed = /event-?stream/.test(type)
-    if (response.body === null || !(isAskedFor || isNamed)) return response
+    // Servers that give no type of their own send their answers as web pages too.
+    const mayBePage = response.ok && type.includes("text/html")
+    if (response.body === null || !(isAskedFor || isNamed || mayBePage)) return response
     const silenceMs = chunkTimeout !== false && chunkTimeout > 0 && chunkTimeout
     const body = watched(response.body, own.signal, () => limit(silenceMs, () => new ResponseStreamError()))
     const stream = new Response(body, response)
     if (isNamed) return stream
+    const begun = (await firstChunk(stream)).trimStart()
+    if (mayBePage && /^(<|$)/.test(begun)) {
+      own.abort()
+      throw webPage(String(input))
+    }
     // Some servers only give their stream the wrong name.
-    if (!(await firstChunk(stream)).trimStart().startsWith("{")) return stream
+    if (!isAskedFor || !begun.startsWith("{")) return stream
     const text = await stream.text()
     const reply = parseJson(text)
     if (isRecord(reply) && Array.isArray(reply["choices"]) && reply["choices"].length > 0) return inOnePiece(reply)

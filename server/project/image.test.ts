@@ -1,9 +1,11 @@
 import { randomBytes } from "node:crypto"
 import { assert, it } from "@effect/vitest"
-import { Effect } from "effect"
+import { Effect, Layer } from "effect"
 import sharp from "sharp"
 import { type ConfigInfo } from "#common/config/config.ts"
+import { ConfigV2 } from "#server/config/v2/config.ts"
 import { Image } from "#server/project/image.ts"
+import { ImageV2 } from "#server/project/v2/image.ts"
 import { configured } from "#test/configured.ts"
 
 type Limits = NonNullable<NonNullable<ConfigInfo["attachment"]>["image"]>
@@ -80,4 +82,24 @@ it("refuses by name what is no picture, breaks off or cannot be made to fit", as
     `${measures} 99x2000/5242880 bytes`
   )
   assert.strictEqual(await refusal(attach(whole), { max_base64_bytes: 10 }), `${measures} 2000x2000/10 bytes`)
+})
+
+it("keeps to the limits of all configuration documents of a location", async () => {
+  const entries = [{ max_width: 100 }, { max_height: 50 }].map((image) => ({
+    type: "document" as const,
+    info: { attachments: { image } }
+  }))
+  const config = Layer.mock(ConfigV2, { entries: () => Effect.succeed(entries) })
+  for (const [wide, high] of [
+    [200, 50],
+    [50, 200]
+  ] as const) {
+    const picture = attach(await plain(wide, high).png().toBuffer())
+    const fitted = ImageV2.use((images) => images.normalize(picture)).pipe(
+      Effect.provide(Layer.provide(ImageV2.layer, config)),
+      Effect.runPromise
+    )
+    const { width, height } = await sharp(bytesOf(await fitted)).metadata()
+    assert.isTrue(width <= 100 && height <= 50, `${width}x${height}`)
+  }
 })

@@ -1,5 +1,5 @@
 import { Context, Effect, Layer } from "effect"
-import { ConfigV2, latest } from "#server/config/v2/config.ts"
+import { ConfigV2, documents } from "#server/config/v2/config.ts"
 import { type Image, normalizer } from "#server/project/image.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -15,5 +15,9 @@ export class ImageV2 extends Context.Service<ImageV2, Image["Service"]>()("@kest
 
 function* make() {
   const config = yield* ConfigV2
-  return ImageV2.of(yield* normalizer(Effect.map(config.entries(), (entries) => latest(entries, "attachments")?.image)))
+  const settings = Effect.map(config.entries(), (entries) =>
+    // The project may set one limit, and the user another.
+    Object.assign({}, ...documents(entries).flatMap(({ attachments }) => attachments?.image ?? []))
+  )
+  return ImageV2.of(yield* normalizer(settings))
 }

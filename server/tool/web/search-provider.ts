@@ -65,24 +65,23 @@ export const webSearchProviders: Readonly<Record<WebSearchProvider, Service>> = 
 export const webSearchEnabled = (providerID: string, { exa = false, parallel = false }: WebSearchSwitches = {}) =>
   providerID === "kestrune" || providerID === "kestrune-go" || exa || parallel
 
-/** The provider that the user's environment names. */
-export const chosenProvider = (): WebSearchProvider | undefined => {
-  const name = process.env["KESTRUNE_WEBSEARCH_PROVIDER"]
-  return name === "exa" || name === "parallel" ? name : undefined
-}
-
 /** Those whose address is known. */
 export const readyProviders = () =>
   (["exa", "parallel"] as const).filter((name) =>
     URL.canParse(process.env[webSearchProviders[name].addressVariable] ?? "")
   )
 
+/** The provider that the user's environment names, or the only one that is set up. */
+const chosenProvider = (): WebSearchProvider | undefined => {
+  const name = process.env["KESTRUNE_WEBSEARCH_PROVIDER"]
+  if (name === "exa" || name === "parallel") return name
+  const [only, ...others] = readyProviders()
+  return others.length === 0 ? only : undefined
+}
+
 /** Where nobody has chosen, a session stays with one of them. */
-export const selectWebSearchProvider = (
-  sessionID: string,
-  switches: WebSearchSwitches,
-  chosen = chosenProvider()
-): WebSearchProvider => {
+export const selectWebSearchProvider = (sessionID: string, switches: WebSearchSwitches): WebSearchProvider => {
+  const chosen = chosenProvider()
   if (chosen !== undefined) return chosen
   if (switches.parallel) return "parallel"
   return switches.exa || sessionID === "" || fnv1a(sessionID) % 2 === 0 ? "exa" : "parallel"

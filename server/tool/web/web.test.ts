@@ -137,6 +137,13 @@ it.each([
   assert.strictEqual(selectWebSearchProvider(sessionID, switches), provider)
 })
 
+it("a service that is not set up is never chosen over the one that is", () => {
+  vi.stubEnv("KESTRUNE_EXA_URL", "http://localhost/")
+  assert.strictEqual(selectWebSearchProvider("b", {}), "exa")
+  vi.stubEnv("KESTRUNE_PARALLEL_URL", "http://localhost/")
+  assert.strictEqual(selectWebSearchProvider("b", {}), "parallel")
+})
+
 const result = (text: string, rest = {}) => JSON.stringify({ result: { content: [{ type: "text", text }], ...rest } })
 
 it.live.each([

@@ -8,12 +8,7 @@ import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { explainingRefusal } from "#server/tool/v2/permission/refusal.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
-import {
-  callProvider,
-  chosenProvider,
-  readyProviders,
-  selectWebSearchProvider
-} from "#server/tool/web/search-provider.ts"
+import { callProvider, readyProviders, selectWebSearchProvider } from "#server/tool/web/search-provider.ts"
 import { description, nothingFound, parameters } from "#server/tool/web/search.ts"
 
 export const webSearchTool = LayerNode.makeLocationNode({
@@ -26,9 +21,7 @@ export const webSearchTool = LayerNode.makeLocationNode({
 function* make() {
   const { enableExa: exa, enableParallel: parallel } = yield* RuntimeFlags
   const permission = yield* PermissionV2
-  const ready = readyProviders()
-  if (ready.length === 0) return undefined
-  const chosen = chosenProvider() ?? (ready.length === 1 ? ready[0] : undefined)
+  if (readyProviders().length === 0) return undefined
 
   return ToolV2.make({
     description: description(),
@@ -38,7 +31,7 @@ function* make() {
     execute: (args, context) =>
       Effect.gen(function* () {
         const { sessionID } = context
-        const provider = selectWebSearchProvider(sessionID, { exa, parallel }, chosen)
+        const provider = selectWebSearchProvider(sessionID, { exa, parallel })
         const metadata = { ...args, provider }
         yield* assertFor(context, permission, { action: "websearch", resources: [args.query], save: ["*"], metadata })
         const found = yield* callProvider(provider, args, { sessionID, extra: {} })

@@ -2,7 +2,7 @@
 
 import { existsSync, readFileSync } from "node:fs"
 import { dirname, join } from "node:path"
-import { fileURLToPath } from "node:url"
+import { fileURLToPath, pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import { type Session } from "#common/session.ts"
 import { textOf } from "./server.ts"
@@ -29,6 +29,18 @@ it.live(
     }
     assert.isEmpty(await server.messages(session))
     assert.deepStrictEqual((await server.messages(other)).map(textOf), ["mine"])
+  })
+)
+
+it.live(
+  "stores a prompt once that is sent again before its files are read",
+  talk({ files: { "论文.md": "苍鹭" } }, async ({ server, session, post }) => {
+    const url = pathToFileURL(join(server.project, "论文.md")).href
+    const parts = [words("读"), { type: "file", mime: "text/plain", url, filename: "论文.md" }]
+    const request = { messageID: "msg_again", noReply: true, parts }
+    const [first, again] = await Promise.all([post("message", request), post("message", request)])
+    assert.deepStrictEqual(again, first)
+    assert.deepStrictEqual(await server.messages(session), [first])
   })
 )
 

@@ -23,6 +23,7 @@ import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { type CommandInput, makeCommandPrompt } from "#server/session/command/command.ts"
@@ -125,6 +126,8 @@ function* make() {
   const runShell = yield* makeUserShell
   const sessions = yield* Session
   const storeUserMessage = yield* makeUserMessage
+  /** By the identifiers that clients have chosen for their messages. */
+  const arriving = KeyedMutex.makeUnsafe<string>()
 
   const prompt = Effect.fn("SessionPrompt.prompt")(function* (input: PromptInput) {
     const message = yield* createUserMessage(input)
@@ -132,11 +135,15 @@ function* make() {
   })
 
   /** A client that is not sure whether its prompt has arrived sends it again. */
-  const createUserMessage = Effect.fnUntraced(function* (input: PromptInput) {
+  const createUserMessage = (input: PromptInput) => {
     const { sessionID, messageID } = input
-    const sent = messageID && (yield* Effect.orElseSucceed(messages.get({ sessionID, messageID }), () => undefined))
-    return sent || (yield* telling(sessionID, runs.admit(sessionID, storeUserMessage(input))))
-  })
+    const store = telling(sessionID, runs.admit(sessionID, storeUserMessage(input)))
+    if (messageID === undefined) return store
+    // Until the first one is stored, its files are being read.
+    return arriving.withLock(messageID)(
+      Effect.catchTag(messages.get({ sessionID, messageID }), "NotFoundError", () => store)
+    )
+  }
 
   const loop = (sessionID: string, messageID: string): Effect.Effect<StoredMessage, TurnError> =>
     runs.ensureRunning<StoredMessage, TurnError>(sessionID, lastAssistant(sessionID), {

@@ -1,6 +1,6 @@
 // Turns typed text into directories of a server to suggest.
 
-import fuzzysort from "fuzzysort"
+import { bestMatches } from "#renderer/kit/list/matches.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 import {
@@ -67,11 +67,9 @@ export function createDirectorySearch({ sdk, home, base }: DirectorySearchSource
     (await Promise.all(directories.map((directory) => match(directory, query, limit)))).flat()
 
   async function match(directory: string, query: string, limit: number) {
-    const { names, searchable } = await subdirectories(directory)
-    const best = query
-      ? fuzzysort.go(query, searchable, { limit, threshold: 0 }).map((result) => result.target)
-      : names.slice(0, limit)
-    return best.map((name) => joinPickerPath(directory, name))
+    const names = await subdirectories(directory)
+    const best = query ? bestMatches(names, query, [String]) : names
+    return best.slice(0, limit).map((name) => joinPickerPath(directory, name))
   }
 
   function subdirectories(directory: string) {
@@ -82,8 +80,7 @@ export function createDirectorySearch({ sdk, home, base }: DirectorySearchSource
 
   async function list(directory: string) {
     const { data } = await sdk.api.file.list({ location: { directory } }).catch(noEntries)
-    const names = data.filter((entry) => entry.type === "directory").map((entry) => getFilename(entry.path))
-    return { names, searchable: fuzzysort.snapshot(names) }
+    return data.filter((entry) => entry.type === "directory").map((entry) => getFilename(entry.path))
   }
 
   return search

@@ -79,3 +79,9 @@ test("shortcuts are sorted as the language sorts, and found by title or by keys"
   expect(find("  ").get("session")).toEqual(["session.new", "session.undo"])
   for (const search of ["打文", "ctrl+p"]) expect([...find(search)]).toEqual([["navigation", ["file.open"]]])
 })
+
+test("a search for a key shows every shortcut with it, in the order of the list", () => {
+  const many = Array.from({ length: 30 }, (_, index) => ({ id: `session.${index}`, title: "", keybind: undefined }))
+  const found = filteredFor("ctrl", many, () => "Ctrl+K", "zh-Hans").get("session")
+  expect(found).toEqual(many.map(({ id }) => id))
+})

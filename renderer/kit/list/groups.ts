@@ -1,6 +1,6 @@
 // From items and a filter text to the groups that a list shows.
 
-import fuzzysort from "fuzzysort"
+import { bestMatches } from "./matches.ts"
 
 export interface Group<Item> {
   category: string
@@ -29,7 +29,5 @@ export function arrange<Item>(items: readonly Item[], filter: string, rules: Arr
 
 function search<Item>(items: readonly Item[], needle: string, { filterKeys, skipFilter }: Arrangement<Item>) {
   const { kept = [], searched = [] } = Object.groupBy(items, (item) => (skipFilter?.(item) ? "kept" : "searched"))
-  const keys = filterKeys ?? [(item: Item) => String(item)]
-  const matches = fuzzysort.go(needle, searched, { keys, threshold: 0, limit: Infinity })
-  return [...matches.map((match) => match.obj), ...kept]
+  return [...bestMatches(searched, needle, filterKeys ?? [String]), ...kept]
 }

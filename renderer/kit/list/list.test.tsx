@@ -30,6 +30,11 @@ test.each([
   expect(groups.map((group) => `${group.category}: ${group.items.map((item) => item.file.name)}`)).toEqual(expected)
 })
 
+test("equal matches keep their order", () => {
+  const chapters = ["第一章", "第二章", "第三章", "第四章", "第五章"]
+  expect(arrange(chapters, "章", {})[0]?.items).toEqual(chapters)
+})
+
 test("the current row is centred, keys wrap and scroll, and a resting pointer doesn't interfere", async () => {
   const items = Array.from({ length: 200 }, (_, index) => `第 "${index}" 章`)
   const selected = vi.fn()

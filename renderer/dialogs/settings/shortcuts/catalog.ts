@@ -1,6 +1,6 @@
 // The commands that can have a shortcut: how they are listed and found, and which of them a combination would clash with.
 
-import fuzzysort from "fuzzysort"
+import { bestMatches } from "#renderer/kit/list/matches.ts"
 import { type Commands, DEFAULT_PALETTE_KEYBIND, PALETTE_ID } from "#renderer/platform/command/command.ts"
 import { parseKeybind } from "#renderer/platform/command/keybind.ts"
 
@@ -48,7 +48,7 @@ export function filteredFor(search: string, list: readonly Shortcut[], shown: (i
   const query = search.trim()
   const keys = [({ title }: Shortcut) => title, ({ id }: Shortcut) => shown(id)]
   const found = query
-    ? fuzzysort.go(query, list, { keys, threshold: 0 }).map(({ obj }) => obj)
+    ? bestMatches(list, query, keys)
     : list.toSorted((one, other) => one.title.localeCompare(other.title, locale))
   return Map.groupBy(
     found.map(({ id }) => id),

@@ -1,0 +1,10 @@
+import fuzzysort, { type Key } from "fuzzysort"
+
+/** The best first. Equal matches, which short Chinese names often are, keep their order; the library shuffles them. */
+export function bestMatches<Item>(items: readonly Item[], query: string, keys: readonly Key<Item>[]): Item[] {
+  const place = new Map(items.map((item, index) => [item, index]))
+  const placeOf = (item: Item) => place.get(item) ?? 0
+  return [...fuzzysort.go(query, items, { keys, threshold: 0, limit: Infinity })]
+    .sort((a, b) => b.score - a.score || placeOf(a.obj) - placeOf(b.obj))
+    .map(({ obj }) => obj)
+}

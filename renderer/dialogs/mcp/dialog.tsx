@@ -12,8 +12,7 @@ export function DialogSelectMcp() {
   const [servers, switching, { t }] = [useMcpServers(), useMcpToggle(), useLanguage()]
   const isFiltered = () => list.filter().trim() !== ""
   const list = useFilteredList({
-    // Only a search reads the status, so that a toggle leaves the highlight where it is.
-    items: (filter) => servers.names().map((name) => ({ name, status: filter && servers.describe(name).label })),
+    items: () => servers.names().map((name) => ({ name, status: servers.describe(name).label })),
     key: ({ name }) => name,
     filterKeys: ["name", "status"],
     onSelect: ({ name }) => void (servers.describe(name).isSettled && switching.toggle(name))

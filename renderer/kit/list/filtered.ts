@@ -30,6 +30,7 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
   let newest = 0
   /** Enter right after the last letter means what that text finds, not what the text before it found. */
   let awaitsAnswer = false
+  let shownFor = ""
   onCleanup(() => newest++)
   createComputed(() => {
     asked()
@@ -38,10 +39,13 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
     const apply = (items: Items<Item>, outcome: "ready" | "failed") => {
       if (computation !== newest) return
       const next = arrange(items ?? [], text, props)
+      // Items also come anew without her doing, such as while the agent works. Enter must mean the row she has moved to.
+      const hasMoved = text === shownFor && untrack(activeIndex) > 0
+      shownFor = text
       batch(() => {
         setGroups(next)
         setStatus(outcome)
-        untrack(reset)
+        if (!hasMoved || untrack(activeIndex) < 0) untrack(reset)
       })
       if (awaitsAnswer) untrack(select)
     }

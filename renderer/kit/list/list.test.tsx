@@ -1,3 +1,4 @@
+import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { mount } from "#renderer/test/platform.tsx"
@@ -114,4 +115,25 @@ test("only the newest search is shown, and a failed one says so and can be repea
   expect(selected).not.toHaveBeenCalled()
   searches[5]?.resolve(["abcd"])
   await expect.poll(() => selected.mock.calls).toEqual([["abcd", 0]])
+})
+
+test("the row that she has moved to stays when the items come anew, until she types", async () => {
+  const [items, setItems] = createSignal(["第一问", "第二问", "第三问"])
+  const selected = vi.fn()
+  await mount(() => (
+    <List search items={items()} key={String} onSelect={selected}>
+      {String}
+    </List>
+  ))
+  await page.getByRole("textbox").click()
+  await userEvent.keyboard("{ArrowDown}")
+  setItems((known) => ["第零问", ...known])
+  await userEvent.keyboard("{Enter}")
+  expect(selected.mock.calls).toEqual([["第二问", 2]])
+
+  setItems(["第三问", "第四问"])
+  expect(active()).toBe("第三问")
+  await userEvent.keyboard("{ArrowDown}")
+  await userEvent.type(page.getByRole("textbox"), "问")
+  expect(active()).toBe("第三问")
 })

@@ -4,7 +4,7 @@ import { Context, Effect, type Exit, Layer, Schema } from "effect"
 import { BackgroundJob, cancelBackgroundJobs } from "#server/runtime/background-job.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { type ExclusiveJob, type Job, makeRunners } from "#server/session/runner.ts"
+import { type ExclusiveJob, type Job, makeRunners, type Stored } from "#server/session/runner.ts"
 import { SessionStatus } from "#server/session/status.ts"
 
 export { type Run } from "#server/session/runner.ts"
@@ -26,8 +26,11 @@ export class SessionRunState extends Context.Service<
       onInterrupt: Effect.Effect<A, E>,
       job: Job<A, E>
     ) => Effect.Effect<A, E>
-    /** Stores a prompt; waits while `exclusive` work changes the conversation. The session is busy meanwhile. */
-    readonly admit: <A, E>(sessionID: string, store: Effect.Effect<A, E>) => Effect.Effect<A, E>
+    /**
+     * Stores a prompt; waits while `exclusive` work changes the conversation. The session is busy meanwhile. A prompt that
+     * is cancelled then is stored, but no run begins for it.
+     */
+    readonly admit: <A extends Stored, E>(sessionID: string, store: Effect.Effect<A, E>) => Effect.Effect<A, E>
     /**
      * Runs work that has an idle session to itself, to its end and without a change of status. Prompts that arrive
      * meanwhile are stored and answered after it.

@@ -107,11 +107,26 @@ describe("a session's runner", () => {
       const job = yield* Effect.forkChild(alone(Effect.andThen(pause(20), say("reverted"))))
       yield* pause(2)
       assert.strictEqual(yield* alone(say("second")), "busy")
-      const asked = yield* Effect.forkChild(Effect.andThen(runners.admit("s", say("stored")), prompt("1")))
+      const asked = yield* Effect.forkChild(
+        Effect.andThen(runners.admit("s", Effect.as(say("stored"), undefined)), prompt("1"))
+      )
       yield* Fiber.join(job)
       assert.strictEqual(yield* alone(say("third")), "busy")
       assert.deepStrictEqual(yield* Fiber.join(asked), Exit.succeed("answer"))
       assert.deepStrictEqual(news, ["reverted", "stored", "busy", "idle"])
+    })
+  )
+
+  it.effect("begins no run for a prompt that was stopped while its files were read, unless it is sent again", () =>
+    Effect.gen(function* () {
+      const { runners, prompt, news } = makeSession()
+      const stored = Effect.as(pause(20), { info: { id: "1" } })
+      const asked = yield* Effect.forkChild(Effect.andThen(runners.admit("s", stored), prompt("1")))
+      yield* pause(5)
+      yield* runners.cancel("s")
+      assert.isUndefined(yield* Fiber.join(asked))
+      assert.deepStrictEqual(news, ["idle"])
+      assert.deepStrictEqual(yield* prompt("1"), Exit.succeed("answer"))
     })
   )
 
@@ -131,7 +146,7 @@ describe("a session's runner", () => {
         })
         const shell = yield* Effect.forkChild(runners.exclusive("s", { work, isQuiet: false }))
         yield* pause(2)
-        yield* runners.admit("s", say("stored"))
+        yield* runners.admit("s", Effect.as(say("stored"), undefined))
         const asked = yield* Effect.forkChild(prompt("1"))
         yield* pause(2)
         if (ending === "is cancelled") yield* runners.cancel("s")

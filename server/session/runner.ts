@@ -23,6 +23,9 @@ export interface ExclusiveJob<A, E> {
   readonly isQuiet: boolean
 }
 
+/** A message as it was stored; nothing when it was not needed any more. */
+export type Stored = { readonly info: { readonly id: string } } | undefined
+
 /** Nothing when the run was cancelled. */
 type Result<A, E> = Exit.Exit<A, E> | undefined
 
@@ -44,24 +47,30 @@ export const makeRunners = <A, E>(announceIdle: (sessionID: string) => Effect.Ef
   /** The newest turn of every session that is at work. */
   const turns = new Map<string, Turn<A, E>>()
   /** The prompts that are being stored. */
-  const arriving = new Set<{ readonly sessionID: string }>()
+  const arriving = new Set<{ readonly sessionID: string; isStopped: boolean }>()
+  /** The messages that were stopped while they were being stored: no run begins for them. */
+  const stopped = new Set<string>()
   let isDisposed = false
 
   /** Stores a prompt: not while an exclusive job changes the conversation, and no such job begins meanwhile. */
-  const admit = <B, F>(sessionID: string, store: Effect.Effect<B, F>) =>
+  const admit = <B extends Stored, F>(sessionID: string, store: Effect.Effect<B, F>) =>
     Effect.acquireUseRelease(
       Effect.sync(() => {
-        const prompt = { sessionID }
+        const prompt = { sessionID, isStopped: false }
         arriving.add(prompt)
         return prompt
       }),
-      () => Effect.andThen(turns.get(sessionID)?.ready.await ?? Effect.void, store),
+      (prompt) =>
+        Effect.map(Effect.andThen(turns.get(sessionID)?.ready.await ?? Effect.void, store), (message) => {
+          if (prompt.isStopped && message !== undefined) stopped.add(message.info.id)
+          return message
+        }),
       (prompt) => Effect.sync(() => arriving.delete(prompt))
     )
 
   const join = (sessionID: string, job: Job<A, E>) =>
     Effect.withFiber<Result<A, E>>(({ context }) => {
-      if (isDisposed) return Effect.undefined
+      if (isDisposed || stopped.delete(job.messageID)) return Effect.undefined
       const newest = turns.get(sessionID)
       const turn = newest?.state === "open" ? newest : begin(sessionID, context, (turn) => take(sessionID, turn))
       const waiter = { ...job, result: Deferred.makeUnsafe<Result<A, E>>() }
@@ -138,6 +147,7 @@ export const makeRunners = <A, E>(announceIdle: (sessionID: string) => Effect.Ef
   /** Ends when the work has cleaned up and the session is idle. */
   const cancel = (sessionID: string) =>
     Effect.suspend(() => {
+      for (const prompt of arriving) prompt.isStopped ||= prompt.sessionID === sessionID
       const turn = turns.get(sessionID)
       if (turn === undefined) return announceIdle(sessionID)
       if (turn.state === "open") turn.state = "closed"

@@ -8,7 +8,8 @@ import { OAuth2Client } from "google-auth-library"
 import { compile } from "#server/llm/client.ts"
 import { google } from "#server/llm/facade/google.ts"
 import { LLM } from "#server/llm/llm.ts"
-import { googleToken } from "#server/llm/transport/google-token.ts"
+import { Auth } from "#server/llm/transport/auth.ts"
+import { googleAccount } from "#server/llm/transport/google-token.ts"
 
 it.live("fetches a token once for many requests, and says when there is none", () =>
   Effect.gen(function* () {
@@ -26,7 +27,7 @@ it.live("fetches a token once for many requests, and says when there is none", (
       credentials: { refresh_token: "geheim" },
       endpoints: { oauth2TokenUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/token` }
     })
-    const auth = googleToken({ authClient }).bearer()
+    const auth = Auth.credential(googleAccount({ authClient })).bearer()
     const ask = compile(LLM.request({ model: google.configure({ auth }).model("gemini-3-pro") }))
 
     const error = yield* Effect.flip(ask)

@@ -3,11 +3,9 @@
 import { Effect } from "effect"
 import type { GoogleAuthOptions } from "google-auth-library"
 import { errorText } from "#server/llm/error.ts"
-import { Auth, type Credential, MissingCredentialError } from "#server/llm/transport/auth.ts"
+import { MissingCredentialError } from "#server/llm/transport/auth.ts"
 
 const scopes = ["https://www.googleapis.com/auth/cloud-platform"]
-
-export const googleToken = (options?: GoogleAuthOptions): Credential => Auth.credential(googleAccount(options))
 
 /** Gives a valid token at each run. Without options, of the account that this computer is signed in to. */
 export const googleAccount = (options: GoogleAuthOptions = {}) => {

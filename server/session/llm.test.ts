@@ -112,7 +112,12 @@ describe.each([
           true
         ],
         ["half an event", ["Hel", { event: '{"choices": [{' }], /^APIError The answer arrived incomplete/, true],
-        ["a web page", { status: 200, headers: { "content-type": "text/html" } }, /^APIError .*baseURL/, false],
+        [
+          "a web page",
+          { status: 200, headers: { "content-type": "text/html" }, body: "<!doctype html>登录" },
+          /^APIError .*baseURL/,
+          false
+        ],
         ["a refusal with status 200", { status: 200, body: { code: 1001, msg: "未实名" } }, /^APIError .*未实名/, false]
       ]
     it.live.each(cases)("%s", ([, reply, expected, again, options]) =>

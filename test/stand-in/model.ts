@@ -46,6 +46,7 @@ export type Said =
 export interface Refusal {
   readonly status: number
   readonly headers?: Readonly<Record<string, string>>
+  /** JSON, or text as it stands. */
   readonly body?: unknown
 }
 
@@ -181,7 +182,8 @@ const answer = async (request: ModelRequest, response: ServerResponse, reply: Re
 
 const isRefusal = (reply: Reply | undefined): reply is Refusal => typeof reply === "object" && "status" in reply
 
-const wordsOf = ({ status, body = { error: { message: `scripted ${status}` } } }: Refusal) => JSON.stringify(body)
+const wordsOf = ({ status, body = { error: { message: `scripted ${status}` } } }: Refusal) =>
+  typeof body === "string" ? body : JSON.stringify(body)
 
 /** Over a WebSocket, each event is a message. The server leaves it open after the last one. */
 const answerOver = (socket: WebSocket, request: ModelRequest, reply: Reply, end: () => void) => {

@@ -17,7 +17,7 @@ export interface Auth {
 }
 
 /** A secret that is looked up anew for each request. */
-export interface Credential {
+interface Credential {
   readonly load: Effect.Effect<string, CredentialFailure>
   readonly orElse: (other: Credential) => Credential
   readonly bearer: () => Auth

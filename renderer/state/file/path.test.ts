@@ -7,6 +7,7 @@ test.each([
   ["/home/u/proj", "./a.md", "a.md"],
   ["/", "/etc/hosts", "etc/hosts"],
   ["/p", "C#/x.md", "C#/x.md"],
+  ["/p", "Q:A 答辩.md", "Q:A 答辩.md"],
   ["/p", "50%.txt", "50%.txt"],
   ["/p", "a%20b?.md", "a%20b?.md"],
   ["/p", "file:///p/a%20b.md?x=1#L3", "a b.md"],

@@ -1,5 +1,6 @@
 const FILE_PROTOCOL = "file://"
-const DRIVE = /^[a-z]:/i
+/** A file may be called "Q:A.md": macOS stores a slash in a name as a colon. */
+const DRIVE = /^[a-z]:(?=[/\\]|$)/i
 const ESCAPES: Readonly<Record<string, string>> = { n: "\n", r: "\r", t: "\t", b: "\b", f: "\f", v: "\v" }
 
 export type PathHelpers = ReturnType<typeof createPathHelpers>

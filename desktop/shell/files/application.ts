@@ -1,18 +1,17 @@
 // Finds the application that the user wants a file opened with.
 
-import { execFile } from "node:child_process"
 import { existsSync, readdirSync, readFileSync } from "node:fs"
 import { homedir } from "node:os"
-import { dirname, extname, join, parse } from "node:path"
+import { delimiter, dirname, extname, isAbsolute, join, parse } from "node:path"
 import { write } from "#desktop/shell/log/log.ts"
 
-export async function checkAppExists(name: string) {
+export function checkAppExists(name: string) {
   const folders = ["/Applications", "/System/Applications", join(homedir(), "Applications")]
   if (process.platform === "darwin" && folders.some((folder) => existsSync(join(folder, `${name}.app`)))) return true
-  return (await commandPaths(name)).length > 0
+  return commandPaths(name).length > 0
 }
 
-export const resolveAppPath = async (name: string) => windowsProgram(name, await commandPaths(name))
+export const resolveAppPath = (name: string) => windowsProgram(name, commandPaths(name))
 
 /** Editors on Windows put a script on the search path, which can't be started without a shell: find what it starts. */
 export function windowsProgram(name: string, candidates: readonly string[]) {
@@ -25,13 +24,11 @@ export function windowsProgram(name: string, candidates: readonly string[]) {
   )
 }
 
-/** A command that isn't found makes the lookup fail, which gives no paths. */
-function commandPaths(name: string) {
-  return new Promise<string[]>((resolve) =>
-    execFile(process.platform === "win32" ? "where" : "which", [name], { windowsHide: true }, (error, output) =>
-      resolve(error ? [] : output.split("\n").flatMap((line) => line.trim() || []))
-    )
-  )
+/** The system's own "where" writes a Chinese folder in the old encoding, and most editors lie in the user's own folder. */
+export function commandPaths(name: string, search = process.env["PATH"] ?? "", platform = process.platform) {
+  const endings = platform === "win32" ? ["", ".exe", ".cmd", ".bat"] : [""]
+  const folders = search.split(delimiter).filter(isAbsolute)
+  return folders.flatMap((folder) => endings.map((ending) => join(folder, name + ending))).filter(existsSync)
 }
 
 const isExe = (path: string) => /\.exe$/i.test(path)

@@ -5,7 +5,9 @@ import { join } from "node:path"
 import { setTimeout } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
+import { WebSocket } from "ws"
 import { type StoredMessage } from "#common/message.ts"
+import { type Pty } from "#common/pty.ts"
 import { type Session } from "#common/session.ts"
 import { type ConnectionStatus, type Workspace } from "#common/workspace.ts"
 import { stateOf } from "./repository.ts"
@@ -84,6 +86,31 @@ it.live("a request for another computer goes there without the password of this 
       assert.include(failure, `503 broken sync connection for workspace: ${workspaceID}`)
       // What was said can still be read.
       assert.deepStrictEqual(await said(ask, id), [])
+    })
+  })
+)
+
+it.live("a terminal on another computer opens for the ticket that its server has issued", () =>
+  Effect.gen(function* () {
+    const { local, there, passwords, ask, follow } = yield* twoServers
+    yield* Effect.promise(async () => {
+      await follow()
+      const { id, cwd } = await ask<Pty>("POST", `/pty?workspace=${workspaceID}`, { command: "/bin/sh" })
+      assert.strictEqual(cwd, there)
+      const path = `/pty/${id}/connect-token?workspace=${workspaceID}`
+      const headers = { ...login(passwords.local), "x-kestrune-ticket": "1" }
+      const { ticket } = (await (await fetch(local.address(path), { method: "POST", headers })).json()) as {
+        ticket: string
+      }
+
+      const knock = (ticket: string) => {
+        const url = local.address(`/pty/${id}/connect?workspace=${workspaceID}&ticket=${ticket}`)
+        const socket = new WebSocket(url.href.replace("http", "ws"))
+        socket.once("message", () => socket.close(1000))
+        return new Promise<number>((resolve) => socket.once("close", resolve))
+      }
+      assert.strictEqual(await knock("made-up"), 1011)
+      assert.strictEqual(await knock(ticket), 1000)
     })
   })
 )

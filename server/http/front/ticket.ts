@@ -5,7 +5,9 @@ import { Clock, Context, Effect, Layer } from "effect"
 import { HttpRouter, HttpServerRequest } from "effect/http"
 import { HttpApiError, HttpApiMiddleware } from "effect/http-api"
 import { requestedLocation, requestedPlace } from "#server/http/workspace/routing.ts"
+import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
+import { Flag } from "#server/runtime/flag.ts"
 
 const lifetimeMs = 60_000
 
@@ -69,16 +71,28 @@ export class PtyConnectAuthorization extends HttpApiMiddleware.Service<PtyConnec
 ) {
   static readonly layer = Layer.effect(
     PtyConnectAuthorization,
-    Effect.map(PtyTickets, (tickets) =>
-      Effect.fnUntraced(function* (route, { endpoint }) {
+    Effect.gen(function* () {
+      const tickets = yield* PtyTickets
+      const workspaces = yield* WorkspaceService
+
+      /** The server on which a workspace lives has issued the ticket, and checks it. */
+      const isForwarded = Effect.fnUntraced(function* (workspaceID: string) {
+        const workspace = Flag.KESTRUNE_WORKSPACE_ID ? undefined : yield* workspaces.get(workspaceID)
+        const target = workspace && (yield* Effect.orElseSucceed(workspaces.target(workspace), () => undefined))
+        return target?.type === "remote"
+      })
+
+      return Effect.fnUntraced(function* (route, { endpoint }) {
         const ticket = yield* requestTicket
+        if (ticket === undefined) return yield* route
         const { ptyID } = yield* HttpRouter.params
-        const place = endpoint.path.startsWith("/api/") ? requestedLocation : requestedPlace
-        if (ticket === undefined || (yield* tickets.admits(ticket, { ptyID, ...(yield* place) }))) {
-          return yield* route
-        }
+        const isSecond = endpoint.path.startsWith("/api/")
+        const place = yield* isSecond ? requestedLocation : requestedPlace
+        if (yield* tickets.admits(ticket, { ptyID, ...place })) return yield* route
+        // The terminals of the second runtime are those of this server's folders.
+        if (!isSecond && place.workspace && (yield* isForwarded(place.workspace))) return yield* route
         return yield* new HttpApiError.Forbidden({})
       })
-    )
+    })
   )
 }

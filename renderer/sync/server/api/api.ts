@@ -71,7 +71,6 @@ export interface SharedApi {
   mcp: { connect: Call<At & { server: string }>; disconnect: Call<At & { server: string }> }
   pty: {
     list: List<Pty>
-    get: Call<At & { ptyID: string }, Located<Pty>>
     create: Call<At & PtyCreateInput, Located<Pty>>
     update: Call<At & PtyUpdateInput & { ptyID: string }, Located<Pty>>
     remove: Call<At & { ptyID: string }>

@@ -69,7 +69,6 @@ export const routes: Routes<ServerApi> = {
   },
   pty: {
     list: "GET /api/pty",
-    get: "GET /api/pty/{ptyID}",
     create: "POST /api/pty",
     update: "PUT /api/pty/{ptyID}",
     remove: "DELETE /api/pty/{ptyID}"

@@ -69,7 +69,6 @@ export function createV1Api(legacy: LegacyClients, directory?: string): SharedAp
     },
     pty: {
       list: (input, options) => at(input).pty.list({}, options).then(located),
-      get: (input, options) => at(input).pty.get({ ptyID: input.ptyID }, options).then(located),
       async create(input, options) {
         const { command, args, cwd, title, env } = input ?? {}
         const { data } = await at(input).pty.create({ command, args, cwd, title, env }, options)

@@ -11,11 +11,12 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { currentInstance, InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Storage } from "#server/runtime/storage/storage.ts"
 import { projectIn } from "#test/instance.ts"
 import { answer, question } from "#test/sample.ts"
 
 const services = LayerNode.compile(
-  LayerNode.group([Session.node, MessageV2.node, SessionTodo.node, EventV2Bridge.node, Database.node]),
+  LayerNode.group([Session.node, MessageV2.node, SessionTodo.node, EventV2Bridge.node, Database.node, Storage.node]),
   [[Database.node, Database.at(":memory:")]]
 )
 
@@ -205,6 +206,7 @@ describe("a conversation", () => {
       Effect.gen(function* () {
         const sessions = yield* Session
         const todos = yield* SessionTodo
+        const storage = yield* Storage
         const { db } = yield* Database
         const { id } = yield* sessions.create()
         const child = yield* sessions.create({ parentID: id })
@@ -213,6 +215,7 @@ describe("a conversation", () => {
         yield* sessions.updatePart(text("t", asked))
         yield* todos.update({ sessionID: id, todos: [{ content: "看", status: "pending", priority: "high" }] })
         assert.deepStrictEqual(yield* todos.get(id), [{ content: "看", status: "pending", priority: "high" }])
+        for (const owner of [id, child.id]) yield* storage.write(["session_diff", owner], [{ patch: "+论文" }])
 
         yield* sessions.remove(id)
         yield* sessions.updateMessage(asked)
@@ -224,6 +227,7 @@ describe("a conversation", () => {
         for (const table of ["session", "message", "part", "todo", "event", "event_sequence"]) {
           assert.lengthOf(yield* db`SELECT * FROM ${db(table)}`, 0, table)
         }
+        assert.isEmpty(yield* storage.list([]))
         const again = yield* Effect.exit(sessions.remove(id))
         assert.isTrue(Exit.isFailure(again))
       })

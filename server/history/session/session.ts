@@ -20,6 +20,7 @@ import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Storage } from "#server/runtime/storage/storage.ts"
 
 interface CreateInput {
   readonly parentID?: string
@@ -114,7 +115,7 @@ export class Session extends Context.Service<
   static readonly node = LayerNode.make({
     service: Session,
     layer: Session.layer,
-    dependencies: [Database.node, EventV2Bridge.node, MessageV2.node]
+    dependencies: [Database.node, EventV2Bridge.node, MessageV2.node, Storage.node]
   })
 }
 
@@ -122,6 +123,7 @@ function* make() {
   const { db } = yield* Database
   const events = yield* EventV2Bridge
   const messages = yield* MessageV2
+  const storage = yield* Storage
   const records = yield* makeSessionRecords
   const writer = yield* makeMessageWriter(records)
   yield* registerProjectors
@@ -142,6 +144,24 @@ function* make() {
         return { ...rest, time: { ...time, updated } }
       })
     )
+
+  const removeTree = Effect.fnUntraced(
+    function* (sessionID: string) {
+      const rows = yield* db<SessionRow>`
+        WITH RECURSIVE tree (id) AS (
+          SELECT ${sessionID} UNION SELECT session.id FROM session JOIN tree ON session.parent_id = tree.id
+        ) SELECT session.* FROM session JOIN tree USING (id)`
+      if (rows.length === 0) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
+      const sessions = rows.map(fromRow)
+      for (const info of sessions) {
+        yield* events.publish(Event.SessionDeleted, { sessionID: info.id, info })
+        yield* events.remove(info.id)
+      }
+      return sessions
+    },
+    db.withTransaction,
+    Effect.catchTag("SqlError", Effect.die)
+  )
 
   return Session.of({
     ...writer,
@@ -171,21 +191,12 @@ function* make() {
         SELECT * FROM session WHERE parent_id = ${sessionID} ORDER BY time_created, id DESC`
       return rows.map(fromRow)
     }, Effect.orDie),
-    remove: Effect.fn("Session.remove")(
-      function* (sessionID) {
-        const rows = yield* db<SessionRow>`
-          WITH RECURSIVE tree (id) AS (
-            SELECT ${sessionID} UNION SELECT session.id FROM session JOIN tree ON session.parent_id = tree.id
-          ) SELECT session.* FROM session JOIN tree USING (id)`
-        if (rows.length === 0) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
-        for (const info of rows.map(fromRow)) {
-          yield* events.publish(Event.SessionDeleted, { sessionID: info.id, info })
-          yield* events.remove(info.id)
-        }
-      },
-      db.withTransaction,
-      Effect.catchTag("SqlError", Effect.die)
-    ),
+    remove: Effect.fn("Session.remove")(function* (sessionID) {
+      const removed = yield* removeTree(sessionID)
+      // What a revert has noted holds texts of the user's files.
+      const forget = ({ id }: SessionRecord) => Effect.ignore(storage.remove(["session_diff", id]), { log: "Warn" })
+      yield* Effect.forEach(removed, forget, { discard: true })
+    }),
 
     addMessage: ({ info, parts }) =>
       Effect.all({ info: writer.updateMessage(info), parts: Effect.forEach(parts, writer.updatePart) }).pipe(

@@ -97,8 +97,16 @@ const hold = (folder: string, token: string, staleMs: number) => {
     release: whenReleased(
       attempt(() => {
         clearInterval(heartbeat)
-        release(folder, token)
+        return release(folder, token)
       })
+      // The lock is free by now, even if another program keeps the folder from being deleted.
+    ).pipe(
+      Effect.flatMap((aside) =>
+        Effect.ignore(
+          attempt(() => removeFolder(aside)),
+          { log: "Warn" }
+        )
+      )
     )
   }
 }
@@ -144,6 +152,7 @@ const clearAbandoned = (folder: string, staleMs: number) => {
   }
 }
 
+/** Gives the folder that is left to delete. */
 const release = (folder: string, token: string) => {
   assertOwner(folder, token)
   // Looked at again once nobody else can reach it, so that a successor's lock is never deleted.
@@ -155,7 +164,7 @@ const release = (folder: string, token: string) => {
     renameSync(aside, folder)
     throw error
   }
-  removeFolder(aside)
+  return aside
 }
 
 const assertOwner = (folder: string, token: string) => {

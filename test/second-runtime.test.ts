@@ -254,6 +254,19 @@ it.live("a provider that is away for a moment leaves no trace in the conversatio
   })
 )
 
+it.live("a prompt that is stopped at once stands in the conversation, though its run had not begun", () =>
+  Effect.gen(function* () {
+    const { model, request, create, messages } = yield* start()
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      await request("POST", `session/${id}/prompt`, { text: "白鹭" })
+      await request("POST", `session/${id}/interrupt`)
+      assert.deepInclude((await messages(id))[0], { type: "user", text: "白鹭" })
+      assert.isEmpty(model.requests)
+    })
+  })
+)
+
 it.live("a conversation says at once that its model is gone", () =>
   Effect.gen(function* () {
     const { create, turn, messages } = yield* start()

@@ -1,6 +1,6 @@
 // Carries out what waits in the conversations of the second runtime: one run at a time for each.
 
-import { Cause, Context, Effect, Layer } from "effect"
+import { Cause, Context, Effect, Latch, Layer } from "effect"
 import { Event } from "#common/event.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
@@ -36,8 +36,18 @@ function* make() {
   const instances = yield* InstanceStore
   const locations = yield* LocationServiceMap
   const sessions = yield* SessionStore
+  /** The runs that may not have begun yet, as when the services of their location are still being built. */
+  const beginnings = new Map<string, Latch.Latch>()
 
   const drain = Effect.fnUntraced(function* (sessionID: string, force: boolean) {
+    const beginning = Latch.makeUnsafe()
+    beginnings.set(sessionID, beginning)
+    yield* Effect.addFinalizer(() =>
+      Effect.andThen(
+        beginning.open,
+        Effect.sync(() => beginnings.delete(sessionID))
+      )
+    )
     const session = yield* sessions.get(sessionID)
     if (session === undefined) return yield* Effect.die(new Error(`Session not found: ${sessionID}`))
     const { location } = session
@@ -46,13 +56,15 @@ function* make() {
     // Changed settings stop what runs under the old ones.
     const end = Effect.andThen(Context.getUnsafe(services, LocationReplaced).await, Effect.interrupt)
     // Snapshots, outside tools and the like belong to the folder, whichever runtime works there.
-    const run = Effect.raceFirst(runner.run({ sessionID, force }), end)
+    const run = Effect.raceFirst(runner.run({ sessionID, force, begun: Effect.asVoid(beginning.open) }), end)
     yield* Effect.tapCause(instances.provide(location, run), (cause) =>
       Cause.hasInterruptsOnly(cause) ? Effect.void : Effect.logError("Failed to drain Session", cause)
     ).pipe(Effect.annotateLogs({ "session.id": sessionID }))
   }, Effect.scoped)
 
-  const { run, wake, interrupt, active } = yield* makeRunCoordinator(drain)
+  const { run, wake, interrupt: stop, active } = yield* makeRunCoordinator(drain)
+  const interrupt = (sessionID: string) =>
+    Effect.suspend(() => Effect.andThen(beginnings.get(sessionID)?.await ?? Effect.void, stop(sessionID)))
   const stopDeleted = events.listen(({ type, data }) =>
     type === Event.SessionDeleted.type ? interrupt((data as { readonly sessionID: string }).sessionID) : Effect.void
   )

@@ -43,9 +43,13 @@ export class SessionRunner extends Context.Service<
   {
     /**
      * Works until nothing waits in the session. With `force` it also takes up an answer that failed or was stopped. Why
-     * a run has failed stands in the conversation.
+     * a run has failed stands in the conversation. `begun` says that a stop would leave no prompt out of it any more.
      */
-    readonly run: (input: { readonly sessionID: string; readonly force: boolean }) => Effect.Effect<void, Error>
+    readonly run: (input: {
+      readonly sessionID: string
+      readonly force: boolean
+      readonly begun: Effect.Effect<void>
+    }) => Effect.Effect<void, Error>
   }
 >()("@kestrune/v2/SessionRunner") {
   static readonly layer = Layer.effect(SessionRunner, Effect.gen(make))
@@ -242,7 +246,7 @@ function* make() {
   })
 
   return SessionRunner.of({
-    run: Effect.fn("SessionRunner.run")(function* ({ sessionID, force }) {
+    run: Effect.fn("SessionRunner.run")(function* ({ sessionID, force, begun }) {
       const session = yield* store.get(sessionID)
       if (session === undefined) return
       const waiting = yield* SessionInput.pending(db, sessionID)
@@ -253,7 +257,7 @@ function* make() {
       if (!isOpen && waiting.length === 0) return
       const announce = announceIn(events, session)
       yield* announce(SessionEvent.ExecutionStarted, {})
-      yield* Effect.onExit(work(sessionID, isOpen), (exit) => {
+      yield* Effect.onExit(Effect.andThen(begun, work(sessionID, isOpen)), (exit) => {
         if (Exit.isSuccess(exit)) return announce(SessionEvent.ExecutionSucceeded, {})
         if (Cause.hasInterruptsOnly(exit.cause)) {
           return Effect.ensuring(showWaiting(sessionID), announce(SessionEvent.ExecutionInterrupted, {}))

@@ -42,13 +42,15 @@ it.each([
 })
 
 it.each([
-  ["qwen-flash", "qwen3-max", "qwen-turbo", "qwen3-vl-plus"],
-  ["glm-4.5-flash", "glm-4.6", "glm-4.5-air", "glm-4.5"],
-  ["doubao-seed-1-6-flash", "doubao-seed-1-6"],
-  ["moonshot-v1-8k", "kimi-k2-thinking", "kimi-k2-turbo-preview"],
-  ["deepseek-ai/DeepSeek-V4-Flash", "deepseek-ai/DeepSeek-V4"]
-])("prefers a maker's large models to %s", (small, large, ...others) => {
-  const models = [small, ...others, large].map((id) => [id, {}])
+  ["gpt-5.2", "chatgpt-image-latest gpt-realtime gpt-audio gpt-5.2-pro gpt-5-chat-latest gpt-5-mini text-embedding-3"],
+  ["gemini-3-pro", "gemini-embedding-001 gemini-robotics-er gemini-3-flash gemini-flash-latest"],
+  ["qwen3-max", "qwen-flash qwen-turbo qwen3-vl-plus qwen3-rerank wan2.5-t2v deepseek-v3.2"],
+  ["glm-4.6", "glm-4.5-flash glm-4.5-air glm-4.6v glm-4.5"],
+  ["kimi-k2.5", "moonshot-v1-8k kimi-latest kimi-k2-thinking"],
+  ["doubao-seed-1-8", "doubao-seedream-4-5 doubao-seed-1-6-flash"],
+  ["deepseek-ai/DeepSeek-V4", "deepseek-ai/DeepSeek-V4-Flash BAAI/bge-m3"]
+])("begins with %s, whatever else the service lists", (wanted, others) => {
+  const models = [...others.split(" "), wanted].map((id) => [id, {}])
   const [first] = sort(Object.values(providerOf("lab", Object.fromEntries(models)).models))
-  assert.strictEqual(first?.id, large)
+  assert.strictEqual(first?.id, wanted)
 })

@@ -2,24 +2,34 @@
 
 import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
 
-/**
- * Parts of model names, the least wanted first: the small, the special and the ageing stand before the rest. A family
- * that is missing here would come after its own smallest models.
- */
+/** Services list all that they serve, also what can hold no conversation or use no tools. */
+const otherUse =
+  /asr|audio|bge|computer-use|embed|i2v|image|live|-mt\b|music|ocr|realtime|rerank|robotics|search|seed(ance|ream)|sora|speech|t2[iv]|transcri|tts|video|voice|whisper/
+const smallEdition = /-(air|fast|flash|lite|mini|nano|speed|turbo|vl)\b|haiku|\dv\b/
+
+const shortcomingOf = (id: string) => (otherUse.test(id) ? 2 : Number(smallEdition.test(id)))
+
+/** Parts of model names, the least wanted first: the special and the ageing stand before the rest. */
 const priorities = (
-  "claude-3 chat-latest codex -vl -mini -nano -lite -flash -air -turbo -speed haiku " +
-  "ernie hunyuan doubao minimax kimi qwen deepseek glm -pro gemini gpt- opus sonnet"
+  "claude-3 haiku chatgpt chat-latest codex gpt-oss gemma " + "kimi-k deepseek glm qwen -pro gemini gpt- opus sonnet"
 ).split(" ")
-const priorityOf = ({ id }: ProviderModel) => priorities.findIndex((part) => id.toLowerCase().includes(part))
+const priorityOf = (id: string) => priorities.findIndex((part) => id.includes(part))
 
 /** The most wanted model first. */
 export const sort = (models: ReadonlyArray<ProviderModel>) =>
-  models.toSorted(
-    (one, other) =>
-      priorityOf(other) - priorityOf(one) ||
-      Number(other.id.includes("latest")) - Number(one.id.includes("latest")) ||
-      descending(one.id, other.id)
-  )
+  models
+    .map((model) => {
+      const id = model.id.toLowerCase()
+      return { model, id, shortcoming: shortcomingOf(id), priority: priorityOf(id), isLatest: id.includes("latest") }
+    })
+    .toSorted(
+      (one, other) =>
+        one.shortcoming - other.shortcoming ||
+        other.priority - one.priority ||
+        Number(other.isLatest) - Number(one.isLatest) ||
+        descending(one.id, other.id)
+    )
+    .map(({ model }) => model)
 
 const descending = (one: string, other: string) => (one === other ? 0 : one > other ? -1 : 1)
 

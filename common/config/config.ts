@@ -142,10 +142,10 @@ export const ConfigInfo = Schema.Struct({
 
   autoupdate: anything,
   enterprise: anything,
-  layout: anything,
-  logLevel: anything,
+  layout: optional(Schema.Json, "@deprecated Always uses stretch layout."),
+  logLevel: optional(Schema.Json, "Log level"),
   reference: anything,
   references: anything,
-  server: anything
+  server: optional(Schema.Json, "Server configuration for kestrune serve and web commands")
 }).annotate({ identifier: "Config" })
 export type ConfigInfo = typeof ConfigInfo.Type

@@ -1,6 +1,6 @@
 // The named schemas of the document: one for each shape, under a name that a type can have.
 
-import { type JsonSchema, nullable, reference, referencesIn, stableForm, strip } from "#server/http/openapi/schema.ts"
+import { allowNull, type JsonSchema, reference, referencesIn, stableForm, strip } from "#server/http/openapi/schema.ts"
 
 interface WithComponents {
   readonly components: { readonly schemas: Record<string, JsonSchema> }
@@ -13,7 +13,6 @@ export const normaliseComponents = (document: WithComponents) => {
   while (renameAll(document, typeName) + renameAll(document, (name) => baseName(name, schemas)) > 0);
 
   for (const [name, override] of Object.entries(overrides)) if (schemas[name] !== undefined) override(schemas[name])
-  for (const [name, description] of Object.entries(descriptions)) Object.assign(schemas[name] ?? {}, { description })
   schemas["BadRequestError"] = namedError("BadRequest", {
     kind: { type: "string", enum: ["Params", "Headers", "Query", "Body", "Payload"] }
   })
@@ -64,24 +63,18 @@ const rename = (document: WithComponents, from: string, to: string) => {
 /** Where clients rely on more than the schemas say. */
 const overrides: Readonly<Record<string, (schema: JsonSchema) => void>> = {
   AgentConfig: (schema) => allowAnyKey(schema),
-  GlobalSession: ({ properties }) => {
-    if (properties?.["project"] !== undefined) properties["project"] = nullable(properties["project"])
-  },
+  GlobalSession: (schema) => allowNull(schema, "project"),
   ProviderConfig: ({ properties }) => {
     allowAnyKey(properties?.["options"])
     allowAnyKey(valuesOf(valuesOf(properties?.["models"])?.properties?.["variants"]))
-  }
+  },
+  Workspace: (schema) => allowNull(schema, "branch", "directory", "extra"),
+  WorkspaceCreateInput: (schema) => allowNull(schema, "branch", "extra")
 }
 
 const allowAnyKey = (schema: JsonSchema = {}) => void (schema.additionalProperties = {})
 const valuesOf = ({ additionalProperties: values }: JsonSchema = {}) =>
   typeof values === "object" ? values : undefined
-
-const descriptions = {
-  LogLevel: "Log level",
-  ServerConfig: "Server configuration for kestrune serve and web commands",
-  LayoutConfig: "@deprecated Always uses stretch layout."
-}
 
 const namedError = (name: string, fields: Record<string, JsonSchema> = {}): JsonSchema => ({
   type: "object",

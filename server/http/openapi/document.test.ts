@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { type Document } from "#server/http/openapi/document.ts"
-import { reference, referencesIn } from "#server/http/openapi/schema.ts"
+import { type JsonSchema, reference, referencesIn } from "#server/http/openapi/schema.ts"
 import { call, listenWith } from "#test/listener.ts"
 
 it.live("serves a document from which a client can be generated", () =>
@@ -37,6 +37,10 @@ it.live("serves a document from which a client can be generated", () =>
     assert.deepStrictEqual(answer("/session/{sessionID}/shell", "post", 409), reference("SessionBusyError"))
     assert.deepInclude(answer("/session/{sessionID}/message", "post", 400)!.anyOf!, reference("NoProvidersError"))
     assert.containSubset(paths["/session"]!["get"]!.parameters, [{ name: "limit", schema: { type: "number" } }])
-    assert.deepInclude(components.schemas["GlobalSession"]!.properties!["project"]!.anyOf!, { type: "null" })
+    const takesNull = ({ properties }: JsonSchema, field: string) =>
+      assert.deepInclude(properties![field]!.anyOf!, { type: "null" })
+    takesNull(components.schemas["GlobalSession"]!, "project")
+    takesNull(components.schemas["Workspace"]!, "branch")
+    takesNull(paths["/experimental/workspace/warp"]!["post"]!.requestBody!.content["application/json"]!.schema!, "id")
   })
 )

@@ -1,6 +1,6 @@
 // One operation of the document, as clients meet it on the wire.
 
-import { alternatives, type JsonSchema, reference, stableForm, strip } from "#server/http/openapi/schema.ts"
+import { allowNull, alternatives, type JsonSchema, reference, stableForm, strip } from "#server/http/openapi/schema.ts"
 
 type Content = Record<string, { schema?: JsonSchema }>
 
@@ -43,6 +43,9 @@ export const normaliseOperation = (route: string, operation: Operation) => {
     }
   }
   if (route === "POST /experimental/console/switch") delete responses["400"]
+  // Moves the session back to the project's own checkout.
+  if (route === "POST /experimental/workspace/warp")
+    allowNull(requestBody?.content["application/json"]?.schema ?? {}, "id")
 }
 
 const json = (schema: JsonSchema): Content => ({ "application/json": { schema } })
@@ -67,7 +70,9 @@ const queryParameterSchemas: Readonly<Record<string, JsonSchema>> = {
   "GET /session roots": flag,
   "GET /session limit": number,
   "GET /session/{sessionID}/message limit": { type: "integer", minimum: 0, maximum: Number.MAX_SAFE_INTEGER },
-  "GET /vcs/diff context": { type: "integer", minimum: 0 }
+  "GET /vcs/diff context": { type: "integer", minimum: 0 },
+  "GET /api/session limit": number,
+  "GET /api/session/{sessionID}/message limit": number
 }
 
 const eventStream = (item: string) => (): Answer => ({
@@ -85,7 +90,7 @@ const finishedTurn = ({ description }: Answer): Answer => ({
 })
 
 const successes: Readonly<Record<string, (generated: Answer) => Answer>> = {
-  "GET /api/event": eventStream("NativeEvent"),
+  "GET /api/event": eventStream("V2Event"),
   "GET /event": eventStream("Event"),
   "GET /global/event": eventStream("GlobalEvent"),
   "POST /session/{sessionID}/message": finishedTurn,

@@ -15,7 +15,13 @@ export interface JsonSchema {
 }
 
 export const reference = (name: string) => ({ $ref: `#/components/schemas/${name}` })
-export const nullable = (schema: JsonSchema): JsonSchema => ({ anyOf: [schema, { type: "null" }] })
+
+/** For fields whose null says something, unlike that of most others. */
+export const allowNull = ({ properties = {} }: JsonSchema, ...names: ReadonlyArray<string>) => {
+  for (const name of names) {
+    if (properties[name] !== undefined) properties[name] = { anyOf: [properties[name], { type: "null" }] }
+  }
+}
 
 /** A copy in which optional fields are plain, and nothing is null. */
 export const strip = (schema: JsonSchema): JsonSchema => {

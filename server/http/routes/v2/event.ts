@@ -27,7 +27,7 @@ const EventItem = Schema.Struct({
   location: Schema.optionalKey(
     Schema.Struct({ directory: Schema.String, workspaceID: Schema.optionalKey(Schema.String) })
   )
-}).annotate({ identifier: "NativeEvent" })
+}).annotate({ identifier: "V2Event" })
 
 export const EventGroupV2 = HttpApiGroup.make("server.event")
   .add(

@@ -1,3 +1,4 @@
+import { base64Encode } from "#renderer/platform/base64.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import type { SessionPlace } from "../directory/session-cache.ts"
@@ -14,8 +15,9 @@ interface FileView {
 
 /** Where the user was in each file of one session. */
 export function createViewSession({ scope, directory, sessionID }: SessionPlace) {
+  const legacy = [legacyKey(base64Encode(directory), "file", sessionID)]
   const [stored, update, ready] = persisted<{ file: Record<string, FileView> }>(
-    Persist.serverScoped(scope, directory, sessionID, "file-view", [legacyKey(directory, "file", sessionID)]),
+    Persist.serverScoped(scope, directory, sessionID, "file-view", legacy),
     { file: {} }
   )
 

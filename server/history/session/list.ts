@@ -17,6 +17,8 @@ export interface SessionFilter {
 
 export interface ProjectFilter extends SessionFilter {
   readonly projectID: string
+  /** Another name of the directory, such as a link that stands where it was before. */
+  readonly alias?: string
   readonly workspaceID?: string
   /** This folder, relative to the working tree, and those below it. `directory` then finds sessions without a path. */
   readonly path?: string
@@ -32,13 +34,14 @@ export interface GlobalFilter extends SessionFilter {
 }
 
 export const listByProject = Effect.fnUntraced(function* (db: SqlClient.SqlClient, filter: ProjectFilter) {
-  const { projectID, workspaceID, path, directory, scope, limit = 100 } = filter
+  const { projectID, workspaceID, path, directory, alias = directory, scope, limit = 100 } = filter
   const where = [db`project_id = ${projectID}`, ...conditions(db, filter)]
+  const isHere = db`directory IN (${directory ?? null}, ${alias ?? null})`
   if (workspaceID !== undefined) where.push(db`workspace_id = ${workspaceID}`)
   if (path) {
-    where.push(db`(${isInFolder(db, path)} OR (path IS NULL AND directory = ${directory ?? null}))`)
+    where.push(db`(${isInFolder(db, path)} OR (path IS NULL AND ${isHere}))`)
   }
-  if (path === undefined && scope === undefined && directory !== undefined) where.push(db`directory = ${directory}`)
+  if (path === undefined && scope === undefined && directory !== undefined) where.push(isHere)
   const rows = yield* db<SessionRow>`
     SELECT * FROM session WHERE ${db.and(where)} ORDER BY time_updated DESC, id LIMIT ${limit}`
   return rows.map(fromRow)

@@ -3,7 +3,7 @@ import { Effect, Exit, Scope } from "effect"
 import { type AssistantMessage, type Part, type StoredMessage, type UserMessage } from "#common/message.ts"
 import { EmptyTokens } from "#common/session.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
-import { type SessionFilter } from "#server/history/session/list.ts"
+import { type ProjectFilter } from "#server/history/session/list.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { Database } from "#server/runtime/database/database.ts"
@@ -275,7 +275,7 @@ it.effect("lists the sessions of the folder, those in use first", () =>
       const instance = yield* InstanceRef
       yield* Effect.provideService(sessions.create(), InstanceRef, { ...instance!, directory: "/论文/第1章" })
 
-      const titles = (filter?: SessionFilter) =>
+      const titles = (filter?: Partial<ProjectFilter>) =>
         Effect.map(sessions.list(filter), (found) => found.map(({ title }) => title))
       assert.deepStrictEqual(yield* titles(), ["newer", "older"])
       yield* sessions.updateMessage(question("q", older.id, 10))
@@ -283,6 +283,13 @@ it.effect("lists the sessions of the folder, those in use first", () =>
       assert.deepStrictEqual(yield* titles({ roots: true }), ["older"])
       assert.deepStrictEqual(yield* titles({ search: "NEW" }), ["newer"])
       assert.deepStrictEqual(yield* titles({ start: 10 }), ["older"])
+
+      // The folder was moved, and a link left in its place.
+      const found = Effect.provideService(titles({ alias: older.directory }), InstanceRef, {
+        ...instance!,
+        directory: "/大盘/论文"
+      })
+      assert.deepStrictEqual(yield* found, ["older", "newer"])
     })
   )
 )

@@ -158,15 +158,15 @@ export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "sess
 
 const list = Effect.fnUntraced(function* (filter: SessionFilter) {
   const sessions = yield* Session
-  const { workspaceID } = yield* WorkspaceRouteContext
+  const { workspaceID, ...place } = yield* WorkspaceRouteContext
+  const directory = resolve(place.directory)
   if ((yield* InstanceRef) !== undefined) {
     // Those that were made on another server name a folder there.
-    const place = workspaceID !== undefined && workspaceID !== Flag.KESTRUNE_WORKSPACE_ID && { workspaceID }
-    return yield* sessions.list({ ...filter, ...(place && { ...place, scope: "project" }) })
+    const elsewhere = workspaceID !== undefined && workspaceID !== Flag.KESTRUNE_WORKSPACE_ID && { workspaceID }
+    return yield* sessions.list({ ...filter, alias: directory, ...(elsewhere && { ...elsewhere, scope: "project" }) })
   }
 
   // The folder was moved, or its drive pulled. Its conversations are still here.
-  const directory = resolve((yield* WorkspaceRouteContext).directory)
   const kept = (filter: SessionFilter) => sessions.listGlobal({ ...filter, directory, archived: true })
   if ((yield* kept({ limit: 1 })).length === 0) return yield* noSuchFolder(directory)
   return (yield* kept(filter)).map(({ project, ...session }) => session)

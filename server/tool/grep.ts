@@ -12,7 +12,7 @@ import { newestFirst } from "#server/tool/file/newest-first.ts"
 import { askToRead, disclosureIn, refuseDenied, refuseHidden } from "#server/tool/file/rules.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
-const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers. The include parameter leaves out all but some files: "*.tex", "*.{md,txt}". Files that git is told to ignore are left out. You get 100 lines at most; to count matches, run rg in the shell where it is installed.`
+const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers. The include parameter leaves out all but some files: "*.tex", "*.{md,txt}". Each line is searched by itself, so a match never spans two. Files that git is told to ignore are left out. You get 100 lines at most; to count matches, run rg in the shell where it is installed.`
 
 const parameters = Schema.Struct({
   pattern: Schema.String.annotate({ description: "The regex pattern to search for in file contents" }),

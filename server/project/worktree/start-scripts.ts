@@ -6,19 +6,27 @@ import { Shell } from "#server/project/shell/shell.ts"
 import { type AppProcess } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
 
+interface StartScripts {
+  readonly directory: string
+  /** As it is configured. */
+  readonly shell: string | undefined
+  readonly commands: ReadonlyArray<string | undefined>
+}
+
 /** In the user's own shell, one after the other; one that fails is logged and ends the rest. */
 export const runStartScripts = Effect.fnUntraced(
-  function* (processes: AppProcess["Service"], directory: string, commands: ReadonlyArray<string | undefined>) {
-    const shell = Shell.preferred(undefined)
+  function* (processes: AppProcess["Service"], { directory, shell, commands }: StartScripts) {
+    const program = Shell.preferred(shell)
     for (const command of commands.flatMap((line) => line?.trim() || [])) {
       const { exitCode, stderr } = yield* processes.run(
-        shellCommand(shell, command, { cwd: directory, env: commandEnvironment(), asUser: true }),
+        shellCommand(program, command, { cwd: directory, env: commandEnvironment(), asUser: true }),
         { maxOutputBytes: 0, maxErrorBytes: 4000 }
       )
       if (exitCode !== 0) return yield* Effect.logError(failed, { directory, exitCode, error: stderr.toString() })
     }
   },
-  (work, _, directory) => Effect.catch(work, ({ message }) => Effect.logError(failed, { directory, error: message }))
+  (work, _, { directory }) =>
+    Effect.catch(work, ({ message }) => Effect.logError(failed, { directory, error: message }))
 )
 
 const failed = "worktree start task failed"

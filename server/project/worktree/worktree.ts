@@ -5,6 +5,7 @@ import { basename, dirname, isAbsolute, join } from "node:path"
 import { Cause, Context, Effect, FiberMap, Layer, Semaphore } from "effect"
 import { Event } from "#common/event.ts"
 import { type WorktreeCreateInput, type WorktreeInfo, type WorktreeTarget } from "#common/worktree.ts"
+import { Config } from "#server/config/config.ts"
 import { Slug } from "#server/history/session/slug.ts"
 import { GitCommands } from "#server/project/git/commands.ts"
 import { Git } from "#server/project/git/git.ts"
@@ -58,6 +59,7 @@ export class Worktree extends Context.Service<
     layer: Worktree.layer,
     dependencies: [
       AppProcess.node,
+      Config.node,
       EventV2Bridge.node,
       Git.node,
       GitCommands.node,
@@ -70,6 +72,7 @@ export class Worktree extends Context.Service<
 
 function* make() {
   const commands = yield* GitCommands
+  const config = yield* Config
   const directories = yield* ProjectDirectories
   const events = yield* EventV2Bridge
   const git = yield* Git
@@ -159,7 +162,13 @@ function* make() {
     if (!(yield* step("checkout", gitOutput(["reset", "--hard"], checkout, "Failed to populate worktree")))) return
     if (!(yield* step("bootstrap", instances.load({ directory })))) return
     yield* events.publish(Event.WorktreeReady, about, place)
-    yield* runStartScripts(processes, directory, [project.commands?.start, extra])
+    yield* start(directory, extra)
+  })
+
+  const start = Effect.fnUntraced(function* (directory: string, extra?: string) {
+    const { project } = yield* currentInstance
+    const { shell } = yield* config.get()
+    yield* runStartScripts(processes, { directory, shell, commands: [project.commands?.start, extra] })
   })
 
   const remove = Effect.fn("Worktree.remove")(
@@ -209,7 +218,6 @@ function* make() {
 
   const reset = Effect.fn("Worktree.reset")(
     function* (target: WorktreeTarget) {
-      const { project } = yield* currentInstance
       const { directory, primary, entry } = yield* locate(target.directory)
       if (entry?.kind === "main") return yield* refusal("Cannot reset the primary workspace")
       // In a folder that has lost its ".git", git would reset the repository around it.
@@ -221,7 +229,7 @@ function* make() {
 
       yield* FiberMap.remove(starting, directory)
       yield* resetCheckout(directory, branch)
-      yield* FiberMap.run(starting, directory, runStartScripts(processes, directory, [project.commands?.start]))
+      yield* FiberMap.run(starting, directory, start(directory))
       return true as const
     },
     failingWith(ResetFailedError),

@@ -28,3 +28,12 @@ export const anthropicBindsThinking = (id: string) => {
   const version = Number(major) * 100 + Number(minor)
   return version >= 501 && !(version === 501 && (before ?? after)?.toLowerCase() === "mythos")
 }
+
+const seeing = [
+  /(^|[/.])(chatgpt-4o|gpt-(4o|4\.1|[5-9])|o[134](-(?!mini|preview)|$)|o4-mini|claude-(?!2|instant)|gemini-\d|grok-4)/i,
+  /gemma-?3(?!.*\b(270m|1b))|glm-[\d.]+v|kimi-k2[.p]5|qwen3\.5|doubao-seed-\d/i,
+  /vl(?![a-z])|vision|omni|multimodal|llava|pixtral|qvq/i
+]
+
+/** Only where there is no doubt: a picture that the model refuses would stay in the conversation. */
+export const seesPictures = (id: string) => seeing.some((names) => names.test(id))

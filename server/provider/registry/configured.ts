@@ -9,6 +9,8 @@ import {
   fromCataloxModel,
   fromCataloxProvider
 } from "#server/provider/catalox/record.ts"
+import { seesPictures } from "#server/provider/model/family.ts"
+import { Package } from "#server/provider/package.ts"
 import { withConfigured } from "#server/provider/variant/variant.ts"
 
 type Entry = NonNullable<ConfigInfo["provider"]>[string]
@@ -24,7 +26,8 @@ export const configuredProvider = (
     // A mode has an id of its own, but calls its model, with options and prices of its own.
     const listed = Object.hasOwn(provider.models, named) ? provider.models[named] : undefined
     const apiID = listed?.api.id ?? named
-    const base = (listed && known.models[apiID]) ?? unknownModel(id, settings.attachment === true)
+    const { attachment = seesPictures(apiID), provider: { npm = record.npm } = {} } = settings
+    const base = (listed && known.models[apiID]) ?? unknownModel(id, attachment ? [...text, ...shown(npm)] : text)
     const model = fromCataloxModel(record, mergeRecords(base, settings, { id: apiID }) as unknown as FeedModel)
     const own = {
       id,
@@ -42,9 +45,14 @@ export const configuredProvider = (
 export const packagesNamedIn = ({ npm, models = {} }: Entry) =>
   [npm, ...Object.values(models).map(({ provider }) => provider?.npm)].filter((name) => name !== undefined)
 
+const text = ["text"]
+/** The makers that also read the pages of a PDF do so in their own protocols. */
+const shown = (npm: string | undefined) =>
+  [Package.openai, Package.anthropic, Package.google].some((own) => own.npm === npm) ? ["image", "pdf"] : ["image"]
+
 /** What holds of a model as long as nobody says more. An output of 0 leaves that limit to the provider. */
-const unknownModel = (name: string, takesFiles: boolean): Omit<FeedModel, "id"> => ({
+const unknownModel = (name: string, input: ReadonlyArray<string>): Omit<FeedModel, "id"> => ({
   name,
   limit: { context: 128_000, output: 0 },
-  modalities: { input: takesFiles ? ["text", "image"] : ["text"], output: ["text"] }
+  modalities: { input, output: text }
 })

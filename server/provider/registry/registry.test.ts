@@ -2,6 +2,7 @@ import { assert, describe, it } from "@effect/vitest"
 import { Effect, Fiber } from "effect"
 import { TestClock } from "effect/testing"
 import { type ConfigInfo } from "#common/config/config.ts"
+import { type ProviderInfo } from "#common/provider.ts"
 import { readFeed } from "#server/provider/catalox/record.ts"
 import { toPublicInfo } from "#server/provider/public-info.ts"
 import { type Sources } from "#server/provider/registry/draft.ts"
@@ -110,6 +111,29 @@ it("lays the user's settings over what the catalogue knows", () => {
   const qwen = lab!.models["qwen"]!
   assert.deepInclude(qwen, { name: "qwen", cost: { input: 0, output: 0, cache: { read: 0, write: 0 } } })
   assert.isTrue(qwen.limit.context > 0 && qwen.capabilities.toolcall && qwen.capabilities.input.image)
+})
+
+it("knows the models that see pictures, unless the user says otherwise", () => {
+  const seeing =
+    "gpt-5.2 openai/gpt-4o-mini o3 o4-mini claude-sonnet-4-5 google/gemini-3-pro glm-4.6v kimi-k2.5 qwen3-vl-plus " +
+    "Qwen/Qwen2.5-VL-72B-Instruct qwen2.5vl:7b gemma3:4b doubao-seed-1-8-251228 moonshot-v1-8k-vision-preview"
+  const blind =
+    "gpt-4 gpt-3.5-turbo gpt-oss-120b o3-mini o1-preview deepseek-v4-pro qwen3-max glm-4.6 glm-5 kimi-k2-thinking " +
+    "gemma3:1b minimax-m2 llama3.2:latest"
+  const models = Object.fromEntries(`${seeing} ${blind}`.split(" ").map((id) => [id, {}]))
+  const config = {
+    provider: {
+      lab: { models: { ...models, mine: { id: "gpt-5.2", attachment: false } } },
+      own: { npm: "@ai-sdk/openai", models }
+    }
+  }
+  const { lab, own } = usable({ config })
+  const whoReads = (provider: ProviderInfo | undefined, kind: "image" | "pdf") =>
+    Object.values(provider!.models)
+      .filter(({ capabilities }) => capabilities.input[kind])
+      .map(({ id }) => id)
+  assert.deepStrictEqual([whoReads(lab, "image"), whoReads(lab, "pdf")], [seeing.split(" "), []])
+  assert.deepStrictEqual(whoReads(own, "pdf"), seeing.split(" "))
 })
 
 it("leaves a mode what it is when the user sets something for it", () => {

@@ -77,7 +77,10 @@ export class PtyConnectAuthorization extends HttpApiMiddleware.Service<PtyConnec
 
       /** The server on which a workspace lives has issued the ticket, and checks it. */
       const isForwarded = Effect.fnUntraced(function* (workspaceID: string) {
-        const workspace = Flag.KESTRUNE_WORKSPACE_ID ? undefined : yield* workspaces.get(workspaceID)
+        // The question where it lives opens its project's folder, which a stranger must not cause.
+        const isFollowed = workspaces.status().some((followed) => followed.workspaceID === workspaceID)
+        if (!isFollowed || Flag.KESTRUNE_WORKSPACE_ID) return false
+        const workspace = yield* workspaces.get(workspaceID)
         const target = workspace && (yield* Effect.orElseSucceed(workspaces.target(workspace), () => undefined))
         return target?.type === "remote"
       })

@@ -21,6 +21,8 @@ export interface ToastOptions {
   duration?: number | undefined
   persistent?: boolean | undefined
   actions?: readonly ToastAction[] | undefined
+  /** Of what its actions are about. Two new conversations bear one name, and each needs its own notice. */
+  subjectID?: string
 }
 
 export interface Toast {
@@ -60,8 +62,14 @@ export const dismissToast = (id: number) => void setOpen((all) => all.filter((to
 const readsTheSame = (a: ToastOptions, b: ToastOptions) =>
   a.title === b.title && a.description === b.description && signature(a) === signature(b)
 
-const signature = ({ variant, duration, persistent, actions = [] }: ToastOptions) =>
-  JSON.stringify([variant, duration, persistent, actions.map((each) => [each.label, each.variant, each.dismiss])])
+const signature = ({ variant, duration, persistent, actions = [], subjectID }: ToastOptions) =>
+  JSON.stringify([
+    variant,
+    duration,
+    persistent,
+    actions.map((each) => [each.label, each.variant, each.dismiss]),
+    subjectID
+  ])
 
 function createToast(first: ToastOptions): Toast {
   const [latest, setLatest] = createSignal({ options: first, repeats: 0 })

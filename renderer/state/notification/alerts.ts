@@ -70,7 +70,7 @@ export function watchAsks(
         { label: t("common.dismiss"), onClick: "dismiss" }
       ]
       dismiss()
-      if (!isShown()) toast = showToast({ persistent: true, icon, title, description, actions })
+      if (!isShown()) toast = showToast({ subjectID: sessionID, persistent: true, icon, title, description, actions })
 
       if (!audience.hasAttention() || Date.now() - rungAt < COOL_DOWN_MS) return
       rungAt = Date.now()

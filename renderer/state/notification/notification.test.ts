@@ -80,6 +80,19 @@ test("a session that waits in the background shows a toast until it is opened or
   await expect.poll(shown).toEqual([])
 })
 
+test("two sessions of one name wait in two toasts, and an answer takes its own", async () => {
+  const server = await startServer({ config: { permission: { edit: "ask" } } })
+  await openPage(server, usePage)
+  const edit = { call: "write", with: { filePath: "一.md", content: "新" } }
+  await server.model.say(edit, edit, "好了")
+  const turns = [await createSession(server), await createSession(server)].map((id) => prompt(server, id))
+  await expect.poll(toasts).toHaveLength(2)
+  const [request] = (await server.client.permission.list()).data
+  await server.client.permission.reply({ requestID: request?.id ?? "", reply: "once" })
+  await Promise.race(turns)
+  await expect.poll(toasts).toHaveLength(1)
+})
+
 test("a session that began to wait while the connection was down is told of, and again after a reload", async () => {
   const server = await startServer({ config: { permission: { edit: "ask" } } })
   const notify = vi.fn<Platform["notify"]>(async () => {})

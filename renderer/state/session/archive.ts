@@ -40,6 +40,7 @@ export function useSessionRemoval() {
     const undo = () => void sessions.unarchive(id).catch(report)
     showToast({
       title: t("toast.session.archived.title", { title: sessionTitle(title) ?? t("command.session.new") }),
+      subjectID: id,
       duration: UNDO_MS,
       actions: [{ label: t("toast.session.archived.undo"), onClick: undo }]
     })

@@ -5,6 +5,7 @@ import type { FilePart, ImagePart, ModelMessage, TextPart, ToolResultPart } from
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type ProviderModalities, type ProviderModel } from "#common/provider.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
+import { missingThought } from "#server/llm/protocol/missing-thought.ts"
 import { hasTrait, isServedBy, sdkKey, speaks } from "#server/provider/package.ts"
 
 type Messages = ReadonlyArray<ModelMessage>
@@ -89,7 +90,8 @@ const withThinkingField = (messages: Messages, model: ProviderModel): Messages =
   return messages.map((message) => {
     if (message.role !== "assistant") return message
     const parts = typeof message.content === "string" ? [] : message.content
-    const thinking = parts.map((part) => (part.type === "reasoning" ? part.text : "")).join("")
+    const thoughts = parts.map((part) => (part.type === "reasoning" ? part.text : "")).join("")
+    const thinking = thoughts || (missingThought(model.api.id) ?? "")
     const providerOptions = mergeRecords(message.providerOptions ?? {}, { openaiCompatible: { [field]: thinking } })
     const content = parts.length > 0 ? parts.filter(({ type }) => type !== "reasoning") : message.content
     return { role: message.role, content, providerOptions: providerOptions as SharedV4ProviderOptions }
@@ -98,7 +100,7 @@ const withThinkingField = (messages: Messages, model: ProviderModel): Messages =
 
 const thinkingField = ({ capabilities: { interleaved }, api }: ProviderModel) => {
   if (typeof interleaved === "object") return interleaved.field
-  return /deepseek-v4/i.test(api.id) ? "reasoning_content" : undefined
+  return missingThought(api.id) === undefined ? undefined : "reasoning_content"
 }
 
 /** A text can have been cut inside a character. */

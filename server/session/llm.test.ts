@@ -209,9 +209,11 @@ describe.each([
   })
 
   it.live.each([
-    [{ id: "deepseek-v4-pro", options: { quorvelPlan: {} } }, "reasoning_content"],
-    [{ interleaved: { field: "reasoning" } }, "reasoning"]
-  ] as const)("gives every earlier answer of %j its field for thinking", ([settings, field]) =>
+    [{ id: "deepseek-v4-pro", options: { quorvelPlan: {} } }, "reasoning_content", ""],
+    [{ id: "deepseek-reasoner" }, "reasoning_content", ""],
+    [{ id: "moonshotai/Kimi-K2-Thinking" }, "reasoning_content", " "],
+    [{ interleaved: { field: "reasoning" } }, "reasoning", ""]
+  ] as const)("gives every earlier answer of %j its field for thinking", ([settings, field, nothing]) =>
     withModel(
       (server) =>
         Effect.gen(function* () {
@@ -233,7 +235,7 @@ describe.each([
             server.requests[0]!.body.messages.filter(({ role }: any) => role === "assistant"),
             [
               { role: "assistant", content: "一", [field]: "嗯" },
-              { role: "assistant", content: "二", [field]: "" }
+              { role: "assistant", content: "二", [field]: nothing }
             ]
           )
         }),

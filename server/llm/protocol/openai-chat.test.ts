@@ -3,11 +3,26 @@ import { Effect } from "effect"
 import { compile } from "#server/llm/client.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
+import { LLM } from "#server/llm/llm.ts"
 import { type ProtocolRequest } from "#server/llm/model.ts"
 import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
 import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
 
 const model = openAICompatible.configure({ provider: "lab.one", baseURL: "http://lab.test/v1/" }).model("m1")
+
+it.effect.each([
+  ["deepseek-v4-pro", { reasoning_content: "" }],
+  ["kimi-k2.5", { reasoning_content: " " }],
+  ["qwen3-max", {}]
+] as const)("tells %s of an answer without a thought", ([id, thinking]) =>
+  Effect.gen(function* () {
+    const facade = openAICompatible.configure({ baseURL: "http://lab.test" })
+    const { call } = yield* compile(
+      LLM.request({ model: facade.model(id), messages: [{ role: "assistant", content: "好" }] })
+    )
+    assert.deepStrictEqual(JSON.parse(call.body).messages, [{ role: "assistant", content: "好", ...thinking }])
+  })
+)
 
 it.effect("writes a whole conversation", () =>
   Effect.gen(function* () {

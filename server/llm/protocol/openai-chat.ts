@@ -15,6 +15,7 @@ import {
 import { type ProtocolRequest } from "#server/llm/model.ts"
 import { finishReasons, standardChunk } from "#server/llm/protocol/chat-chunk.ts"
 import { cacheReadIn, type ChatUsage, outputIn } from "#server/llm/protocol/chat-usage.ts"
+import { missingThought } from "#server/llm/protocol/missing-thought.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
@@ -37,7 +38,7 @@ export const openAIChat: Protocol = {
       model: model.id,
       messages: [
         ...(system.length > 0 ? [{ role: "system", content: textsOf(system, "\n\n") }] : []),
-        ...toWire(messages)
+        ...toWire(messages, missingThought(model.id))
       ],
       max_tokens: generation.maxTokens,
       temperature: generation.temperature,
@@ -165,7 +166,7 @@ const optionsOf = (request: ProtocolRequest) => {
   return mergeRecords(openaiCompatible, own)
 }
 
-const toWire = (messages: ReadonlyArray<Message>) => {
+const toWire = (messages: ReadonlyArray<Message>, noThought: string | undefined) => {
   const told: Array<{ readonly role: string; content: string | ReadonlyArray<object> | null }> = []
   /** Only texts can be results. What tools have shown follows the last result, as if the user had shown it. */
   const shown: Array<object> = []
@@ -186,8 +187,8 @@ const toWire = (messages: ReadonlyArray<Message>) => {
     }
     show()
     if (message.role === "system") bringNews(wrappedSystemUpdate(message))
-    else
-      told.push(message.role === "user" ? { role: "user", content: contentOfUser(message.content) } : answer(message))
+    else if (message.role === "user") told.push({ role: "user", content: contentOfUser(message.content) })
+    else told.push(answer(message, noThought))
   }
   show()
   return told
@@ -217,19 +218,19 @@ const mediaPart = (part: Pick<MediaPart, "mediaType" | "data" | "filename">) => 
     : { type: "image_url", image_url: { url: dataUrl } }
 }
 
-const answer = ({ content, native }: AssistantMessage) => {
+const answer = ({ content, native }: AssistantMessage, noThought: string | undefined) => {
   // Cache marks have their own way here.
   const { cache_control: _, ...fields } = (native?.providerOptions["openaiCompatible"] ?? {}) as JsonRecord
   const text = textsOf(
     content.filter((part) => part.type === "text"),
     ""
   )
-  const thoughts = content.map((part) => (part.type === "reasoning" ? part.text : "")).join("")
+  const thoughts = content.map((part) => (part.type === "reasoning" ? part.text : "")).join("") || noThought
   const calls = content.filter((part) => part.type === "tool-call").filter((call) => call.providerExecuted !== true)
   return {
     role: "assistant",
     content: text === "" && calls.length > 0 ? null : text,
-    ...(thoughts !== "" && { reasoning_content: thoughts }),
+    ...(thoughts !== undefined && { reasoning_content: thoughts }),
     ...fields,
     ...(calls.length > 0 && { tool_calls: calls.map(toolCall) })
   }

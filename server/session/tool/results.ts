@@ -92,7 +92,7 @@ export const withToolResults = <E, R>(
   )
 
 /** Some servers give all calls of an answer one identifier. Each of them runs, so each has to be seen. */
-const unused = (id: string, used: Set<string>) => {
+export const unused = (id: string, used: Set<string>) => {
   const free = used.has(id) ? `${id}_${used.size}` : id
   used.add(free)
   return free

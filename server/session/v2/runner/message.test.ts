@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { type AssistantItem, type AssistantMessage, type SessionMessage } from "#common/v2/message.ts"
-import { toLLMMessage } from "#server/session/v2/runner/message.ts"
+import { toLLMMessage, withDistinctCalls } from "#server/session/v2/runner/message.ts"
 
 const time = { created: 1 }
 const model = { id: "m1", providerID: "p", capabilities: { tools: true, input: ["text"], output: [] } }
@@ -75,4 +75,12 @@ it.each(cases)("%s", (_, message, expected) => {
     return [role, ...parts].join(" ")
   })
   assert.deepStrictEqual(told, expected)
+})
+
+it("gives the calls of different answers different names", () => {
+  const read = answer([call({ status: "completed", input: {}, ...output, outputPaths: [] })])
+  const names = withDistinctCalls([read, read]).flatMap((message) =>
+    toLLMMessage(message, model).flatMap(({ content }) => content.map((part) => "id" in part && part.id))
+  )
+  assert.deepStrictEqual(names, ["call_1", "call_1", "call_1_1", "call_1_1"])
 })

@@ -1,7 +1,7 @@
 // The stored conversation, as a model is told it.
 
 import { type JsonRecord } from "#common/json.ts"
-import { type AssistantMessage, type SessionMessage, type ToolItem } from "#common/v2/message.ts"
+import { type AssistantItem, type AssistantMessage, type SessionMessage, type ToolItem } from "#common/v2/message.ts"
 import { type FileAttachment } from "#common/v2/prompt.ts"
 import { type ModelV2 } from "#common/v2/provider.ts"
 import { mediaIn } from "#server/history/tool-result.ts"
@@ -15,6 +15,16 @@ import {
 } from "#server/llm/message.ts"
 import { type ProviderMetadata, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { cannotRead, mimeToModality } from "#server/provider/message.ts"
+import { unused } from "#server/session/tool/results.ts"
+
+/** Some servers count their calls anew in every answer, and providers refuse a conversation with two calls of one name. */
+export const withDistinctCalls = (messages: ReadonlyArray<SessionMessage>): ReadonlyArray<SessionMessage> => {
+  const used = new Set<string>()
+  const renamed = (item: AssistantItem) => (item.type === "tool" ? { ...item, id: unused(item.id, used) } : item)
+  return messages.map((message) =>
+    message.type === "assistant" ? { ...message, content: message.content.map(renamed) } : message
+  )
+}
 
 /** `model` is the one that is asked now: what another one has thought, it gets as plain text. */
 export const toLLMMessage = (

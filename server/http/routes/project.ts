@@ -23,28 +23,33 @@ class ProjectNotFoundError extends Schema.TaggedError<ProjectNotFoundError>()(
 
 export const ProjectGroup = HttpApiGroup.make("project")
   .add(
-    HttpApiEndpoint.get("list", "/project", { query, success: Schema.Array(ProjectRecord) }).annotateMerge(
-      operation("project.list", "List all projects")
-    ),
-    HttpApiEndpoint.get("current", "/project/current", { query, success: ProjectRecord }).annotateMerge(
-      operation("project.current", "Get current project")
-    ),
+    HttpApiEndpoint.get("list", "/project", {
+      query,
+      success: Schema.Array(ProjectRecord).annotate({ description: "List of projects" })
+    }).annotateMerge(operation("project.list", "List all projects")),
+    HttpApiEndpoint.get("current", "/project/current", {
+      query,
+      success: ProjectRecord.annotate({ description: "Current project information" })
+    }).annotateMerge(operation("project.current", "Get current project")),
     HttpApiEndpoint.post("initGit", "/project/git/init", {
       query,
-      success: ProjectRecord,
+      success: ProjectRecord.annotate({ description: "Project information after git initialization" }),
       error: named(GitError, 500)
     }).annotateMerge(operation("project.initGit", "Initialize git repository")),
     HttpApiEndpoint.patch("update", "/project/:projectID", {
       params,
       query,
       payload: ProjectUpdate,
-      success: ProjectRecord,
+      success: ProjectRecord.annotate({ description: "Updated project information" }),
       error: ProjectNotFoundError
     }).annotateMerge(operation("project.update", "Update project")),
     HttpApiEndpoint.get("directories", "/project/:projectID/directories", {
       params,
       query,
-      success: Schema.Array(ProjectDirectory).annotate({ identifier: "Project.Directories" })
+      success: Schema.Array(ProjectDirectory).annotate({
+        identifier: "Project.Directories",
+        description: "Project directories"
+      })
     }).annotateMerge(operation("project.directories", "List project directories"))
   )
   .middleware(InstanceContextMiddleware)

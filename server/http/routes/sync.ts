@@ -18,7 +18,10 @@ const sessionID = Schema.Struct({ sessionID: SessionID })
 
 export const SyncGroup = HttpApiGroup.make("sync")
   .add(
-    HttpApiEndpoint.post("start", "/sync/start", { query, success: Schema.Boolean }).annotateMerge(
+    HttpApiEndpoint.post("start", "/sync/start", {
+      query,
+      success: Schema.Boolean.annotate({ description: "Workspace sync started" })
+    }).annotateMerge(
       operation(
         "sync.start",
         "Start workspace sync",
@@ -31,7 +34,7 @@ export const SyncGroup = HttpApiGroup.make("sync")
         directory: text,
         events: Schema.NonEmptyArray(ReplayEvent)
       }),
-      success: sessionID,
+      success: sessionID.annotate({ description: "Replayed sync events" }),
       error: badRequest
     }).annotateMerge(
       operation("sync.replay", "Replay sync events", "Validate and replay a complete sync event history.")
@@ -39,7 +42,7 @@ export const SyncGroup = HttpApiGroup.make("sync")
     HttpApiEndpoint.post("steal", "/sync/steal", {
       query,
       payload: sessionID,
-      success: sessionID,
+      success: sessionID.annotate({ description: "Session stolen into workspace" }),
       error: badRequest
     }).annotateMerge(
       operation(
@@ -51,7 +54,7 @@ export const SyncGroup = HttpApiGroup.make("sync")
     HttpApiEndpoint.post("history", "/sync/history", {
       query: { ...query, project: Schema.optionalKey(text) },
       payload: Schema.Record(text, Schema.Natural),
-      success: Schema.Array(HistoryEvent),
+      success: Schema.Array(HistoryEvent).annotate({ description: "Sync events" }),
       error: badRequest
     }).annotateMerge(
       operation(

@@ -34,7 +34,7 @@ export const WorkspaceGroup = HttpApiGroup.make("workspace")
   .add(
     HttpApiEndpoint.get("adapters", `${path}/adapter`, {
       query,
-      success: Schema.Array(WorkspaceAdapterEntry)
+      success: Schema.Array(WorkspaceAdapterEntry).annotate({ description: "Workspace adapters" })
     }).annotateMerge(
       operation(
         "experimental.workspace.adapter.list",
@@ -42,25 +42,32 @@ export const WorkspaceGroup = HttpApiGroup.make("workspace")
         "List all available workspace adapters for the current project."
       )
     ),
-    HttpApiEndpoint.get("list", path, { query, success: Schema.Array(Workspace) }).annotateMerge(
-      operation("experimental.workspace.list", "List workspaces", "List all workspaces.")
-    ),
+    HttpApiEndpoint.get("list", path, {
+      query,
+      success: Schema.Array(Workspace).annotate({ description: "Workspaces" })
+    }).annotateMerge(operation("experimental.workspace.list", "List workspaces", "List all workspaces.")),
     HttpApiEndpoint.post("create", path, {
       query,
       payload: WorkspaceCreateInput,
-      success: Workspace,
+      success: Workspace.annotate({ description: "Workspace created" }),
       error: named(WorkspaceCreateError, 400)
     }).annotateMerge(
       operation("experimental.workspace.create", "Create workspace", "Create a workspace for the current project.")
     ),
-    HttpApiEndpoint.post("syncList", `${path}/sync-list`, { query, success: HttpApiSchema.NoContent }).annotateMerge(
+    HttpApiEndpoint.post("syncList", `${path}/sync-list`, {
+      query,
+      success: HttpApiSchema.NoContent.annotate({ description: "Workspace list synced" })
+    }).annotateMerge(
       operation(
         "experimental.workspace.syncList",
         "Sync workspace list",
         "Register missing workspaces returned by workspace adapters."
       )
     ),
-    HttpApiEndpoint.get("status", `${path}/status`, { query, success: Schema.Array(ConnectionStatus) }).annotateMerge(
+    HttpApiEndpoint.get("status", `${path}/status`, {
+      query,
+      success: Schema.Array(ConnectionStatus).annotate({ description: "Workspace status" })
+    }).annotateMerge(
       operation(
         "experimental.workspace.status",
         "Workspace status",
@@ -70,7 +77,7 @@ export const WorkspaceGroup = HttpApiGroup.make("workspace")
     HttpApiEndpoint.delete("remove", `${path}/:id`, {
       params: { id: WorkspaceID },
       query,
-      success: [Workspace, HttpApiSchema.NoContent]
+      success: [Workspace.annotate({ description: "Workspace removed" }), HttpApiSchema.NoContent]
     }).annotateMerge(operation("experimental.workspace.remove", "Remove workspace", "Remove an existing workspace.")),
     HttpApiEndpoint.post("warp", `${path}/warp`, {
       query,
@@ -79,7 +86,7 @@ export const WorkspaceGroup = HttpApiGroup.make("workspace")
         sessionID: SessionID,
         copyChanges: Schema.optionalKey(Schema.Boolean)
       }),
-      success: HttpApiSchema.NoContent,
+      success: HttpApiSchema.NoContent.annotate({ description: "Session warped" }),
       error: [named(WorkspaceWarpError, 400), named(VcsApplyError, 400), notFound]
     }).annotateMerge(
       operation(

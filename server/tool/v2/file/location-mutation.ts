@@ -13,7 +13,11 @@ import { absolutePath, landing } from "#server/tool/external-directory.ts"
 class PathError extends Schema.TaggedError<PathError>()("LocationMutation.PathError", {
   path: Schema.String,
   reason: Schema.Literals(["relative_escape", "location_escape", "non_directory_ancestor"])
-}) {}
+}) {
+  override get message() {
+    return `${this.reason}: ${this.path}`
+  }
+}
 
 export interface WriteTarget {
   /** The real path; the file need not exist. */

@@ -84,3 +84,19 @@ it("gives the calls of different answers different names", () => {
   )
   assert.deepStrictEqual(names, ["call_1", "call_1", "call_1_1", "call_1_1"])
 })
+
+it("shows a picture to a model that is known by its name alone", () => {
+  const file = { uri: "data:image/png;base64,iVBORw0KGgo=", mime: "image/png" }
+  const unknown = { ...model, capabilities: { tools: false, input: [], output: [] } }
+  const partsFor = (id: string) => {
+    const [said] = toLLMMessage({ id: "msg_1", type: "user", text: "看", files: [file], time }, { ...unknown, id })
+    return said!.content.map(({ type }) => type)
+  }
+  assert.deepStrictEqual(
+    [partsFor("gpt-5.2"), partsFor("m1")],
+    [
+      ["text", "media"],
+      ["text", "text"]
+    ]
+  )
+})

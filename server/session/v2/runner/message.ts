@@ -15,6 +15,7 @@ import {
 } from "#server/llm/message.ts"
 import { type ProviderMetadata, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { cannotRead, mimeToModality } from "#server/provider/message.ts"
+import { seesPictures } from "#server/provider/model/family.ts"
 import { unused } from "#server/session/tool/results.ts"
 
 /** Some servers count their calls anew in every answer, and providers refuse a conversation with two calls of one name. */
@@ -38,9 +39,8 @@ export const toLLMMessage = (
     case "user": {
       const { text, files = [], agents = [] } = message
       const metadata = { ...message.metadata, ...(agents.length > 0 && { agents }) }
-      return [
-        said(message, [textPart(text), ...files.map((file) => attached(file, model.capabilities.input))], metadata)
-      ]
+      const readable = readableBy(model)
+      return [said(message, [textPart(text), ...files.map((file) => attached(file, readable))], metadata)]
     }
     case "synthetic":
       return [said(message, [textPart(message.text)])]
@@ -63,6 +63,10 @@ const said = (
   content: ReadonlyArray<TextPart | MediaPart>,
   metadata: JsonRecord = noted ?? {}
 ): Message => ({ id, role: "user", content, ...(Object.keys(metadata).length > 0 && { metadata }) })
+
+/** Of a model that a user has added herself, often nothing is known but its name. */
+const readableBy = ({ id, capabilities: { input } }: Pick<ModelV2, "id" | "capabilities">) =>
+  input.length === 0 && seesPictures(id) ? ["image"] : input
 
 /** Files that models don't look at were read when they were attached, and their text stands in the conversation. */
 const attached = ({ mime, uri, name }: FileAttachment, readable: ReadonlyArray<string>): TextPart | MediaPart => {

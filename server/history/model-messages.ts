@@ -12,6 +12,9 @@ import { mediaIn, resultOf } from "#server/history/tool-result.ts"
 type Asked = Exclude<UserContent, string>
 type Answered = Exclude<AssistantContent, string>
 
+/** Stands before the pictures of a tool that this model takes only from the user. */
+export const attachedBy = "Attached by the tool "
+
 const say = (text: string) => ({ type: "text" as const, text })
 
 export const toModelMessages = (history: ReadonlyArray<StoredMessage>, model: ProviderModel): Array<ModelMessage> => {
@@ -103,7 +106,7 @@ const answered = (
     const result = resultOf(part, model)
     content.push({ type: "tool-call", ...call, input: part.state.input, ...(isOwn && marksOf(part)) })
     results.push({ type: "tool-result", ...call, output: result.output })
-    if (result.media.length > 0) media.push(say(`Attached by the tool ${part.tool}:`), ...result.media)
+    if (result.media.length > 0) media.push(say(`${attachedBy}${part.tool}:`), ...result.media)
   }
   return { content, results, media }
 }

@@ -24,11 +24,21 @@ const proposed = exchange(edit, { ok: true, batch_id: "b" })
 const replayed = exchange(edit, { ok: true, batch_id: "b", replayed: true })
 const read = exchange(edit, { ok: true, results: [] })
 const other = exchange("bash", { code: "x" })
+const picture: ReadonlyArray<ModelMessage> = [
+  {
+    role: "user",
+    content: [
+      { type: "text", text: "Attached by the tool read:" },
+      { type: "file", mediaType: "image/png", data: "" }
+    ]
+  }
+]
 const user: ReadonlyArray<ModelMessage> = [{ role: "user", content: "再试试" }]
 
 it.each([
   ["three failures of any kind", [refused, malformed, misshapen], [edit]],
   ["also with calls between them that change nothing", [refused, read, refused, replayed, refused], [edit]],
+  ["also with a picture of a tool between them", [refused, refused, picture, refused], [edit]],
   ["not across a success", [refused, refused, proposed, refused, refused], []],
   ["nor across the user's word", [refused, refused, user, refused], []],
   ["nor of other tools", [other, other, other], []]

@@ -2,6 +2,7 @@
 
 import type { ModelMessage, ToolResultPart } from "ai"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
+import { attachedBy } from "#server/history/model-messages.ts"
 
 const limit = 3
 
@@ -26,7 +27,7 @@ export const repeatedQuorvelToolFailure = (messages: ReadonlyArray<ModelMessage>
   /** By call id: the tool that a malformed call was meant for. */
   const meant = new Map<string, string>()
 
-  for (const { content } of messages.slice(messages.findLastIndex(({ role }) => role === "user") + 1)) {
+  for (const { content } of messages.slice(messages.findLastIndex(isQuestion) + 1)) {
     for (const part of typeof content === "string" ? [] : content) {
       if (part.type === "tool-call" && part.toolName === "invalid" && isRecord(part.input)) {
         meant.set(part.toolCallId, `${part.input["tool"]}`.toLowerCase())
@@ -47,6 +48,14 @@ export const repeatedQuorvelToolFailure = (messages: ReadonlyArray<ModelMessage>
 /** What the model is told in place of those tools. */
 export const withdrawalNote = (tools: ReadonlyArray<string>) =>
   `${tools.join(", ")} failed ${limit} times and cannot be called again until the user writes. Do not work around it. Tell the user what you tried, what the error was, and what is left undone.`
+
+/** Pictures of a tool may go as the user's, who has said nothing. */
+const isQuestion = ({ role, content }: ModelMessage) => {
+  if (role !== "user") return false
+  const texts =
+    typeof content === "string" ? [content] : content.flatMap((part) => (part.type === "text" ? part.text : []))
+  return texts.length === 0 || texts.some((text) => !text.startsWith(attachedBy))
+}
 
 /** Each tool checks its own arguments, so such a call never goes to "invalid". */
 const failsSchema = (output: ToolResultPart["output"]) =>

@@ -90,17 +90,24 @@ export const selectWebSearchProvider = (sessionID: string, switches: WebSearchSw
 const fnv1a = (text: string) =>
   text.split("").reduce((hash, unit) => Math.imul(hash ^ unit.charCodeAt(0), 0x01000193), 0x811c9dc5) >>> 0
 
+/** Fails when nobody has set the service up. */
+export const addressOf = (provider: WebSearchProvider) => {
+  const { label, addressVariable } = webSearchProviders[provider]
+  const address = process.env[addressVariable] ?? ""
+  return URL.canParse(address)
+    ? Effect.succeed(address)
+    : Effect.fail(new WebError({ message: `${label} is not set up: ${addressVariable} has to hold its address.` }))
+}
+
 /** The service's text; nothing when it has none. */
 export const callProvider = Effect.fnUntraced(function* (
   provider: WebSearchProvider,
   search: WebSearch,
   caller: Caller
 ) {
-  const { label, addressVariable, keyVariable, authorize, tool, args } = webSearchProviders[provider]
-  const [address = "", key] = [process.env[addressVariable], process.env[keyVariable]]
-  if (!URL.canParse(address)) {
-    return yield* new WebError({ message: `${label} is not set up: ${addressVariable} has to hold its address.` })
-  }
+  const { label, keyVariable, authorize, tool, args } = webSearchProviders[provider]
+  const address = yield* addressOf(provider)
+  const key = process.env[keyVariable]
   const { query, headers = {} } = key ? authorize(key) : {}
   const url = query === undefined ? address : `${address}${address.includes("?") ? "&" : "?"}${query}`
   const call = { jsonrpc: "2.0", id: 1, method: "tools/call", params: { name: tool, arguments: args(search, caller) } }

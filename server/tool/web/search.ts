@@ -4,7 +4,12 @@ import { Effect, Schema } from "effect"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { define } from "#server/tool/define.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
-import { callProvider, selectWebSearchProvider, webSearchProviders } from "#server/tool/web/search-provider.ts"
+import {
+  addressOf,
+  callProvider,
+  selectWebSearchProvider,
+  webSearchProviders
+} from "#server/tool/web/search-provider.ts"
 
 const template = `Searches the web, and gives passages of the pages found with their addresses.
 
@@ -50,6 +55,8 @@ export const WebSearchTool = define(
       const { query } = args
       const provider = selectWebSearchProvider(context.sessionID, { exa, parallel })
       const { label } = webSearchProviders[provider]
+      // Before the user is asked for a search that can't be made.
+      yield* addressOf(provider)
       yield* context.metadata({ title: `${label} "${query}"`, metadata: { provider } })
       yield* context.ask({ permission: "websearch", patterns: [query], always: ["*"], metadata: { ...args, provider } })
       const text = yield* callProvider(provider, args, context)

@@ -23,8 +23,8 @@ const serve = (listener: RequestListener) =>
 const rules = [{ permission: "webfetch", pattern: "*/closed", action: "deny" }] as const
 
 /** The output, or what the call failed with. */
-const told = (tool: typeof WebSearchTool, args: object) =>
-  Effect.matchCause(callTool(tool, args, { directory: "/", context: { rules } }), {
+const told = (tool: typeof WebSearchTool, args: object, context = {}) =>
+  Effect.matchCause(callTool(tool, args, { directory: "/", context: { rules, ...context } }), {
     onSuccess: ({ output }) => output,
     onFailure: (cause) => `${Cause.squash(cause)}`
   })
@@ -177,7 +177,8 @@ it.live.each([
     const name = provider.toUpperCase()
     vi.stubEnv("KESTRUNE_WEBSEARCH_PROVIDER", provider)
     vi.stubEnv(`KESTRUNE_${name}_URL`, "")
-    assert.include(yield* search, `not set up: KESTRUNE_${name}_URL`)
+    const unasked = told(WebSearchTool, { query: "苍鹭" }, { ask: () => Effect.die("asked") })
+    assert.include(yield* unasked, `not set up: KESTRUNE_${name}_URL`)
 
     vi.stubEnv(`KESTRUNE_${name}_URL`, url)
     vi.stubEnv(`${name}_API_KEY`, "key&1234")

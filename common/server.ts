@@ -11,7 +11,8 @@ export const GlobalHealth = Schema.Struct({ healthy: Schema.Literal(true), versi
 })
 export type GlobalHealth = typeof GlobalHealth.Type
 
-const version = text.check(Schema.isPattern(/^\d+\.\d+\.\d+(-[\dA-Za-z-]+(\.[\dA-Za-z-]+)*)?(\+[\dA-Za-z.-]+)?$/))
+const semanticVersion = /^\d+\.\d+\.\d+(-[\dA-Za-z-]+(\.[\dA-Za-z-]+)*)?(\+[\dA-Za-z.-]+)?$/
+const version = text.check(Schema.isPattern(semanticVersion, { expected: "a semantic version" }))
 export const GlobalUpgradeInput = Schema.Struct({
   target: version.annotate({ description: "The version to install" })
 }).annotate({ identifier: "GlobalUpgradeInput" })

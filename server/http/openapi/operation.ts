@@ -18,6 +18,7 @@ export interface Operation {
   requestBody?: { required?: boolean; content: Content }
   responses: Record<string, Answer>
   security?: unknown
+  "x-websocket"?: boolean
 }
 
 /** `route` is the method and the path: "GET /session". */
@@ -43,6 +44,7 @@ export const normaliseOperation = (route: string, operation: Operation) => {
     }
   }
   if (route === "POST /experimental/console/switch") delete responses["400"]
+  if (/^GET \/api\/pty\/[^/]+\/connect$/.test(route)) operation["x-websocket"] = true
   // Moves the session back to the project's own checkout.
   if (route === "POST /experimental/workspace/warp")
     allowNull(requestBody?.content["application/json"]?.schema ?? {}, "id")

@@ -8,7 +8,17 @@ import { InvalidRequestError } from "#server/http/error.ts"
 import { InvalidCursorError } from "#server/http/v2/error.ts"
 
 const text = Schema.optionalKey(Schema.String)
-export const Order = Schema.optionalKey(Schema.Literals(["asc", "desc"]))
+/** Of the first page; a cursor knows its own. */
+export const orderOf = (item: string) => {
+  const description = `${item} order for the first page. Use desc for newest first or asc for oldest first.`
+  return Schema.optionalKey(Schema.Literals(["asc", "desc"]).annotate({ description }))
+}
+export const cursorField = (more = "") =>
+  Schema.optionalKey(
+    Schema.String.annotate({
+      description: `Opaque pagination cursor returned as cursor.previous or cursor.next in the previous response.${more}`
+    })
+  )
 
 const question = {
   directory: text,
@@ -19,10 +29,10 @@ const question = {
   /** "null" asks for sessions without a parent. */
   parentID: text,
   search: text,
-  order: Order,
+  order: orderOf("Session"),
   limit: Schema.optionalKey(Schema.Int.check(Schema.isGreaterThan(0)))
 }
-export const SessionsQuery = { ...question, cursor: text }
+export const SessionsQuery = { ...question, cursor: cursorField() }
 type Query = Schema.Struct<typeof SessionsQuery>["Type"]
 
 const cursors = cursorOf(Schema.Struct({ ...question, anchor: ListAnchor }))

@@ -13,7 +13,7 @@ import {
   SessionNotFoundError,
   UnknownError
 } from "#server/http/v2/error.ts"
-import { Order } from "#server/http/v2/session-list.ts"
+import { cursorField, orderOf } from "#server/http/v2/session-list.ts"
 import { SharedMiddleware } from "#server/http/v2/session-location.ts"
 import { toWire } from "#server/http/v2/wire-message.ts"
 
@@ -21,7 +21,6 @@ const text = Schema.String
 const optional = Schema.optionalKey
 const params = { sessionID: text }
 const path = "/api/session/:sessionID/message"
-const described = (description: string) => ({ description })
 
 const cursors = cursorOf(
   Schema.Struct({
@@ -40,18 +39,13 @@ export const MessageGroupV2 = HttpApiGroup.make("server.message")
       params,
       query: {
         limit: optional(
-          Schema.Int.check(Schema.isBetween({ minimum: 1, maximum: 200 })).annotate(
-            described("Maximum number of messages to return. When omitted, the endpoint returns its default page size.")
-          )
+          Schema.Int.check(Schema.isBetween({ minimum: 1, maximum: 200 })).annotate({
+            description:
+              "Maximum number of messages to return. When omitted, the endpoint returns its default page size."
+          })
         ),
-        order: Order,
-        cursor: optional(
-          text.annotate(
-            described(
-              "Opaque pagination cursor returned as cursor.previous or cursor.next in the previous response. Do not combine with order."
-            )
-          )
-        )
+        order: orderOf("Message"),
+        cursor: cursorField(" Do not combine with order.")
       },
       success: Schema.Struct({
         data: Schema.Array(WireMessage),

@@ -38,11 +38,13 @@ const discard = (input: Folder & { readonly index: "reset" | "preserve"; readonl
   Effect.gen(function* () {
     const place = { cwd: input.repository.worktree }
     const scope = scopeOf(place.cwd, input.path)
-    const [source, known] = input.index === "reset" ? [["HEAD"], ["--with-tree=HEAD"]] : [[], []]
-    // Git refuses a folder in which it knows no file.
-    const tracked = yield* gitOutput(["ls-files", ...known, "--", scope], { ...place, maxOutputBytes: 1 })
-    if (tracked.length > 0) {
-      yield* gitOutput(["checkout", ...source, "--", scope], place, "Failed to restore tracked changes")
+    const isReset = input.index === "reset"
+    // Changes that git was told to overlook are in no copy either, and a checkout of the whole folder would undo them.
+    const listing = isReset ? ["diff-index", "--diff-filter=a", "HEAD"] : ["diff-files"]
+    const changed = yield* gitOutput([...listing, "--name-only", "--no-renames", "-z", "--", scope], place)
+    if (changed.length > 0) {
+      const args = ["checkout", ...(isReset ? ["HEAD"] : []), "--pathspec-from-file=-", "--pathspec-file-nul"]
+      yield* gitOutput(args, { ...place, stdin: changed }, "Failed to restore tracked changes")
     }
     if (input.untracked === "preserve") return
     yield* gitOutput(["clean", "-fd", "--", scope], place, "Failed to clean untracked changes")

@@ -71,6 +71,16 @@ it.live("carries changes to another checkout byte for byte, and discards them bu
   }).pipe(provided)
 )
 
+it.live.each(["reset", "preserve"] as const)("with the index to %s, discards no change that git overlooks", (index) =>
+  Effect.gen(function* () {
+    const { change } = yield* Git
+    const worktree = newRepository("echo 1 | tee 论文 own")
+    sh(worktree, "git update-index --assume-unchanged own; echo 2 | tee 论文 own")
+    yield* change.discard({ repository: { worktree }, path: worktree, index, untracked: "remove" })
+    assert.strictEqual(sh(worktree, "cat 论文 own"), "1\n2\n")
+  }).pipe(provided)
+)
+
 it.live("skips large untracked files, compares trees, and previews a revert in an index of its own", () =>
   Effect.gen(function* () {
     const { storage } = yield* Git

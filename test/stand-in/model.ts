@@ -153,7 +153,7 @@ const receive = async (incoming: IncomingMessage, response: ServerResponse): Pro
   const chunks: Array<Buffer> = []
   for await (const chunk of incoming) chunks.push(chunk)
   const { url = "", headers } = incoming
-  return { at, url, headers, body: JSON.parse(Buffer.concat(chunks).toString()), end }
+  return { at, url, headers, body: JSON.parse(Buffer.concat(chunks).toString() || "{}"), end }
 }
 
 const answer = async (request: ModelRequest, response: ServerResponse, reply: Reply) => {

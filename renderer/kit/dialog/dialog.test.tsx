@@ -1,11 +1,13 @@
 import {
   type Component,
+  createContext,
   createResource,
   createSignal,
   type ParentProps,
   Show,
   startTransition,
-  Suspense
+  Suspense,
+  useContext
 } from "solid-js"
 import { describe, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
@@ -111,6 +113,32 @@ describe("the stack", () => {
     await dialog.show(titled("五"))
     expect(layers()).toEqual(["0 50 五"])
     expect(closed).not.toHaveBeenCalled()
+  })
+
+  test("a dialog sees the contexts of who opens it, also above or in place of a dialog from elsewhere", async () => {
+    const Folder = createContext("")
+    let dialog!: ReturnType<typeof useDialog>
+    const Titled = () => {
+      dialog = useDialog()
+      return <Dialog title={useContext(Folder)} />
+    }
+    const Page = () => {
+      dialog = useDialog()
+      return undefined
+    }
+    const outside = await openStack((props) => (
+      <DialogProvider>
+        {props.children}
+        <Folder.Provider value="论文">
+          <Page />
+        </Folder.Provider>
+      </DialogProvider>
+    ))
+    await outside.show(titled("设置"))
+    await dialog.push(Titled)
+    expect(layers()).toEqual(["0 50 设置", "1 60 论文"])
+    await dialog.show(Titled)
+    expect(layers()).toEqual(["0 50 论文"])
   })
 
   test("the field gets the focus, keeps Escape while composing, and the opener gets it back", async () => {

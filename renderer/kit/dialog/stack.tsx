@@ -31,6 +31,8 @@ interface DialogEntry {
   node: JSX.Element
   /** Decides which contexts the dialog sees. */
   owner: Owner
+  /** Owns what the dialog renders, and goes with it. */
+  root: Owner | null
   closing: Accessor<boolean>
   close: () => void
   dispose: () => void
@@ -59,8 +61,7 @@ export function useDialog() {
   const caller = getOwner()
   if (!dialogs || !caller) throw new Error("useDialog must be used within a DialogProvider")
   const opening = (open: typeof dialogs.push) => (render: Render, onClose?: () => void) => {
-    const owner = untrack(dialogs.stack).at(-1)?.owner ?? caller
-    return startTransition(() => open(render, owner, onClose))
+    return startTransition(() => open(render, dialogs.lastingOwner(caller), onClose))
   }
   return {
     /** The top dialog, also while it is closing. */
@@ -81,6 +82,15 @@ function createDialogStack() {
   /** While the next page loads, the signal lacks what has opened since. Written from its value, it would lose that. */
   let entries: readonly DialogEntry[] = []
   const change = (next: readonly DialogEntry[]) => setStack((entries = next))
+
+  /** A dialog that another one opens can outlive it, and sees what that one saw. */
+  function lastingOwner(caller: Owner) {
+    for (let owner: Owner | null = caller; owner; owner = owner.owner) {
+      const opener = entries.find(({ root }) => root === owner)
+      if (opener) return opener.owner
+    }
+    return caller
+  }
 
   function show(render: Render, owner: Owner, onClose?: () => void) {
     const returnFocus = stack()[0]?.returnFocus ?? rememberOpener()
@@ -110,6 +120,7 @@ function createDialogStack() {
     const id = Math.random().toString(36).slice(2)
     const layer = (stack().at(-1)?.layer ?? -1) + 1
     const entry = createRoot((dispose): DialogEntry => {
+      const root = getOwner()
       const [closing, setClosing] = createSignal(false)
       let removal: number | undefined
       onCleanup(() => clearTimeout(removal))
@@ -125,7 +136,7 @@ function createDialogStack() {
       }
       const top = () => !stack().some((other) => other.layer > layer)
       const node = <Layer layer={layer} open={!closing()} top={top()} onClose={() => close(id)} render={render} />
-      return { id, layer, node, owner, closing, close: begin, dispose, returnFocus }
+      return { id, layer, node, owner, root, closing, close: begin, dispose, returnFocus }
     }, owner)
     change([...entries, entry])
   }
@@ -152,7 +163,7 @@ function createDialogStack() {
   })
   onCleanup(clear)
 
-  return { stack, show, push, close, clear }
+  return { stack, show, push, close, clear, lastingOwner }
 }
 
 function Layer(props: { layer: number; open: boolean; top: boolean; onClose: () => void; render: Render }) {

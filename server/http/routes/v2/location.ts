@@ -7,7 +7,7 @@ import { located, LocationMiddleware, LocationQuery } from "#server/http/v2/loca
 export const LocationGroup = HttpApiGroup.make("server.location")
   .add(
     HttpApiEndpoint.get("get", "/api/location", { query: LocationQuery, success: LocationRef }).annotateMerge(
-      operation("v2.location.get", "Get location", "The directory and the workspace that a location query stands for.")
+      operation("v2.location.get", "Get location", "Resolve the requested location or the server default location.")
     )
   )
   .middleware(LocationMiddleware)

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, openPage } from "#renderer/test/state.tsx"
@@ -27,4 +28,20 @@ test("tabs are loaded two at a time and get their titles; one without a session 
   expect(added.map((tab) => tabs.info[tabKey(tab)]?.title)).toEqual([undefined, ...titles])
   expect(added.filter(isMissing)).toEqual([added[0]])
   expect(requests.most).toBe(2)
+})
+
+test("a server that doesn't answer keeps only its own tabs waiting", async () => {
+  const server = await startServer()
+  const id = await createSession(server)
+  const away = { type: "http", http: { url: "http://lab.test" } } as const
+  const platform = createTestPlatform({
+    fetch: (input, init) =>
+      new Request(input, init).url.startsWith(away.http.url) ? new Promise(() => {}) : fetch(input, init)
+  })
+  const use = () => ({ tabs: useTabs(), servers: useServer(), ...createTabWarmUp() })
+  const { tabs, servers, sync } = await openPage(server, use, platform)
+  servers.store(away)
+  for (const sessionId of ["a", "b", "c"]) tabs.addSessionTab({ server: ServerConnection.key(away), sessionId })
+  tabs.addSessionTab({ server: ServerConnection.key(server.connection), sessionId: id })
+  await expect.poll(() => sync().data.message[id]).toBeDefined()
 })

@@ -6,7 +6,7 @@ import { useServer } from "#renderer/sync/server/list/list.ts"
 import { type SessionTab, tabKey } from "./tab.ts"
 import { useTabs } from "./tabs.ts"
 
-/** A browser opens six connections to a server for all windows together, and the shown page needs some. */
+/** For each server: a browser opens six connections to it for all windows together, and the shown page needs some. */
 const AT_ONCE = 2
 
 /**
@@ -22,10 +22,12 @@ export function createTabWarmUp() {
     return connection && global.ensureServerCtx(connection).sync
   }
 
+  const isBusy = (key: string) =>
+    tabs.store.filter((tab) => tab.server === key && progress[tabKey(tab)] === "loading").length >= AT_ONCE
+
   createEffect(() => {
-    if (Object.values(progress).filter((state) => state === "loading").length >= AT_ONCE) return
     for (const tab of [tabs.current(), ...tabs.store]) {
-      const sync = tab?.type === "session" && !progress[tabKey(tab)] && syncOf(tab)
+      const sync = tab?.type === "session" && !progress[tabKey(tab)] && !isBusy(tab.server) && syncOf(tab)
       if (sync) return untrack(() => void warm(tab, sync))
     }
   })

@@ -37,3 +37,6 @@ const seeing = [
 
 /** Only where there is no doubt: a picture that the model refuses would stay in the conversation. */
 export const seesPictures = (id: string) => seeing.some((names) => names.test(id))
+
+/** OpenAI's models that can be told how much to think. */
+export const takesEffort = (id: string) => /^(gpt-[5-9](?!.*-(chat|search))|o[134]|codex)/i.test(id)

@@ -9,7 +9,7 @@ import {
   fromCataloxModel,
   fromCataloxProvider
 } from "#server/provider/catalox/record.ts"
-import { seesPictures } from "#server/provider/model/family.ts"
+import { seesPictures, takesEffort } from "#server/provider/model/family.ts"
 import { Package } from "#server/provider/package.ts"
 import { withConfigured } from "#server/provider/variant/variant.ts"
 
@@ -27,7 +27,10 @@ export const configuredProvider = (
     const listed = Object.hasOwn(provider.models, named) ? provider.models[named] : undefined
     const apiID = listed?.api.id ?? named
     const { attachment = seesPictures(apiID), provider: { npm = record.npm } = {} } = settings
-    const base = (listed && known.models[apiID]) ?? unknownModel(id, attachment ? [...text, ...shown(npm)] : text)
+    const base = (listed && known.models[apiID]) ?? {
+      ...unknownModel(id, attachment ? [...text, ...shown(npm)] : text),
+      reasoning: npm === Package.openai.npm && takesEffort(apiID)
+    }
     const model = fromCataloxModel(record, mergeRecords(base, settings, { id: apiID }) as unknown as FeedModel)
     const own = {
       id,

@@ -136,6 +136,16 @@ it("knows the models that see pictures, unless the user says otherwise", () => {
   assert.deepStrictEqual(whoReads(own, "pdf"), seeing.split(" "))
 })
 
+it("offers the efforts of OpenAI's thinking models, also without a catalogue", () => {
+  const models = { "gpt-5.2": {}, "gpt-5-chat-latest": {}, "gpt-4.1": {}, plain: { id: "o3", reasoning: false } }
+  const config = { provider: { own: { npm: "@ai-sdk/openai", models }, relay: { models } } }
+  const { own, relay } = usable({ config })
+  const effortsOf = (provider: ProviderInfo | undefined) =>
+    Object.values(provider!.models).map(({ variants }) => Object.keys(variants).join(" "))
+  assert.deepStrictEqual(effortsOf(own), ["none low medium high xhigh", "", "", ""])
+  assert.deepStrictEqual(effortsOf(relay), ["", "", "", ""])
+})
+
 it("leaves a mode what it is when the user sets something for it", () => {
   const config = { provider: { one: { models: { "new-fast": { options: { store: true } } } } } }
   const plain = usable({ environment: { ONE_API_KEY: "k" } })["one"]!.models["new-fast"]!

@@ -22,9 +22,9 @@ interface Page {
   readonly cursor: { readonly next?: string }
 }
 
-const start = Effect.fnUntraced(function* (config: ConfigInfo = {}) {
+const start = Effect.fnUntraced(function* ({ window, ...config }: ConfigInfo & { readonly window?: number } = {}) {
   const model = yield* startModel
-  const settings = JSON.stringify({ ...scriptedConfig(model.url), ...config })
+  const settings = JSON.stringify({ ...scriptedConfig(model.url, window), ...config })
   const files = { "kestrune.json": settings, "论文.tex": "白鹭\n" }
   const server = yield* startServer({ model: model.url, files })
   const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
@@ -250,6 +250,19 @@ it.live("a provider that is away for a moment leaves no trace in the conversatio
       await request("POST", `session/${id}/compact`)
       while ((await messages(id))?.at(-1)?.type !== "compaction") await new Promise((done) => setTimeout(done, 50))
       assert.lengthOf(model.requests, all + 1)
+    })
+  })
+)
+
+it.live("a model with a small window is not asked for a summary at every turn", () =>
+  Effect.gen(function* () {
+    const { model, create, turn } = yield* start({ window: 16_000 })
+    model.otherwise = ({ body }) => (JSON.stringify(body).includes("<conversation>") ? "摘要" : "鹭".repeat(1500))
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      for (let question = 0; question < 10; question++) await turn(id, "白鹭".repeat(150))
+      const summaries = model.requests.filter(({ body }) => JSON.stringify(body).includes("<conversation>"))
+      assert.include([1, 2], summaries.length)
     })
   })
 )

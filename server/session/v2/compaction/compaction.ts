@@ -16,9 +16,8 @@ import { shorten } from "#server/session/compaction/text.ts"
 import { ask } from "#server/session/v2/ask.ts"
 import { buildPrompt, select } from "#server/session/v2/compaction/text.ts"
 
-/** All in tokens. */
-const defaults = { buffer: 20_000, keep: 8_000 }
-const longestSummary = 8_000
+/** All in tokens, and less in a small window: every step would begin with another summary. */
+const defaults = { buffer: 20_000, keep: 8_000, summary: 8_000 }
 
 interface CompactionInput {
   readonly announce: ReturnType<typeof announceIn>
@@ -37,9 +36,13 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
   const set = documents(yield* config.entries()).flatMap(({ compaction }) => compaction ?? [])
   const settings = {
     auto: set.findLast(({ auto }) => auto !== undefined)?.auto ?? true,
-    buffer: set.findLast(({ buffer }) => buffer !== undefined)?.buffer ?? defaults.buffer,
-    keep: set.findLast(({ keep }) => keep?.tokens !== undefined)?.keep?.tokens ?? defaults.keep
+    buffer: set.findLast(({ buffer }) => buffer !== undefined)?.buffer,
+    keep: set.findLast(({ keep }) => keep?.tokens !== undefined)?.keep?.tokens
   }
+
+  /** How long a conversation may get. */
+  const roomIn = ({ context, reply }: Window) =>
+    context - Math.max(reply, settings.buffer ?? Math.min(defaults.buffer, context / 4))
 
   /** Whether there is a summary now. */
   const compactAfterOverflow = Effect.fn("SessionCompaction.compactAfterOverflow")(function* (input: CompactionInput) {
@@ -48,12 +51,13 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
     if (window === undefined) return false
 
     const previous = messages.find((message) => message.type === "compaction")
-    const fitting = select(messages, settings.keep)
+    const fitting = select(messages, settings.keep ?? Math.min(defaults.keep, roomIn(window) / 4))
     // Who asks for a summary gets one of a short conversation too.
     const selection = reason === "manual" && fitting?.head === "" ? select(messages, 0) : fitting
     if (selection === undefined || (selection.head === "" && previous === undefined)) return false
 
-    const maxTokens = Math.min(window.reply || longestSummary, longestSummary)
+    const longest = Math.min(defaults.summary, Math.floor(window.context / 4))
+    const maxTokens = Math.min(window.reply || longest, longest)
     const promptFor = (head: string) =>
       buildPrompt(
         [previous?.recent ?? "", head].filter((text) => text !== ""),
@@ -88,16 +92,24 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
     compactIfNeeded: Effect.fn("SessionCompaction.compactIfNeeded")(function* (input: CompactionInput) {
       const window = windowOf(input.request)
       if (!settings.auto || window === undefined) return false
-      const room = window.context - Math.max(window.reply, settings.buffer)
-      return requestTokens(input.request) > room && (yield* compactAfterOverflow(input))
+      return requestTokens(input.request) > roomIn(window) && (yield* compactAfterOverflow(input))
     })
   }
 })
 
-/** How much the model can read, and how long its answer may get; nothing when that is not known. */
-const windowOf = ({ model, generation }: LLMRequest) => {
+interface Window {
+  readonly context: number
+  readonly reply: number
+}
+
+/**
+ * How much the model can read, and how long its answer may get; nothing when that is not known. Many small models claim
+ * their whole window for the answer, which leaves no question.
+ */
+const windowOf = ({ model, generation }: LLMRequest): Window | undefined => {
   const { context = 0, output = 0 } = { ...model.route.defaults.limits, ...model.defaults?.limits }
-  return context > 0 ? { context, reply: generation?.maxTokens ?? output } : undefined
+  const reply = generation?.maxTokens ?? output
+  return context > 0 ? { context, reply: reply > context / 2 ? Math.floor(context / 4) : reply } : undefined
 }
 
 /** A conversation that is longer than the model's window would otherwise be stuck for good. */

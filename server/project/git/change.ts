@@ -1,7 +1,9 @@
 // The uncommitted changes of a folder: taken as one patch, put on another working tree, or thrown away.
 
+import { readFile } from "node:fs/promises"
 import { Effect } from "effect"
-import { splitNames } from "#server/project/git/name.ts"
+import { fileFromPatchChunk, onlyRealChanges, plainDiff, splitGitPatch } from "#server/project/git/diff.ts"
+import { joinNames, pathOf, splitNames } from "#server/project/git/name.ts"
 import { readPortablePatch } from "#server/project/git/portable-patch.ts"
 import { PatchError, type Repository, scopeOf } from "#server/project/git/repository.ts"
 import { type GitError, gitOutput, gitValue } from "#server/project/git/run.ts"
@@ -39,9 +41,10 @@ const discard = (input: Folder & { readonly index: "reset" | "preserve"; readonl
     const place = { cwd: input.repository.worktree }
     const scope = scopeOf(place.cwd, input.path)
     const isReset = input.index === "reset"
-    // Changes that git was told to overlook are in no copy either, and a checkout of the whole folder would undo them.
-    const listing = isReset ? ["diff-index", "--diff-filter=a", "HEAD"] : ["diff-files"]
-    const changed = yield* gitOutput([...listing, "--name-only", "--no-renames", "-z", "--", scope], place)
+    // What git was told to overlook is in no copy either, and a checkout of the whole folder would undo it.
+    const since = isReset ? ["--diff-filter=a", "HEAD"] : []
+    const listing = [...plainDiff, "--name-only", "-z", ...since, "--", scope]
+    const changed = yield* gitOutput(listing, { ...place, config: onlyRealChanges })
     if (changed.length > 0) {
       const args = ["checkout", ...(isReset ? ["HEAD"] : []), "--pathspec-from-file=-", "--pathspec-file-nul"]
       yield* gitOutput(args, { ...place, stdin: changed }, "Failed to restore tracked changes")
@@ -50,7 +53,25 @@ const discard = (input: Folder & { readonly index: "reset" | "preserve"; readonl
     yield* gitOutput(["clean", "-fd", "--", scope], place, "Failed to clean untracked changes")
   }).pipe(failingAs("reset", input.path))
 
-export const change = { capture, apply, discard }
+/**
+ * The files that have not arrived as they are. Git's filters may leave things out, such as the results in a notebook,
+ * and a patch then lacks them.
+ */
+const filteredOut = (input: { readonly from: string; readonly to: string; readonly changes: string }) =>
+  Effect.gen(function* () {
+    const patches = splitGitPatch({ bytes: Buffer.from(input.changes), truncated: false })
+    const stdin = joinNames(patches.flatMap((patch) => fileFromPatchChunk(patch) ?? []))
+    const fields = splitNames(yield* gitOutput(["check-attr", "--stdin", "-z", "filter"], { cwd: input.from, stdin }))
+    const filtered = fields.filter((_, at) => at % 3 === 0 && !/^un(specified|set)$/.test(fields[at + 2]!))
+    return yield* Effect.filter(filtered, (name) => Effect.promise(() => differs(name, input.from, input.to)))
+  }).pipe(failingAs("reset", input.from))
+
+const differs = async (name: string, ...worktrees: ReadonlyArray<string>) => {
+  const [one, other] = await Promise.all(worktrees.map((tree) => readFile(pathOf(tree, name)).catch(() => undefined)))
+  return one !== undefined && other?.equals(one) !== true
+}
+
+export const change = { capture, apply, discard, filteredOut }
 
 const failingAs =
   (operation: PatchError["operation"], directory: string) =>

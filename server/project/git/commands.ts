@@ -4,6 +4,7 @@ import { Context, Effect, Layer } from "effect"
 import {
   type ChangeStatus,
   type LineCounts,
+  onlyRealChanges,
   parseChanges,
   parseCounts,
   type PatchOptions,
@@ -142,6 +143,3 @@ const countLines = (compared: ReadonlyArray<string>, place: GitOptions) => {
   const config = [...(place.config ?? []), "core.bigFileThreshold=64m"]
   return Effect.map(gitOutput([...plainDiff, "--numstat", "-z", ...compared], { ...place, config }), parseCounts)
 }
-
-/** Else a file that was merely touched is listed. */
-const onlyRealChanges = ["diff.autoRefreshIndex=true"]

@@ -49,6 +49,9 @@ export const plainDiff = [
   "--dst-prefix=b/"
 ]
 
+/** Else a file that was merely touched is listed. */
+export const onlyRealChanges = ["diff.autoRefreshIndex=true"]
+
 /** The output of "--raw -z". */
 export const parseChanges = (output: Buffer): Array<Change> => {
   const fields = splitNames(output)

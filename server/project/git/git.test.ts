@@ -74,10 +74,14 @@ it.live("carries changes to another checkout byte for byte, and discards them bu
 it.live.each(["reset", "preserve"] as const)("with the index to %s, discards no change that git overlooks", (index) =>
   Effect.gen(function* () {
     const { change } = yield* Git
-    const worktree = newRepository("echo 1 | tee 论文 own")
-    sh(worktree, "git update-index --assume-unchanged own; echo 2 | tee 论文 own")
+    const worktree = newRepository("echo 1 | tee 论文 own notebook; echo 'notebook filter=cut' > .gitattributes")
+    sh(
+      worktree,
+      `git config filter.cut.clean 'sed /output/d'; git update-index --assume-unchanged own
+      echo 2 | tee 论文 own; echo output >> notebook`
+    )
     yield* change.discard({ repository: { worktree }, path: worktree, index, untracked: "remove" })
-    assert.strictEqual(sh(worktree, "cat 论文 own"), "1\n2\n")
+    assert.strictEqual(sh(worktree, "cat 论文 own notebook"), "1\n2\n1\noutput\n")
   }).pipe(provided)
 )
 

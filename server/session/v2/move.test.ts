@@ -13,11 +13,21 @@ import { SessionRunState } from "#server/session/run-state.ts"
 import { ControlPlaneMoveSession } from "#server/session/v2/move.ts"
 import { newFolder, newRepository, sh } from "#test/repository.ts"
 
+const filtering = "git config filter.cut.clean 'sed s/二//'; echo 'new/* filter=cut' > .git/info/attributes"
+
 it.live.each([
-  ["goes from where it was copied", "true", "moved", ""],
-  ["stays there too when it was written to meanwhile", "echo 三 >> new/稿", "have changed since", "二\n三\n"]
-] as const)("the file of a new folder %s", ([, write, outcome, left]) => {
-  const project = newRepository("echo 1 > 旧")
+  ["goes from where it was copied", "true", "true", "moved", "二\n", ""],
+  [
+    "stays there too when it was written to meanwhile",
+    "true",
+    "echo 三 >> new/稿",
+    "have changed since",
+    "二\n",
+    "二\n三\n"
+  ],
+  ["stays there too when a filter of git has cut its copy", filtering, "true", "new/稿 on its way", "\n", "二\n"]
+] as const)("the file of a new folder %s", ([, prepare, write, outcome, copied, left]) => {
+  const project = newRepository(`echo 1 > 旧; ${prepare}`)
   const worktree = join(newFolder(), "副本")
   sh(project, `git worktree add -q '${worktree}'; mkdir new; echo 二 > new/稿`)
   const session = {
@@ -43,7 +53,7 @@ it.live.each([
     const { moveSession } = yield* ControlPlaneMoveSession
     const moved = moveSession({ sessionID: session.id, destination: { directory: worktree }, moveChanges: true })
     assert.include(yield* Effect.match(moved, { onSuccess: () => "moved", onFailure: String }), outcome)
-    assert.strictEqual(sh(worktree, "cat new/稿"), "二\n")
+    assert.strictEqual(sh(worktree, "cat new/稿"), copied)
     assert.strictEqual(sh(project, "cat new/稿 || true"), left)
   }).pipe(Effect.provide(services))
 })

@@ -133,7 +133,7 @@ function* make() {
   })
 
   /** Only what has arrived is deleted. */
-  const discard = Effect.fnUntraced(function* (directory: string, copied: string) {
+  const discard = Effect.fnUntraced(function* (directory: string, worktree: string, copied: string) {
     const failed = (reason: { readonly message: string; readonly cause?: unknown }) =>
       new ResetSourceChangesError({ directory, ...reason })
     const repository = yield* repo.discover(directory)
@@ -144,6 +144,12 @@ function* make() {
     )
     if ((yield* refuse(change.capture(folder))) !== copied) {
       return yield* failed({ message: `Files in ${directory} have changed since they were copied, so all were kept` })
+    }
+    const [cut] = yield* refuse(change.filteredOut({ from: repository.worktree, to: worktree, changes: copied }))
+    if (cut !== undefined) {
+      return yield* failed({
+        message: `A git filter has changed ${cut} on its way, so all files in ${directory} were kept`
+      })
     }
     yield* refuse(change.discard({ ...folder, index: "preserve", untracked: "remove" }))
   })
@@ -173,7 +179,7 @@ function* make() {
       const subdirectory = slashed(relative(to.directory, directory))
       const announce = announceIn(events, { id: sessionID, location: { directory } })
       yield* announce(SessionEvent.Moved, { location: { directory }, subdirectory })
-      if (changes !== "") yield* discard(source, changes)
+      if (changes !== "") yield* discard(source, to.directory, changes)
       // Whoever hangs up must not leave the conversation in one place and its files in another.
     }).pipe(Effect.uninterruptible)
     // Nobody could stop a run, or answer its questions, from the new place.

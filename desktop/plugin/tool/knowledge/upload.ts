@@ -25,7 +25,7 @@ const REFUSALS = new Set<number | undefined>([400, 409, 413, 415, 422])
 const Paths = z.array(z.string().check(z.minLength(1))).check(z.minLength(1), z.maxLength(MOST_FILES))
 
 export const upload = tool({
-  description: `Uploads the user's local files for reading, without adding them to a knowledge base.\n${PATHS}`,
+  description: `Uploads the user's local files for reading, without adding them to a knowledge base. Then quorvel_content gives you their text, also that of a PDF or DOCX file which the read tool can't show you.\n${PATHS}`,
   args: { paths: Paths },
   ask: ({ paths }) => toWrite("knowledge:upload", { paths }),
   call: ({ paths }, scope) => send(scope, paths)

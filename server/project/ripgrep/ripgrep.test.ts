@@ -49,6 +49,23 @@ describe("glob", () => {
     )
   )
 
+  it.live.each<[string, ReadonlyArray<string>]>([
+    ["[1] Müller.pdf", ["文献/[1] Mu\u0308ller.pdf"]],
+    ["**/*müller*", ["文献/[1] Mu\u0308ller.pdf"]],
+    ["./*.pdf", ["a.pdf"]]
+  ])("finds %s as the user means it", ([pattern, expected]) => {
+    const cwd = folderWith({ "a.pdf": "", "文献/[1] Mu\u0308ller.pdf": "", "文献/1 Muller.pdf": "" })
+    return Ripgrep.use((ripgrep) => ripgrep.glob({ cwd, pattern, limit: 10 })).pipe(
+      Effect.map((entries) =>
+        assert.deepStrictEqual(
+          entries.map(({ path }) => path),
+          [...expected]
+        )
+      ),
+      provided
+    )
+  })
+
   it.live("stops at the limit, and reaches hidden and linked files on request", () =>
     Effect.gen(function* () {
       const { find } = yield* Ripgrep

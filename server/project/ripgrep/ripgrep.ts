@@ -1,6 +1,6 @@
 // Names and contents of files, found by ripgrep.
 
-import { isAbsolute, relative } from "node:path"
+import { basename, isAbsolute, relative } from "node:path"
 import { Context, Effect, Glob, Layer } from "effect"
 import { type FileEntry, type FileMatch } from "#common/file.ts"
 import { inGb18030 } from "#server/project/ripgrep/pattern.ts"
@@ -104,18 +104,28 @@ const pathFilter = (
     return { args: [], matches: (path) => !matches(path) }
   }
   const below = slashed(isAbsolute(pattern) ? relative(cwd, pattern) : pattern).replace(/^(\.\/)+/, "")
-  const glob = Glob.make((below.includes("/") ? below : `**/${below}`).toLowerCase())
+  const isInFolder = slashed(pattern).includes("/")
+  const wanted = comparable(below)
+  const glob = Glob.make(isInFolder ? wanted : `**/${wanted}`)
   const namesHidden = /(^|[/{,])\./.test(below)
   // A file type spares ripgrep the look into other files. It speaks of names only, and cannot hold a colon.
-  const [, name] = /^(?:[^{[]*\/)?([^/:[\\]+)$/.exec(below) ?? []
+  const [, name = ""] = /^(?:[^{[]*\/)?([^/:[\\]+)$/.exec(below) ?? []
+  const isOneForm = name.normalize("NFC") === name.normalize("NFD")
   return {
     args: [
       ...(namesHidden ? ["--hidden"] : []),
-      ...(name === undefined || /^\**$/.test(name) ? [] : [`--type-add=wanted:${inAnyCase(name)}`, "--type=wanted"])
+      ...(/^\**$/.test(name) || !isOneForm ? [] : [`--type-add=wanted:${inAnyCase(name)}`, "--type=wanted"])
     ],
-    matches: (path) => Glob.match(glob, slashed(path).toLowerCase())
+    matches: (path) => {
+      const text = comparable(path)
+      // "[草稿] 1.md" also means itself.
+      return Glob.match(glob, text) || (isInFolder ? text : basename(text)) === wanted
+    }
   }
 }
+
+/** A Mac writes "ü" as two characters. */
+const comparable = (path: string) => slashed(path).normalize("NFC").toLowerCase()
 
 const inAnyCase = (glob: string) =>
   glob.replace(/\p{L}/gu, (letter) => {

@@ -13,6 +13,8 @@ export class SessionStatus extends Context.Service<
     readonly get: (sessionID: string) => Effect.Effect<Status>
     /** The sessions of the instance that are not idle. */
     readonly list: () => Effect.Effect<Readonly<Record<string, Status>>>
+    /** The same, of all open folders. */
+    readonly listAll: () => Effect.Effect<Readonly<Record<string, Status>>>
     /** Announces the status, also when it is the same as before. */
     readonly set: (sessionID: string, status: Status) => Effect.Effect<void>
   }
@@ -27,8 +29,16 @@ export class SessionStatus extends Context.Service<
 
 function* make() {
   const events = yield* EventV2Bridge
+  const folders = new Set<ReadonlyMap<string, Status>>()
   /** Who is not in it is idle. */
-  const state = yield* perInstance(Effect.sync(() => new Map<string, Status>()))
+  const state = yield* perInstance(
+    Effect.gen(function* () {
+      const statuses = new Map<string, Status>()
+      folders.add(statuses)
+      yield* Effect.addFinalizer(() => Effect.sync(() => folders.delete(statuses)))
+      return statuses
+    })
+  )
 
   return SessionStatus.of({
     get: Effect.fn("SessionStatus.get")(function* (sessionID) {
@@ -37,6 +47,7 @@ function* make() {
     list: Effect.fn("SessionStatus.list")(function* () {
       return Object.fromEntries(yield* state)
     }),
+    listAll: () => Effect.sync(() => Object.fromEntries([...folders].flatMap((statuses) => [...statuses]))),
     set: Effect.fn("SessionStatus.set")(function* (sessionID, status) {
       const statuses = yield* state
       if (status.type === "idle") statuses.delete(sessionID)

@@ -15,7 +15,7 @@ import type { createServerData } from "./server-data.ts"
 
 export function createDispatcher(mirror: {
   session: ServerSession
-  reader: Pick<SessionReader, "follow">
+  reader: Pick<SessionReader, "follow" | "statuses">
   directories: () => readonly Directory[]
   server: ReturnType<typeof createServerData>
   home: ReturnType<typeof createHomeSessionIndexCache>
@@ -101,8 +101,20 @@ export function createDispatcher(mirror: {
     // Sessions also run in directories that no page has opened.
     const busy = new Set([...session.activity.active().values()].map(pathKey))
     for (const key of busy) inBackground(refreshActivity(key))
+    inBackground(findActivity(busy))
     queue.refresh()
     for (const directory of directories()) if (directory.isActive()) queue.push(directory.key)
+  }
+
+  /** Looks into the directories that no page has opened, and where sessions run: one of them may wait for an answer. */
+  async function findActivity(known: ReadonlySet<string> = new Set()) {
+    const running = Object.keys(await mirror.reader.statuses()).map((id) => session.resolve(id))
+    const found = (await Promise.allSettled(running)).flatMap((outcome) =>
+      outcome.status === "fulfilled" ? pathKey(outcome.value.directory) : []
+    )
+    const isOpen = (key: string) => directories().some(({ isActive, list }) => isActive() && list.isHere(key))
+    const unseen = [...new Set(found)].filter((key) => !known.has(key) && !isOpen(key))
+    await Promise.all(unseen.map(refreshActivity))
   }
 
   async function refreshActivity(directory: string) {
@@ -124,7 +136,7 @@ export function createDispatcher(mirror: {
   const announce = (info: Session) =>
     dispatch(info.directory, { id: info.id, type: "session.updated", properties: { sessionID: info.id, info } })
 
-  return { dispatch, announce, refreshActivity }
+  return { dispatch, announce, refreshActivity, findActivity: () => inBackground(findActivity()) }
 }
 
 const inBackground = (work: Promise<unknown>) =>

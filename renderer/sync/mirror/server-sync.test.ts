@@ -142,6 +142,19 @@ test("a window that opens in the middle of an answer sees it run, and never a te
   expect(seen.filter((text) => !whole.startsWith(text))).toEqual([])
 })
 
+test("a session that waits for an answer in another folder is known to a window that opens later", async () => {
+  const server = await startServer({ files: { "章节/一.md": "" }, config: { permission: { bash: "ask" } } })
+  const directory = `${server.directory}/章节`
+  const { id } = (await server.client.session.create({ directory, title: "别处" })).data
+  await server.model.say({ call: "bash", with: { command: "ls", description: "列出" } })
+  await ask(server, id, "看看")
+  await expect.poll(async () => (await server.client.permission.list({ directory })).data).toHaveLength(1)
+
+  const { view } = await openPage(server)
+  await expect.poll(() => view.data.permission[id]).toHaveLength(1)
+  expect(view.data.session_working(id)).toBe(true)
+})
+
 test("sessions that come and go while their list is read stay as the events say", async () => {
   const server = await startServer({ files: { "章节/一.md": "" } })
   const [deleted, archived] = [await newSession(server, "删除"), await newSession(server, "归档")]

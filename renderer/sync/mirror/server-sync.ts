@@ -66,6 +66,7 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
 
   const stopListening = sdk.event.listen(({ name, details }) => events.dispatch(name, details))
   queue.refresh()
+  events.findActivity()
   onCleanup(() => {
     stopListening()
     queue.dispose()

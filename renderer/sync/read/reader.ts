@@ -31,7 +31,8 @@ export interface SessionReader {
   /** The store has let the session's messages go. */
   forget?: (sessionID: string) => void
   todos: (sessionID: string) => Promise<readonly Todo[]>
-  statuses: OfDirectory<Readonly<Record<string, SessionStatus>>>
+  /** Without a directory, those of all. */
+  statuses: OfEither<Readonly<Record<string, SessionStatus>>>
   permissions: OfDirectory<readonly PermissionRequest[]>
   questions: OfDirectory<readonly QuestionRequest[]>
 }

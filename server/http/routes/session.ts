@@ -3,6 +3,7 @@
 import { resolve } from "node:path"
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { directoryHeader } from "#common/client/hooks.ts"
 import {
   Session as SessionRecord,
   SessionCreateInput,
@@ -65,7 +66,11 @@ export const SessionGroup = HttpApiGroup.make("session")
       success: SessionRecord
     }).annotateMerge(operation("session.create", "Create session")),
     HttpApiEndpoint.get("status", "/session/status", { query, success: Schema.Record(text, Status) }).annotateMerge(
-      operation("session.status", "Get the status of all sessions that are not idle")
+      operation(
+        "session.status",
+        "Get the status of all sessions that are not idle",
+        "In the folder that the request names, or else in all that are open."
+      )
     ),
     HttpApiEndpoint.patch("update", one, {
       params,
@@ -124,7 +129,10 @@ export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "sess
       const input = { ...payload, ...(workspaceID !== undefined && { workspaceID }) }
       return yield* asStored(SessionShare.use((shares) => shares.create(input)))
     }),
-    status: Effect.fn("SessionHttpApi.status")(() => SessionStatus.use((status) => status.list())),
+    status: Effect.fn("SessionHttpApi.status")(function* ({ query, request }) {
+      const status = yield* SessionStatus
+      return yield* query.directory || request.headers[directoryHeader] ? status.list() : status.listAll()
+    }),
 
     get: Effect.fn("SessionHttpApi.get")(({ params }) => asStored(routedSession(params.sessionID))),
     children: Effect.fn("SessionHttpApi.children")(function* ({ params }) {

@@ -101,6 +101,7 @@ export function createWorkspaceChanges([record, update]: State<ClassicRecord>, p
     const bundle = currentBundle()
     const { worktrees } = bundle.sdk
     const progress = showToast({
+      subjectID: directory,
       persistent: true,
       title: t("workspace.resetting.title"),
       description: t("workspace.resetting.description")
@@ -114,6 +115,7 @@ export function createWorkspaceChanges([record, update]: State<ClassicRecord>, p
     }
     const start = () => isShown(bundle) && navigate(legacyNewSessionHref(directory))
     showToast({
+      subjectID: directory,
       variant: "success",
       title: t("workspace.reset.success.title"),
       description: t("workspace.reset.success.description"),

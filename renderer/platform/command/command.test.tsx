@@ -1,6 +1,9 @@
 import { createRoot, createSignal } from "solid-js"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import { mountValue } from "#renderer/test/platform.tsx"
+import { page, userEvent } from "vitest/browser"
+import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { mount, mountValue } from "#renderer/test/platform.tsx"
 import { useLanguage } from "../language/language.tsx"
 import { useSettings } from "../settings/settings.ts"
 import { useCommand } from "./command.ts"
@@ -96,4 +99,27 @@ test("keys of an input method, of typing, of a dialog and of a recording are lef
   command.keybinds(true)
   press(close, field)
   expect(ran).toEqual(["close"])
+})
+
+test("an open select of a dialog's lets no shortcut through to the page behind", async () => {
+  const [open, setOpen] = createSignal(true)
+  const close = vi.fn()
+  await mount(() => {
+    useCommand().register(() => [{ id: "tab.close", title: "关闭", keybind: "mod+e", onSelect: close }])
+    return (
+      <ControlledDialogV2 open={open()} onOpenChange={setOpen} title="设置">
+        <SelectV2 options={["浅色", "深色"]} current="浅色" />
+      </ControlledDialogV2>
+    )
+  })
+  await page.getByText("浅色").click()
+  await expect.poll(() => document.activeElement?.role).toBe("option")
+  await userEvent.keyboard("{Control>}e{/Control}")
+  expect(close).not.toHaveBeenCalled()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(page.getByRole("listbox")).not.toBeInTheDocument()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+  await userEvent.keyboard("{Control>}e{/Control}")
+  expect(close).toHaveBeenCalledOnce()
 })

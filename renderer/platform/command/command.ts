@@ -115,6 +115,8 @@ async function run(option: CommandOption | undefined, source: CommandSource | un
   }
 }
 
+const OPEN_DIALOG = '[data-dialog-layer] [role="dialog"][data-expanded]'
+
 /** Keys that belong to an input method, to a control that has used them, to an open dialog or to typing. */
 function isSpokenFor(event: KeyboardEvent) {
   if (event.defaultPrevented || isComposing(event)) return true
@@ -122,7 +124,8 @@ function isSpokenFor(event: KeyboardEvent) {
   if (event.ctrlKey && event.getModifierState?.("AltGraph")) return true
   const [target] = event.composedPath()
   if (!(target instanceof HTMLElement)) return false
-  if (target.closest("[data-dialog-layer]")) return true
+  // What lies behind a dialog is out of reach, also from a menu or select of the dialog's, which stands apart from it.
+  if (target.closest("[data-dialog-layer]") || document.querySelector(OPEN_DIALOG)) return true
   const typing = target.isContentEditable || target.matches("input, textarea, select")
   return typing && !event.ctrlKey && !event.metaKey && !event.altKey && !/^F\d+$/.test(event.key)
 }

@@ -3,7 +3,7 @@
 import { batch, createComputed, createMemo, createSignal, untrack } from "solid-js"
 import type { EntryType } from "#common/file.ts"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import type { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { pickerMode } from "../mode.ts"
 import {
@@ -44,6 +44,8 @@ export function createPathPicker(props: DirectoryPickerInput) {
   const folders = createFolders(() => server().sdk.api, policy)
   const home = () => server().sync.data.path.home
   const start = () => props.start || home() || server().sync.data.path.directory
+  /** Then the server can't even say where to begin. */
+  const isAway = () => !folders.root() && global.servers.health[ServerConnection.key(props.server)]?.healthy === false
   const current = () => folders.root() || start()
   const search = createDirectorySearch({
     get sdk() {
@@ -151,6 +153,7 @@ export function createPathPicker(props: DirectoryPickerInput) {
   return {
     policy,
     folders,
+    isAway,
     home,
     input,
     selected,

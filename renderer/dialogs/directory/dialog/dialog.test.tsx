@@ -2,6 +2,7 @@ import { createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
 import { openDialog } from "#renderer/test/dialog.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
@@ -69,6 +70,21 @@ test("a picker of files stays within its base and answers a relative path", asyn
   await entry("方法.tex").click()
   await confirm().click()
   expect(onSelect.mock.calls).toEqual([["论文/第二章/方法.tex"]])
+})
+
+test("a server that is away is not waited for", async () => {
+  const away = { type: "http", http: { url: "http://lab.test" } } as const
+  function Picker() {
+    useServer().store(away)
+    return <DialogSelectDirectoryV2 server={away} onSelect={() => {}} />
+  }
+  await openDialog(await startServer(), () => <Picker />, {
+    async fetch(input, init) {
+      if (new Request(input, init).url.startsWith(away.http.url)) throw new TypeError("Failed to fetch")
+      return fetch(input, init)
+    }
+  })
+  await expect.element(page.getByRole("alert")).toHaveTextContent("无法连接到服务器")
 })
 
 function browse(list: (directory: string | undefined, signal?: AbortSignal) => Promise<string[]>) {

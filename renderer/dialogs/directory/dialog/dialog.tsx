@@ -21,7 +21,7 @@ export function DialogSelectDirectoryV2(props: DirectoryPickerInput) {
   const [dialog, { t }] = [useDialog(), useLanguage()]
   const picker = createPathPicker(props)
   const { folders, policy } = picker
-  const slow = createDelayedPending(() => folders.status() === "loading")
+  const slow = createDelayedPending(() => folders.status() === "loading" && !picker.isAway())
   const action = () => t(`dialog.directory.action.${policy.includeFiles ? "selectFile" : "selectFolder"}`)
 
   async function confirm() {
@@ -52,11 +52,11 @@ export function DialogSelectDirectoryV2(props: DirectoryPickerInput) {
               <Match when={slow()}>
                 <LoadingStatusV2>{t("common.loading")}</LoadingStatusV2>
               </Match>
-              <Match when={folders.status() === "failed"}>
+              <Match when={folders.status() === "failed" || picker.isAway()}>
                 <Card variant="error" role="alert">
                   <CardTitle>
                     <Icon name="circle-alert" />
-                    {t("dialog.directory.failed")}
+                    {t(picker.isAway() ? "error.chain.unreachable" : "dialog.directory.failed")}
                   </CardTitle>
                 </Card>
               </Match>

@@ -267,6 +267,21 @@ it.live("a model with a small window is not asked for a summary at every turn", 
   })
 )
 
+it.live("a model whose calls all fail is not asked without end", () =>
+  Effect.gen(function* () {
+    const { model, create, messages, turn } = yield* start()
+    model.otherwise = () => ({ call: "read", with: { path: "没有.tex" } })
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      const heard = await turn(id, "读")
+      assert.strictEqual(heard.at(-1)?.type, "session.execution.failed")
+      assert.lengthOf(model.requests, 20)
+      const last = (await messages(id)).at(-1)
+      assert.match(JSON.stringify(last), /twenty steps in a row/)
+    })
+  })
+)
+
 it.live("a prompt that is stopped at once stands in the conversation, though its run had not begun", () =>
   Effect.gen(function* () {
     const { model, request, create, messages } = yield* start()

@@ -22,6 +22,8 @@ interface StepEnd {
   readonly hasPast: boolean
 }
 
+export const mostFailedSteps = 20
+
 export const noProgressYet: Progress = { summaries: 0, stepsWithoutReason: 0, failedSteps: 0 }
 
 export const afterSummary = (progress: Progress): Progress => ({ ...progress, summaries: progress.summaries + 1 })
@@ -46,7 +48,7 @@ export const afterStep = (progress: Progress, { outcome, message, calls, hasPast
     failedSteps: calls === "all failed" ? progress.failedSteps + 1 : 0
   }
   if (next.stepsWithoutReason === 3) return { ...next, deadEnd: withoutReason }
-  return next.failedSteps === 20 ? { ...next, deadEnd: onlyFailures } : next
+  return next.failedSteps === mostFailedSteps ? { ...next, deadEnd: onlyFailures.toObject() } : next
 }
 
 const filtered = new ContentFilterError({
@@ -62,6 +64,6 @@ const tooLong = new ContextOverflowError({
 const withoutReason = new NamedError.Unknown({
   message: "The model ended three answers in a row without saying why."
 }).toObject()
-const onlyFailures = new NamedError.Unknown({
+export const onlyFailures = new NamedError.Unknown({
   message: "The model's tool calls failed in twenty steps in a row. Tell it how to go on, or choose another model."
-}).toObject()
+})

@@ -47,8 +47,8 @@ export class AnswerFailed extends Data.TaggedError("AnswerFailed")<{
 }> {}
 
 /**
- * Whether the model waits for the results of its calls, and the user doesn't mind. However this ends, nothing of the
- * answer stays open.
+ * Whether the model waits for the results of its calls, and the user doesn't mind; "failed" when none of them succeeded.
+ * However this ends, nothing of the answer stays open.
  */
 export const answer = Effect.fn("SessionRunner.answer")(function* (input: AnswerInput) {
   const { announce, assistantMessageID, client, request, info, runTool } = input
@@ -56,6 +56,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
   let finish: EventOf<"finish"> | undefined
   let hasBegun = false
   let hasCalls = false
+  let hasSucceeded = false
   let isRefused = false
   const begin = Effect.suspend(() => {
     if (hasBegun) return Effect.void
@@ -73,7 +74,10 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
         isRefused ||= error instanceof QuestionV2RejectedError
         return Effect.succeed(failed(error))
       }),
-      Effect.flatMap((settlement) => publisher.settle(call.id, settlement)),
+      Effect.flatMap((settlement) => {
+        hasSucceeded ||= settlement.result.type !== "error"
+        return publisher.settle(call.id, settlement)
+      }),
       Effect.uninterruptible
     )
 
@@ -133,7 +137,8 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     )
   )
   if (failure !== undefined) return yield* failure
-  return hasCalls && !isRefused
+  if (!hasCalls || isRefused) return "answered"
+  return hasSucceeded ? "continued" : "failed"
 })
 
 const interrupted: Settlement = { result: { type: "error", value: "The tool was interrupted" } }

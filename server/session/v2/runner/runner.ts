@@ -26,6 +26,7 @@ import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { mostFailedSteps, onlyFailures } from "#server/session/loop/progress.ts"
 import { policy } from "#server/session/retry.ts"
 import { makeCompaction } from "#server/session/v2/compaction/compaction.ts"
 import { answer, AnswerFailed, toSessionError } from "#server/session/v2/runner/answer.ts"
@@ -86,7 +87,8 @@ class SummaryMissing extends Data.TaggedError("SummaryMissing") {
 }
 
 type Announce = ReturnType<typeof announceIn>
-type Outcome = "continued" | "answered" | "compacted"
+/** After a "failed" step the run goes on too. */
+type Outcome = "continued" | "failed" | "answered" | "compacted"
 interface StepOptions {
   /** Counts from 1 since the prompt. */
   readonly step: number
@@ -116,6 +118,7 @@ function* make() {
     let step = 0
     /** Not twice in a row: what a summary leaves can't be made shorter by another one. */
     let mayCompact = true
+    let failedSteps = 0
 
     while (true) {
       const session = yield* store.get(sessionID)
@@ -139,6 +142,9 @@ function* make() {
       const outcome: Outcome = yield* stepWithRetries(session, announce, { step, mayCompact })
       mayCompact = outcome !== "compacted"
       isOpen = outcome !== "answered"
+      if (outcome !== "compacted") failedSteps = outcome === "failed" ? failedSteps + 1 : 0
+      // A model that learns nothing from the errors of its calls would go on without end.
+      if (failedSteps === mostFailedSteps) return yield* Effect.fail(onlyFailures)
     }
   })
 
@@ -178,7 +184,7 @@ function* make() {
     yield* inBackground("generate title", title(session, info, messages))
     const files = yield* watchFiles(snapshots)
     const assistantMessageID = generateID("message")
-    const hasCalls = answer({
+    const said = yield* answer({
       announce,
       assistantMessageID,
       begin: announce(SessionEvent.StepStarted, { assistantMessageID, agent: agent.id, model: ref }),
@@ -198,9 +204,8 @@ function* make() {
           })
         ),
       changes: files.changes
-    })
-    const said = yield* Effect.result(hasCalls)
-    if (Result.isSuccess(said)) return said.success && !isLast ? "continued" : "answered"
+    }).pipe(Effect.result)
+    if (Result.isSuccess(said)) return isLast ? "answered" : said.success
     const isFull = ContextOverflowError.isInstance(said.failure.error)
     if (isFull && mayCompact && (yield* compaction.compactAfterOverflow({ announce, request, info, messages }))) {
       return "compacted"

@@ -24,7 +24,7 @@ const makeStore = (check: Effect.Effect<void, Error> = Effect.void) => {
       yield* Scope.addFinalizer(
         scope,
         Effect.andThen(
-          Effect.sleep("5 millis"),
+          Effect.sleep("50 millis"),
           Effect.sync(() => diary.push("closed"))
         )
       )
@@ -108,6 +108,22 @@ describe("dispose", () => {
         ]
       )
     }).pipe(Effect.provide(layer), Effect.ensuring(Effect.sync(() => GlobalBus.off(listen))))
+  })
+
+  it.live("lets nobody in early when settings change twice in a row", () => {
+    const { diary, layer } = makeStore()
+    return Effect.gen(function* () {
+      const { load, disposeAll } = yield* InstanceStore
+      yield* load({ directory })
+      const waiter = Effect.ignore(load({ directory }))
+      yield* Effect.all(
+        [disposeAll(), waiter, Effect.delay(disposeAll(), "10 millis"), Effect.delay(waiter, "20 millis")],
+        {
+          concurrency: "unbounded"
+        }
+      )
+      assert.deepStrictEqual(diary, ["opening", "open", "closed", "opening", "open"])
+    }).pipe(Effect.provide(layer))
   })
 
   it.live("takes those who wait for a start along to the next instance", () => {

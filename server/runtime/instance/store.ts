@@ -58,18 +58,23 @@ function* make() {
   // An instance outlives the request that opens it, and knows nothing of it.
   const fork = Effect.runForkWith(yield* Effect.context<never>())
   const entries = new Map<string, Entry>()
+  const closing = new Set<Entry>()
 
-  const open = Effect.fnUntraced(function* (directory: string, scope: Scope.Closeable, previous?: Entry) {
+  const open = Effect.fnUntraced(function* (directory: string, scope: Scope.Closeable) {
+    const earlier = [...closing].filter((entry) => entry.directory === directory)
     // What still ends there may be writing to the same conversations. Something that hangs must not lock the folder.
-    if (previous !== undefined) yield* Effect.timeoutOption(previous.closed.await, "10 seconds")
+    yield* Effect.timeoutOption(
+      Effect.forEach(earlier, ({ closed }) => closed.await, { discard: true }),
+      "10 seconds"
+    )
     const instance = { directory, scope, ...(yield* locate(directory)) }
     yield* Effect.provideService(run(), InstanceRef, instance)
     return instance
   })
 
-  const begin = (directory: string, previous?: Entry): Entry => {
+  const begin = (directory: string): Entry => {
     const scope = Scope.makeUnsafe()
-    const start = fork(Effect.onError(open(directory, scope, previous), () => Scope.close(scope, Exit.void)))
+    const start = fork(Effect.onError(open(directory, scope), () => Scope.close(scope, Exit.void)))
     const entry: Entry = { directory, scope, start, isClosing: false, closed: Latch.makeUnsafe() }
     entries.set(directory, entry)
     start.addObserver((exit) => Exit.isFailure(exit) && forget(entry))
@@ -86,7 +91,7 @@ function* make() {
     const directory = yield* nameOf(input.directory)
     while (true) {
       const known = entries.get(directory)
-      const entry = known === undefined || known.isClosing ? begin(directory, known) : known
+      const entry = known === undefined || known.isClosing ? begin(directory) : known
       const exit = yield* Fiber.await(entry.start)
       if (!entry.isClosing) return yield* exit
     }
@@ -96,6 +101,7 @@ function* make() {
     Effect.gen(function* () {
       if (entry.isClosing) return yield* entry.closed.await
       entry.isClosing = true
+      closing.add(entry)
       yield* Fiber.interrupt(entry.start)
       const started = yield* Fiber.await(entry.start)
       if (Exit.isSuccess(started)) {
@@ -103,6 +109,7 @@ function* make() {
       }
       yield* Effect.ignoreCause(Scope.close(entry.scope, Exit.void), { log: "Error" })
       forget(entry)
+      closing.delete(entry)
       entry.closed.openUnsafe()
       announce(entry.directory, Event.InstanceDisposed.type, { directory: entry.directory })
     }).pipe(Effect.uninterruptible)
@@ -114,7 +121,7 @@ function* make() {
     })
 
   const closeAll = Effect.suspend(() =>
-    Effect.forEach([...entries.values()], close, { concurrency: "unbounded", discard: true })
+    Effect.forEach(new Set([...entries.values(), ...closing]), close, { concurrency: "unbounded", discard: true })
   )
   yield* Effect.addFinalizer(() => closeAll)
 

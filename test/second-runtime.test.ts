@@ -307,3 +307,15 @@ it.live("a conversation says at once that its model is gone", () =>
     })
   })
 )
+
+it.live("an answer that the provider blocks is none that is finished", () =>
+  Effect.gen(function* () {
+    const { model, create, turn, messages } = yield* start()
+    model.say(["不", { finish: "content_filter" }])
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      assert.strictEqual((await turn(id, "写")).at(-1)?.type, "session.execution.failed")
+      assert.match(JSON.stringify((await messages(id)).at(-1)), /ContentFilterError/)
+    })
+  })
+)

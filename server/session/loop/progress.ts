@@ -51,7 +51,7 @@ export const afterStep = (progress: Progress, { outcome, message, calls, hasPast
   return next.failedSteps === mostFailedSteps ? { ...next, deadEnd: onlyFailures.toObject() } : next
 }
 
-const filtered = new ContentFilterError({
+export const filtered = new ContentFilterError({
   message: "The response was blocked by the provider's content filter"
 }).toObject()
 const questionTooLong = new ContextOverflowError({

@@ -6,6 +6,7 @@ import { type LLMClient } from "#server/llm/client.ts"
 import { type LLMRequest } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
 import { fetchFor } from "#server/provider/v2/route.ts"
+import { mayRepeat } from "#server/session/retry.ts"
 
 export const ask = (client: LLMClient["Service"], request: LLMRequest, info: ModelV2) =>
-  Stream.provideService(client.stream(request), Fetch, fetchFor(info))
+  Stream.provideService(client.stream(mayRepeat(info) ? request : { ...request, retries: 0 }), Fetch, fetchFor(info))

@@ -14,6 +14,8 @@ import { type LLMClient } from "#server/llm/client.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { type LLMRequest } from "#server/llm/model.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+import { filtered } from "#server/session/loop/progress.ts"
+import { mayRepeat } from "#server/session/retry.ts"
 import { ask } from "#server/session/v2/ask.ts"
 import { createLLMEventPublisher, type Settlement } from "#server/session/v2/runner/publisher.ts"
 import { QuestionV2RejectedError } from "#server/tool/v2/question/question.ts"
@@ -44,6 +46,7 @@ interface AnswerInput {
 export class AnswerFailed extends Data.TaggedError("AnswerFailed")<{
   readonly error: StoredError
   readonly tell: Effect.Effect<void>
+  readonly mayRepeat: boolean
 }> {}
 
 /**
@@ -102,15 +105,20 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
   const fail = (error: StoredError) =>
     Effect.asVoid(announce(SessionEvent.StepFailed, { assistantMessageID, error: toSessionError(error) }))
 
+  const errorOf = (exit: Exit.Exit<void, unknown>, reason: string) => {
+    if (Exit.isSuccess(exit)) return reason === "content-filter" ? filtered : undefined
+    if (Cause.hasInterrupts(exit.cause)) return new MessageAbortedError({ message: "Aborted" }).toObject()
+    return fromError(Cause.squash(exit.cause), { providerID: info.providerID })
+  }
+
   const close = Effect.fnUntraced(function* (exit: Exit.Exit<void, unknown>) {
-    const isStopped = Exit.isFailure(exit) && Cause.hasInterrupts(exit.cause)
-    if (Exit.isFailure(exit) && !isStopped && !hasBegun) {
-      const error = fromError(Cause.squash(exit.cause), { providerID: info.providerID })
-      return new AnswerFailed({ error, tell: Effect.andThen(begin, fail(error)) })
+    const { usage = {}, providerMetadata: metadata, reason = "error" } = finish ?? {}
+    const error = errorOf(exit, reason)
+    if (error !== undefined && !MessageAbortedError.isInstance(error) && !hasBegun) {
+      return new AnswerFailed({ error, tell: Effect.andThen(begin, fail(error)), mayRepeat: mayRepeat(info) })
     }
     yield* begin
     yield* publisher.flush
-    const { usage = {}, providerMetadata: metadata, reason = "error" } = finish ?? {}
     const changed = yield* input.changes
     // What a stopped answer has cost and changed counts all the same.
     if (finish !== undefined || changed.files?.length) {
@@ -121,12 +129,9 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
       } = finish === undefined ? { cost: 0, tokens: EmptyTokens } : used
       yield* announce(SessionEvent.StepEnded, { assistantMessageID, finish: reason, cost, tokens, ...changed })
     }
-    if (Exit.isSuccess(exit)) return undefined
-    const error = isStopped
-      ? new MessageAbortedError({ message: "Aborted" }).toObject()
-      : fromError(Cause.squash(exit.cause), { providerID: info.providerID })
+    if (error === undefined) return undefined
     yield* fail(error)
-    return new AnswerFailed({ error, tell: Effect.void })
+    return new AnswerFailed({ error, tell: Effect.void, mayRepeat: mayRepeat(info) })
   })
 
   const failure = yield* Effect.uninterruptibleMask((restore) =>

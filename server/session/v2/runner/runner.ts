@@ -162,7 +162,7 @@ function* make() {
       })
       const retries = policy({
         parse: (failure) => {
-          if (failure instanceof AnswerFailed) return failure.error
+          if (failure instanceof AnswerFailed) return failure.mayRepeat ? failure.error : undefined
           return failure instanceof RenewalFailed ? fromError(failure, { providerID: "" }) : undefined
         },
         set: ({ attempt, message, next: at }) =>

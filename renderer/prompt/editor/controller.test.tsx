@@ -190,6 +190,32 @@ test("the arrow keys bring back sent prompts with their comments, and shell line
   expect(text()).toBe("再改写")
 })
 
+test("an attachment and a comment outlive the arrow keys, also when a recalled prompt takes their place", async () => {
+  const { server, prompt, text, paste, sent, notices } = await openEditor()
+  await server.model.say("好", "好")
+  await userEvent.keyboard("改写{Enter}")
+  await expect.poll(sent).toHaveLength(1)
+  await userEvent.keyboard("!echo 1{Enter}")
+  await expect.poll(sent).toHaveLength(2)
+  const selection = { startLine: 1, startChar: 0, endLine: 1, endChar: 0 }
+  prompt.context.add({ type: "file", path: "docs/a.md", selection, comment: "太长", commentID: "c" })
+  paste(picture())
+  await expect.poll(cards).toBe(2)
+
+  await userEvent.keyboard("!{ArrowUp}")
+  expect([text(), cards()]).toEqual(["echo 1", 2])
+  await userEvent.keyboard("{Enter}")
+  await expect.poll(sent).toHaveLength(3)
+  expect(cards()).toBe(2)
+
+  await userEvent.keyboard("{ArrowUp}")
+  expect([text(), cards()]).toEqual(["改写", 0])
+  await userEvent.keyboard("x{Control>}a{/Control}{Backspace}{ArrowUp}")
+  expect(text()).toBe("")
+  await expect.poll(cards).toBe(2)
+  expect(notices()).toEqual(["你刚才输入的内容还在"])
+})
+
 test("comments leave the files' views with their prompt, and come back with it when it is refused", async () => {
   const refusal = Promise.withResolvers<Response>()
   const refusing = [refusal.promise]

@@ -4,7 +4,7 @@ import { batch, createEffect, createSignal, on, onCleanup, untrack } from "solid
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
 import { createPromptInputV2Attachments } from "../attachment/attachments.ts"
 import { registerEditor } from "../composer/handle.ts"
-import type { PromptHistoryComment } from "../history/entries.ts"
+import { isBlankEntry, type PromptHistoryComment } from "../history/entries.ts"
 import {
   type Browsing,
   canNavigateHistoryAtCursor,
@@ -12,7 +12,7 @@ import {
   navigatePromptHistory
 } from "../history/navigation.ts"
 import type { PromptHistory } from "../history/store.ts"
-import { type InlinePart, isImage, promptLength, promptText, textPart } from "../state/parts.ts"
+import { type InlinePart, isImage, type Prompt, promptLength, promptText, textPart } from "../state/parts.ts"
 import type { PromptSession } from "../state/stored.ts"
 import { activeSuggestionID, initialState, mentionQuery, transitionPromptInputV2 } from "./machine.ts"
 import type { PromptInputV2Command, PromptInputV2Event } from "./machine.ts"
@@ -25,6 +25,8 @@ interface ControllerInput {
   directory: () => string
   sources: SuggestionSources
   history: Pick<PromptHistory, "entries" | "open">
+  /** Puts what was never sent into the history. */
+  keepTyped: (prompt: Prompt, comments: readonly PromptHistoryComment[]) => void
   /** The comments that go into the history with a prompt, and come back with it. */
   comments: { capture: () => PromptHistoryComment[]; restore: (comments: readonly PromptHistoryComment[]) => void }
   /** Follows the habits of the classic design. */
@@ -46,6 +48,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     input.sources,
     input.classic ? MAX_CLASSIC_MENTIONS : undefined
   )
+  const isShell = () => state().mode === "shell"
   const ids = () => list.rows().map(({ id }) => id)
   const attachments = createPromptInputV2Attachments({
     capture: prompt.capture,
@@ -74,9 +77,18 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     })
   })
 
+  onCleanup(endBrowsing)
+
   function reset() {
-    browsing = undefined
+    endBrowsing()
     setState(initialState)
+  }
+
+  /** The recalled prompt stays. The attachments and comments that it took the place of would be nowhere any more. */
+  function endBrowsing() {
+    const saved = browsing?.saved
+    browsing = undefined
+    if (saved && !isBlankEntry(saved)) input.keepTyped(saved.prompt, saved.comments)
   }
 
   /** True when the event was a key, and is used up. */
@@ -84,7 +96,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     const before = untrack(state)
     const { state: next, commands, handled } = transitionPromptInputV2(before, event, prompt.store[0], input.classic)
     if (event.type !== "popover.results") isChoiceWaiting = false
-    if (next.mode !== before.mode) browsing = undefined
+    if (next.mode !== before.mode) endBrowsing()
     setState(next)
     const action = event.type === "popover.select" && event.item.action
     if (!action) {
@@ -130,7 +142,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
   }
 
   function onInput() {
-    browsing = undefined
+    endBrowsing()
     dispatch({ type: "input.changed" })
   }
 
@@ -163,7 +175,9 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     const selection = surface()?.selection()
     if (!selection || selection.start !== selection.end) return false
     if (!canNavigateHistoryAtCursor(direction, promptText(prompt.current()), selection.end, !!browsing)) return false
-    const current = { prompt: prompt.current(), comments: input.comments.capture() }
+    const current = isShell()
+      ? { prompt: withoutAttachments(prompt.current()), comments: [] }
+      : { prompt: prompt.current(), comments: input.comments.capture() }
     const step = navigatePromptHistory({ direction, entries: input.history.entries(state().mode), browsing, current })
     if (!step) return false
     browsing = step.browsing
@@ -179,6 +193,8 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     if (recalling !== step || prompt.current() !== before) return
     const cursor = step.cursor === "start" ? 0 : promptLength(entry.prompt)
     batch(() => {
+      // Attachments and comments wait for the next prompt.
+      if (isShell()) return store.setInline(withoutAttachments(entry.prompt), cursor)
       input.comments.restore(entry.comments)
       prompt.set(entry.prompt, cursor)
     })
@@ -205,7 +221,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     onKeyDown,
     onPaste: (event: ClipboardEvent) => void attachments.handlePaste(event),
     /** The prompt has been sent. */
-    endBrowsing: () => void (browsing = undefined),
+    endBrowsing,
     restoreFocus: () => surface()?.focus(),
     suggestions: list.rows,
     searching: list.loading,
@@ -219,3 +235,5 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     pick: attachments.pick
   }
 }
+
+const withoutAttachments = (prompt: Prompt) => prompt.filter((part) => !isImage(part))

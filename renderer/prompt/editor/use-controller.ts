@@ -7,6 +7,7 @@ import { useLocal } from "#renderer/state/model/local.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import type { PromptInputControls } from "../composer/controls.ts"
+import { useKeepTyped } from "../history/keep-typed.ts"
 import { createPersistedPromptInputHistory } from "../history/store.ts"
 import { type ComposerOptions, createPromptSubmit, isBlank } from "../send/submit.ts"
 import { isCommentItem } from "../state/items.ts"
@@ -41,6 +42,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
     directory: () => sdk().directory,
     sources: useSuggestionSources(() => props.controls),
     history,
+    keepTyped: useKeepTyped(),
     comments,
     classic: design === "classic",
     working,

@@ -38,11 +38,12 @@ export function prependHistoryEntry(
   entry: PromptHistoryEntry,
   max = MAX_HISTORY
 ) {
-  const { prompt, comments } = entry
-  const isBlank = !promptText(prompt).trim() && !prompt.some(isImage) && !comments.some((one) => one.comment.trim())
-  if (isBlank || (entries[0] && isPromptEqual(entries[0], entry))) return entries
+  if (isBlankEntry(entry) || (entries[0] && isPromptEqual(entries[0], entry))) return entries
   return [cloneHistoryEntry(entry), ...entries].slice(0, max)
 }
+
+export const isBlankEntry = ({ prompt, comments }: PromptHistoryEntry) =>
+  !promptText(prompt).trim() && !prompt.some(isImage) && !comments.some(({ comment }) => comment.trim())
 
 /** A plain copy, also of what lies in a store. */
 export const cloneHistoryEntry = (entry: PromptHistoryEntry): PromptHistoryEntry => JSON.parse(JSON.stringify(entry))

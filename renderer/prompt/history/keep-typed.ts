@@ -2,13 +2,14 @@ import type { Translator } from "#renderer/kit/language/texts.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { Prompt } from "../state/parts.ts"
+import type { PromptHistoryComment } from "./entries.ts"
 import { createPersistedPromptInputHistory } from "./store.ts"
 
 /** What was typed and never sent exists nowhere else: the arrow key brings it back. */
 export function useKeepTyped() {
   const [history, { t }] = [createPersistedPromptInputHistory(), useLanguage()]
-  return (prompt: Prompt) => {
-    void history.add({ prompt, comments: [] }, "normal")
+  return (prompt: Prompt, comments: readonly PromptHistoryComment[] = []) => {
+    void history.add({ prompt, comments }, "normal")
     tellTypedKept(t)
   }
 }

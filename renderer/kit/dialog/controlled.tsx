@@ -110,7 +110,8 @@ export const ConfirmationDialogV2 = (props: ConfirmationProps) => (
           size="small"
           variant="danger"
           disabled={props.busy || props.confirmDisabled}
-          onClick={() => props.onConfirm()}
+          // The rest of the double click that opened the dialog may land here, before anything could be read.
+          onClick={(event) => event.detail < 2 && props.onConfirm()}
         >
           {props.confirmLabel}
         </Button>

@@ -298,6 +298,7 @@ describe("a controlled dialog", () => {
 
   test("a confirmation can't be dismissed while its action runs, and tells a failure", async () => {
     const [state, setState] = createSignal<{ busy?: boolean; error?: string }>({})
+    const confirm = vi.fn(() => void setState({ busy: true }))
     const cancel = vi.fn()
     await mount(() => (
       <ConfirmationDialogV2
@@ -307,10 +308,14 @@ describe("a controlled dialog", () => {
         confirmLabel="删除对话"
         cancelLabel="取消"
         {...state()}
-        onConfirm={() => setState({ busy: true })}
+        onConfirm={confirm}
         onCancel={cancel}
       />
     ))
+    await mouse.move(button("删除对话").element())
+    await mouse.down(2)
+    await mouse.up(2)
+    expect(confirm).not.toHaveBeenCalled()
     await button("删除对话").click()
     await userEvent.keyboard("{Escape}")
     await mouse.click({ x: 10, y: 10 })

@@ -7,10 +7,14 @@ import { latexBackend } from "#test/local/for-browser.ts"
 import { type ServerOptions, startServer } from "#test/server.ts"
 import { type Reply, type Said, startModel } from "#test/stand-in/model.ts"
 import { startRelay } from "#test/stand-in/relay.ts"
+import { startShareService } from "#test/stand-in/share.ts"
 
-const backend = Effect.fn("backend")(function* (options: Omit<ServerOptions, "model">) {
+type BackendOptions = Omit<ServerOptions, "model"> & { readonly hasShareService?: boolean }
+
+const backend = Effect.fn("backend")(function* ({ hasShareService, config, ...options }: BackendOptions) {
   const model = yield* startModel
-  const server = yield* startServer({ ...options, model: model.url })
+  const enterprise = hasShareService && { enterprise: { url: (yield* startShareService).url } }
+  const server = yield* startServer({ ...options, config: { ...config, ...enterprise }, model: model.url })
   const address = () => server.address("/").origin
   const relay = yield* startRelay(address)
 
@@ -40,7 +44,7 @@ const backend = Effect.fn("backend")(function* (options: Omit<ServerOptions, "mo
 const running = new Map<string, { readonly scope: Scope.Closeable; readonly actions: object }>()
 
 export const commands = {
-  startBackend: (_context: unknown, options: Omit<ServerOptions, "model">) => start(backend(options)),
+  startBackend: (_context: unknown, options: BackendOptions) => start(backend(options)),
   startLatexBackend: () => start(latexBackend()),
   callBackend: (_context: unknown, id: string, action: string, input: Array<unknown>): unknown =>
     Reflect.get(running.get(id)!.actions, action)(...input),

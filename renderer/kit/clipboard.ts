@@ -35,9 +35,11 @@ function copyThroughField(text: string) {
   const focused = document.activeElement
   const field = Object.assign(document.createElement("textarea"), { value: text, readOnly: true })
   field.style.cssText = "position: fixed; top: 0; opacity: 0; pointer-events: none"
+  // Else a popover would close as the focus leaves it, and a dialog would take it back.
+  field.dataset["kbTopLayer"] = ""
   document.body.append(field)
   field.select()
-  // A dialog takes the focus back, and the command would report success for copying nothing.
+  // Without the focus the command would report success for copying nothing.
   const copied = document.activeElement === field && document.execCommand("copy")
   field.remove()
   if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })

@@ -20,6 +20,8 @@ export interface ServerOptions {
   /** In the project folder, by name. */
   files?: Record<string, string>
   password?: string
+  /** Conversations can have public pages. */
+  hasShareService?: boolean
 }
 
 /** As in test/stand-in/model.ts. At a `gate` the model waits until the test opens it. */

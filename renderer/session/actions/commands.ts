@@ -93,8 +93,8 @@ function useTurnCommands(actions: SessionPageActions) {
 function useShareCommands() {
   const [{ params }, sharing, { t }] = [useSessionLayout(), useSessionSharing(), useLanguage()]
   return (): CommandOption[] => {
-    if (!sharing.enabled()) return []
     const { id } = params
+    if (!sharing.isOffered(id)) return []
     const isShared = Boolean(id && sharing.linkOf(id))
     return [
       {

@@ -1,27 +1,23 @@
-// Public links of sessions.
+// Public links of sessions. Their pages are made by the share service that the server's settings name.
 
+import { isRecord } from "#common/json.ts"
 import { writeClipboard } from "#renderer/kit/clipboard.ts"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-
-/** The agent server hosts no public pages, so sharing is offered only under a service that does. */
-interface ShareService {
-  /** Answers the link. */
-  publish(sessionID: string): Promise<string | undefined>
-  withdraw(sessionID: string): Promise<void>
-}
-
-export const { provider: ShareServiceProvider, useOptional: useShareService } = createSimpleContext({
-  name: "ShareService",
-  init: (props: ShareService): ShareService => props
-})
 
 /** The actions never reject: a toast tells how they ended. */
 export function useSessionSharing() {
-  const [service, sync, { t }] = [useShareService(), useSync(), useLanguage()]
+  const [sdk, sync, { t }] = [useSDK(), useSync(), useLanguage()]
   const linkOf = (sessionID: string) => sync().session.get(sessionID)?.share?.url
+
+  /** What is public can be withdrawn after the service has left the settings, too. */
+  function isOffered(sessionID: string | undefined) {
+    const { share, enterprise } = sync().data.config
+    const hasService = isRecord(enterprise) && Boolean(enterprise["url"])
+    return share !== "disabled" && (hasService || Boolean(sessionID && linkOf(sessionID)))
+  }
 
   function tell(action: "share" | "unshare", outcome: "success" | "failed") {
     const key = `toast.session.${action}.${outcome}` as const
@@ -29,9 +25,14 @@ export function useSessionSharing() {
     showToast({ variant, title: t(`${key}.title`), description: t(`${key}.description`) })
   }
 
+  async function publish(sessionID: string) {
+    const { data } = await sdk().client.session.share({ sessionID })
+    return data.share?.url
+  }
+
   async function share(sessionID: string) {
     const existing = linkOf(sessionID)
-    const link = existing ?? (await service?.publish(sessionID).catch(warn))
+    const link = existing ?? (await publish(sessionID).catch(warn))
     if (!link) return tell("share", "failed")
     if (!(await writeClipboard(link)))
       return void showToast({ variant: "error", title: t("toast.session.share.copyFailed.title") })
@@ -41,11 +42,13 @@ export function useSessionSharing() {
   }
 
   async function unshare(sessionID: string) {
-    const isDone = await service?.withdraw(sessionID).then(() => true, warn)
+    const isDone = await sdk()
+      .client.session.unshare({ sessionID })
+      .then(() => true, warn)
     tell("unshare", isDone ? "success" : "failed")
   }
 
-  return { enabled: () => service !== undefined && sync().data.config.share !== "disabled", linkOf, share, unshare }
+  return { isOffered, linkOf, share, unshare }
 }
 
 const warn = (error: unknown) => void console.warn("Sharing failed", error)

@@ -63,3 +63,19 @@ test("deleting asks first, goes to the neighbour, and takes the tabs of the whol
   })
   expect((await server.client.session.list({})).data.map(({ id }) => id)).toEqual([neighbour])
 })
+
+test("a conversation is published and withdrawn where the server has a share service", async () => {
+  const server = await startServer({ hasShareService: true })
+  const sessionID = await createSession(server)
+  await openTimeline(server, sessionID)
+  const link = async () => (await server.client.session.get({ sessionID })).data.share?.url
+
+  await choose("分享…")
+  await page.getByRole("button", { name: "发布链接" }).click()
+  await expect.element(page.getByText("https://share.test/s1"), patiently).toBeVisible()
+  expect(await link()).toBe("https://share.test/s1")
+
+  await page.getByRole("button", { name: "停止分享" }).click()
+  await expect.element(page.getByText("https://share.test/s1"), patiently).not.toBeInTheDocument()
+  expect(await link()).toBeUndefined()
+})

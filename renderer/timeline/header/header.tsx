@@ -37,7 +37,7 @@ export function TimelineHeader(props: { sessionID: string; tools?: JSX.Element }
             <MenuV2.Item deferSelect onSelect={editor.open}>
               {t("common.rename")}
             </MenuV2.Item>
-            <Show when={sharing.enabled()}>
+            <Show when={sharing.isOffered(props.sessionID)}>
               <MenuV2.Item deferSelect onSelect={() => show("share")}>
                 {t("session.share.action.share")}…
               </MenuV2.Item>

@@ -214,6 +214,10 @@ test("an attachment and a comment outlive the arrow keys, also when a recalled p
   expect(text()).toBe("")
   await expect.poll(cards).toBe(2)
   expect(notices()).toEqual(["你刚才输入的内容还在"])
+
+  prompt.context.add({ type: "file", path: "docs/a.md", selection, comment: "太短", commentID: "d" })
+  await userEvent.keyboard("{ArrowDown}")
+  expect(cards()).toBe(3)
 })
 
 test("comments leave the files' views with their prompt, and come back with it when it is refused", async () => {

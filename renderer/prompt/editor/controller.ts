@@ -4,7 +4,13 @@ import { batch, createEffect, createSignal, on, onCleanup, untrack } from "solid
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
 import { createPromptInputV2Attachments } from "../attachment/attachments.ts"
 import { registerEditor } from "../composer/handle.ts"
-import { isBlankEntry, type PromptHistoryComment } from "../history/entries.ts"
+import {
+  cloneHistoryEntry,
+  isBlankEntry,
+  isPromptEqual,
+  type PromptHistoryComment,
+  type PromptHistoryEntry
+} from "../history/entries.ts"
 import {
   type Browsing,
   canNavigateHistoryAtCursor,
@@ -60,6 +66,8 @@ export function createPromptInputV2Controller(input: ControllerInput) {
   })
   let browsing: Browsing | undefined
   let recalling: HistoryStep | undefined
+  /** What the last arrow key has left in the editor. */
+  let shown: PromptHistoryEntry | undefined
   /** Tab or Enter came before the search had answered, and counts for its best row. */
   let isChoiceWaiting = false
 
@@ -174,16 +182,22 @@ export function createPromptInputV2Controller(input: ControllerInput) {
   function browse(direction: "up" | "down") {
     const selection = surface()?.selection()
     if (!selection || selection.start !== selection.end) return false
+    const current = written()
+    // An attachment or a comment was added since, which the next entry would take the place of.
+    if (browsing && shown && !isPromptEqual(shown, current)) endBrowsing()
     if (!canNavigateHistoryAtCursor(direction, promptText(prompt.current()), selection.end, !!browsing)) return false
-    const current = isShell()
-      ? { prompt: withoutAttachments(prompt.current()), comments: [] }
-      : { prompt: prompt.current(), comments: input.comments.capture() }
     const step = navigatePromptHistory({ direction, entries: input.history.entries(state().mode), browsing, current })
     if (!step) return false
     browsing = step.browsing
+    shown = cloneHistoryEntry(current)
     void recall(step)
     return true
   }
+
+  const written = (): PromptHistoryEntry =>
+    isShell()
+      ? { prompt: withoutAttachments(prompt.current()), comments: [] }
+      : { prompt: prompt.current(), comments: input.comments.capture() }
 
   /** Attachments are read only now. Another step, typing or another session meanwhile wins over the entry. */
   async function recall(step: HistoryStep) {
@@ -198,6 +212,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
       input.comments.restore(entry.comments)
       prompt.set(entry.prompt, cursor)
     })
+    shown = cloneHistoryEntry(written())
     surface()?.setCaret(cursor)
   }
 

@@ -58,7 +58,7 @@ export function normalizePromptHistoryEntry(stored: unknown): PromptHistoryEntry
 const isComment = (value: unknown): value is PromptHistoryComment =>
   isRecord(value) && isRecord(value["selection"]) && hasTexts(value, ["id", "path", "comment"])
 
-const isPromptEqual = (a: PromptHistoryEntry, b: PromptHistoryEntry) =>
+export const isPromptEqual = (a: PromptHistoryEntry, b: PromptHistoryEntry) =>
   pairwise(a.prompt, b.prompt, isSamePart) && pairwise(a.comments, b.comments, isCommentEqual)
 
 const isSamePart = (a: PromptPart, b: PromptPart) =>

@@ -64,6 +64,8 @@ it.live("copies a repository once, follows its branch, and takes nothing from an
     commit("two")
     yield* ensure({ reference, refresh: false })
     assert.strictEqual(readFileSync(copy, "utf8"), "one")
+    // As a power cut leaves them.
+    for (const name of ["index.lock", "shallow.lock"]) writeFileSync(join(copy, "../.git", name), "")
     yield* ensure({ reference, refresh: true })
     assert.strictEqual(readFileSync(copy, "utf8"), "two")
 

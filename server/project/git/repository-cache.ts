@@ -2,7 +2,7 @@
 
 import { randomUUID } from "node:crypto"
 import { mkdir, rm } from "node:fs/promises"
-import { dirname } from "node:path"
+import { dirname, join } from "node:path"
 import { Effect, Layer } from "effect"
 import {
   CacheOperationError,
@@ -36,6 +36,9 @@ const clone = ({ reference, branch }: CachedRepository, folder: string) => {
 }
 
 const update = Effect.fnUntraced(function* ({ reference, branch = "HEAD" }: CachedRepository, cwd: string) {
+  // Whoever made them is dead, since we hold the lock of this copy. They would stop every later update.
+  const left = ["index.lock", "shallow.lock"].map((name) => join(cwd, ".git", name))
+  yield* onDisk(reference, () => Promise.all(left.map((file) => rm(file, { force: true }))))
   const fetch = gitOutput(["fetch", "--quiet", "--depth=1", "--no-tags", "origin", branch], { cwd, environment })
   yield* Effect.mapError(fetch, failing(FetchFailedError, reference))
   const reset = gitOutput(["reset", "--quiet", "--hard", "FETCH_HEAD"], { cwd })

@@ -1,6 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { type AssistantItem, type AssistantMessage, type SessionMessage } from "#common/v2/message.ts"
-import { toLLMMessage, withDistinctCalls } from "#server/session/v2/runner/message.ts"
+import { type ContentPart } from "#server/llm/message.ts"
+import { toLLMMessage, toLLMMessages } from "#server/session/v2/runner/message.ts"
 
 const time = { created: 1 }
 const model = { id: "m1", providerID: "p", capabilities: { tools: true, input: ["text"], output: [] } }
@@ -79,24 +80,18 @@ it.each(cases)("%s", (_, message, expected) => {
 
 it("gives the calls of different answers different names", () => {
   const read = answer([call({ status: "completed", input: {}, ...output, outputPaths: [] })])
-  const names = withDistinctCalls([read, read]).flatMap((message) =>
-    toLLMMessage(message, model).flatMap(({ content }) => content.map((part) => "id" in part && part.id))
+  const parts = toLLMMessages([read, read], model).flatMap(({ content }): ReadonlyArray<ContentPart> => content)
+  assert.deepStrictEqual(
+    parts.map((part) => "id" in part && part.id),
+    ["call_1", "call_1", "call_1_1", "call_1_1"]
   )
-  assert.deepStrictEqual(names, ["call_1", "call_1", "call_1_1", "call_1_1"])
 })
 
-it("shows a picture to a model that is known by its name alone", () => {
-  const file = { uri: "data:image/png;base64,iVBORw0KGgo=", mime: "image/png" }
-  const unknown = { ...model, capabilities: { tools: false, input: [], output: [] } }
-  const partsFor = (id: string) => {
-    const [said] = toLLMMessage({ id: "msg_1", type: "user", text: "看", files: [file], time }, { ...unknown, id })
-    return said!.content.map(({ type }) => type)
-  }
+it("makes one message of what the user says before an answer", () => {
+  const said = (text: string): SessionMessage => ({ id: text, type: "user", text, time })
+  const told = toLLMMessages([said("一"), said("二"), answer([{ type: "text", id: "t", text: "三", time }])], model)
   assert.deepStrictEqual(
-    [partsFor("gpt-5.2"), partsFor("m1")],
-    [
-      ["text", "media"],
-      ["text", "text"]
-    ]
+    told.map(({ content }) => content.map((part) => "text" in part && part.text)),
+    [["一", "二"], ["三"]]
   )
 })

@@ -18,8 +18,22 @@ import { cannotRead, mimeToModality } from "#server/provider/message.ts"
 import { seesPictures } from "#server/provider/model/family.ts"
 import { unused } from "#server/session/tool/results.ts"
 
+/** Two messages of the user in a row are one: many models only know conversations that take turns. */
+export const toLLMMessages = (
+  messages: ReadonlyArray<SessionMessage>,
+  model: Parameters<typeof toLLMMessage>[1]
+): ReadonlyArray<Message> => {
+  const told: Array<Message> = []
+  for (const next of withDistinctCalls(messages).flatMap((message) => toLLMMessage(message, model))) {
+    const last = told.at(-1)
+    if (last?.role !== "user" || next.role !== "user") told.push(next)
+    else told[told.length - 1] = { ...last, content: [...last.content, ...next.content] }
+  }
+  return told
+}
+
 /** Some servers count their calls anew in every answer, and providers refuse a conversation with two calls of one name. */
-export const withDistinctCalls = (messages: ReadonlyArray<SessionMessage>): ReadonlyArray<SessionMessage> => {
+const withDistinctCalls = (messages: ReadonlyArray<SessionMessage>): ReadonlyArray<SessionMessage> => {
   const used = new Set<string>()
   const renamed = (item: AssistantItem) => (item.type === "tool" ? { ...item, id: unused(item.id, used) } : item)
   return messages.map((message) =>

@@ -16,7 +16,7 @@ import { SessionStore } from "#server/history/v2/store.ts"
 import { LLM } from "#server/llm/llm.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { prepareEpoch } from "#server/session/v2/runner/epoch.ts"
-import { toLLMMessage, withDistinctCalls } from "#server/session/v2/runner/message.ts"
+import { toLLMMessages } from "#server/session/v2/runner/message.ts"
 import { SessionRunnerModel } from "#server/session/v2/runner/model.ts"
 import { ToolRegistryV2 } from "#server/tool/v2/registry.ts"
 
@@ -58,7 +58,7 @@ export const makePreparation = Effect.gen(function* () {
       // Other protocols don't know the marks, or cache by themselves.
       cache: /claude|anthropic/.test(`${info.providerID} ${info.api.id} ${model.route.protocol}`) ? "auto" : "none",
       system: [agent.info?.system ?? basePrompt(info.api.id), epoch.baseline].map((text) => ({ type: "text", text })),
-      messages: withDistinctCalls(told).flatMap((message) => toLLMMessage(message, info)),
+      messages: toLLMMessages(told, info),
       tools: mayCall(info) ? offered.definitions : [],
       http: agent.info?.request
     })

@@ -59,7 +59,7 @@ it.live("fetches what is missing of the entries that are safe skills", () =>
 
 it.live("replaces a version whole or not at all", () =>
   Effect.gen(function* () {
-    const { url, pages } = yield* serveSite({ "/plot/old.py": "old", "/plot/new.py": 500 })
+    const { url, pages, requests } = yield* serveSite({ "/plot/old.py": "old", "/plot/new.py": 500 })
     const publish = (version: string, file: string) => {
       Object.assign(pages, {
         "/index.json": { skills: [{ name: "plot", version, files: ["SKILL.md", file] }] },
@@ -74,6 +74,15 @@ it.live("replaces a version whole or not at all", () =>
     assert.deepStrictEqual(yield* publish("2", "new.py"), ["1", "old.py"])
     pages["/plot/new.py"] = "new"
     assert.deepStrictEqual(yield* publish("2", "new.py"), ["2", "new.py"])
+
+    // Two folders are opened at once. Each asks for the index, and one for the two files.
+    const asked = requests.length
+    const both = yield* Effect.all([publish("3", "new.py"), publish("3", "new.py")], { concurrency: 2 })
+    assert.deepStrictEqual(both, [
+      ["3", "new.py"],
+      ["3", "new.py"]
+    ])
+    assert.strictEqual(requests.length - asked, 4)
     assert.deepStrictEqual(
       readdirSync(cached()).filter((name) => name.startsWith("plot")),
       ["plot"]

@@ -9,6 +9,7 @@ import { isSafeRelativePath } from "#server/config/skill/safe-path.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
+import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export class SkillDiscovery extends Context.Service<
@@ -40,6 +41,7 @@ const folderOf = ({ name }: IndexSkill) => join(Path.cache, "skills", name)
 
 function* make() {
   const fs = yield* FSUtil
+  const mutex = KeyedMutex.makeUnsafe<string>()
 
   const pull = Effect.fn("SkillDiscovery.pull")(function* (url: string) {
     const base = url.endsWith("/") ? url : `${url}/`
@@ -51,12 +53,16 @@ function* make() {
     return yield* Effect.filter(skills.map(folderOf), (folder) => fs.existsSafe(join(folder, skillFile)))
   })
 
-  const mirror = Effect.fnUntraced(function* (skill: IndexSkill, address: string) {
-    const folder = folderOf(skill)
-    const current = yield* Effect.orElseSucceed(fs.readFileString(join(folder, versionFile)), () => undefined)
-    if (skill.version === undefined || skill.version === current) yield* fetchMissing(skill, address, folder)
-    else yield* replace(skill, skill.version, address, folder)
-  })
+  /** Several folders may be opened at once: the first fetches a new version, and the others find it there. */
+  const mirror = (skill: IndexSkill, address: string) =>
+    mutex.withLock(skill.name)(
+      Effect.gen(function* () {
+        const folder = folderOf(skill)
+        const current = yield* Effect.orElseSucceed(fs.readFileString(join(folder, versionFile)), () => undefined)
+        if (skill.version === undefined || skill.version === current) yield* fetchMissing(skill, address, folder)
+        else yield* replace(skill, skill.version, address, folder)
+      })
+    )
 
   /** Whether all files are there afterwards. */
   const fetchMissing = ({ files }: IndexSkill, address: string, folder: string) =>

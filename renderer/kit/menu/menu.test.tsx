@@ -56,6 +56,28 @@ describe("a menu with action keys", () => {
   })
 })
 
+test("a double click on an item chooses it once", async () => {
+  const chosen = vi.fn()
+  await mount(() => (
+    <MenuV2>
+      <MenuV2.Trigger>更多</MenuV2.Trigger>
+      <MenuV2.Portal>
+        <MenuV2.Content>
+          <MenuV2.Item onSelect={chosen}>置顶</MenuV2.Item>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  ))
+  await page.getByText("更多").click()
+  await mouse.move(page.getByText("置顶").element())
+  for (const count of [1, 2]) {
+    await mouse.down(count)
+    await mouse.up(count)
+  }
+  await expect.element(page.getByRole("menu")).not.toBeInTheDocument()
+  expect(chosen).toHaveBeenCalledOnce()
+})
+
 describe("a select", () => {
   const option = (name: string) => page.getByRole("option", { name })
 

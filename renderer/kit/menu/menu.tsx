@@ -29,8 +29,17 @@ type ItemProps = ComponentProps<typeof Base.Item<"div">> &
 
 const rowKeys = ["children", "shortcut", "badge"] as const
 const item = { "data-component": "menu-v2-item" }
-// As part of the top layer it stays audible in front of a modal dialog.
-const content = { "data-component": "menu-v2-content", "data-kb-top-layer": "" }
+const content = {
+  "data-component": "menu-v2-content",
+  // As part of the top layer it stays audible in front of a modal dialog.
+  "data-kb-top-layer": "",
+  // While the menu fades out, the second half of a double click would choose the item again.
+  "on:pointerup": {
+    capture: true,
+    handleEvent: (event: PointerEvent & { currentTarget: Element }) =>
+      event.currentTarget.hasAttribute("data-closed") && event.stopPropagation()
+  }
+}
 
 // A modal menu would hide the page around it from screen readers, and take the first click beside it.
 export const MenuV2 = Object.assign(
@@ -53,7 +62,7 @@ export const MenuV2 = Object.assign(
     // Shifted by the menu's padding, so that the first row lines up with its trigger.
     Sub: (props: ComponentProps<typeof Base.Sub>) => <Base.Sub gutter={8} shift={-6} {...props} />,
     SubTrigger,
-    SubContent: marked(Base.SubContent, content),
+    SubContent: (props: ComponentProps<typeof Base.SubContent<"div">>) => <Base.SubContent {...content} {...props} />,
     Context: Object.assign((props: ComponentProps<typeof ContextMenu>) => <ContextMenu modal={false} {...props} />, {
       Trigger: ContextMenu.Trigger,
       Portal: ContextMenu.Portal,

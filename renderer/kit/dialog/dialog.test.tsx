@@ -31,6 +31,25 @@ const button = (name: string) => page.getByRole("button", { name })
 const openStack = async (wrapper: Component<ParentProps> = DialogProvider) =>
   (await mountValue(useDialog, { wrapper })).value
 
+/** A page with a next one, which shows once its text has loaded. */
+async function openPage() {
+  const loaded = Promise.withResolvers<string>()
+  const [turned, turn] = createSignal(false)
+  const NextPage = () => {
+    const [text] = createResource(() => loaded.promise)
+    return <p>{text()}</p>
+  }
+  const dialog = await openStack((props) => (
+    <Suspense>
+      <Show when={turned()}>
+        <NextPage />
+      </Show>
+      <DialogProvider>{props.children}</DialogProvider>
+    </Suspense>
+  ))
+  return { dialog, loaded, turn: () => void startTransition(() => turn(true)) }
+}
+
 describe("the stack", () => {
   test("a double Escape closes only the top dialog, and the one below takes over", async () => {
     const dialog = await openStack()
@@ -48,22 +67,9 @@ describe("the stack", () => {
   })
 
   test("a dialog that opens while the next page loads, and another closes, can be closed itself", async () => {
-    const loaded = Promise.withResolvers<string>()
-    const [turned, turn] = createSignal(false)
-    const NextPage = () => {
-      const [text] = createResource(() => loaded.promise)
-      return <p>{text()}</p>
-    }
-    const dialog = await openStack((props) => (
-      <Suspense>
-        <Show when={turned()}>
-          <NextPage />
-        </Show>
-        <DialogProvider>{props.children}</DialogProvider>
-      </Suspense>
-    ))
+    const { dialog, turn, loaded } = await openPage()
     await dialog.push(titled("模型"))
-    void startTransition(() => turn(true))
+    turn()
     await userEvent.keyboard("{Escape}")
     const opened = dialog.push(titled("设置"))
     await new Promise((resolve) => setTimeout(resolve, 200))
@@ -72,6 +78,19 @@ describe("the stack", () => {
     await expect.element(page.getByRole("dialog", { name: "设置" })).toBeVisible()
     await userEvent.keyboard("{Escape}")
     await expect.poll(layers).toEqual([])
+  })
+
+  test("a dialog that is taken away while the next page loads doesn't come back with it", async () => {
+    const { dialog, turn, loaded } = await openPage()
+    turn()
+    const opened = dialog.push(titled("设置"))
+    await new Promise((resolve) => setTimeout(resolve))
+    dialog.clear()
+    loaded.resolve("下一页")
+    await opened
+    await expect.element(page.getByText("下一页")).toBeVisible()
+    expect(layers()).toEqual([])
+    expect(getComputedStyle(document.body).pointerEvents).toBe("auto")
   })
 
   test("an open select takes the first Escape, and its dialog the second", async () => {

@@ -1,6 +1,7 @@
 // Where the web products live, and at which paths their pages may be opened. The addresses are settings.
 
 import { isUUID } from "./json.ts"
+import { isSecure } from "./loopback.ts"
 
 export type Environment = "test" | "production"
 export type ProductID = (typeof PRODUCT_IDS)[number]
@@ -114,12 +115,11 @@ function isRunningRoundtable(query: URLSearchParams) {
   )
 }
 
-/** The sign-in cookies travel to these origins, so plain http is for loopback only. */
+/** The sign-in cookies travel to these origins. */
 function originOf(variables: Variables, name: string) {
   const value = variables[name]
   if (!value) return undefined
   const url = URL.parse(value)
-  const isLoopback = /^(127\.0\.0\.1|\[::1\]|([\w-]+\.)*localhost)$/.test(url?.hostname ?? "")
-  if (url?.protocol === "https:" || (url?.protocol === "http:" && isLoopback)) return url.origin
+  if (url && isSecure(url)) return url.origin
   throw new Error(`${name} must be an https address`)
 }

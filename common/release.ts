@@ -1,6 +1,7 @@
 // What whoever publishes a build tells it: where newer versions are. A build without it never asks the network.
 
 import { isRecord } from "./json.ts"
+import { isSecure } from "./loopback.ts"
 
 interface Release {
   /** Names the feed's file and the package's tag, such as "latest" or "beta". */
@@ -61,9 +62,8 @@ function addressOf(given: Record<string, unknown>, name: string) {
   throw new Error(`QUORVEL_RELEASE: "${name}" must be an https address`)
 }
 
-/** Programs and their checksums come from there, so plain http is for loopback only. */
+/** Programs and their checksums come from there. */
 export function isSecureAddress(address: string) {
   const url = URL.parse(address)
-  const isLoopback = /^(127\.0\.0\.1|\[::1\]|localhost)$/.test(url?.hostname ?? "")
-  return url?.protocol === "https:" || (url?.protocol === "http:" && isLoopback)
+  return Boolean(url && isSecure(url))
 }

@@ -4,9 +4,9 @@ import type { SidecarConnection } from "#common/bridge.ts"
 import { createSdkForServer, type KestruneClient } from "#common/client/client.ts"
 import type { CloudIdentity } from "#common/cloud/account.ts"
 import { isRecord } from "#common/json.ts"
+import { isLoopback } from "#common/loopback.ts"
 import type { PermissionReply } from "#common/permission.ts"
 import { withLimit } from "#desktop/cloud/limit.ts"
-import { isLoopback } from "#desktop/cloud/settings.ts"
 import type { ApprovalScope } from "./evidence/evidence.ts"
 
 export type AgentServer = ReturnType<typeof createAgentServer>
@@ -30,7 +30,7 @@ export function createAgentServer({ connection, identity }: AgentServerInput) {
   async function currentAuthority() {
     const [server, { backend, userID }] = await Promise.all([connection(), identity()])
     const url = new URL(server.url)
-    if (url.protocol !== "http:" || !isLoopback(url) || url.username || url.password)
+    if (url.protocol !== "http:" || !isLoopback(url.hostname) || url.username || url.password)
       throw new Error("Approval requires the owned local sidecar")
     return { server, backend, userID, owner: JSON.stringify([backend, userID, server.url]) }
   }

@@ -2,6 +2,7 @@
 
 import { homedir } from "node:os"
 import { join } from "node:path"
+import { isSecure } from "#common/loopback.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 
 export interface CloudSettings {
@@ -34,8 +35,6 @@ export interface Cloud {
 
 export type LatexListing = Map<string, "file" | "folder">
 
-const LOOPBACK = ["127.0.0.1", "localhost", "[::1]"]
-
 export function settings(environment = process.env): CloudSettings {
   const read = (name: string) => environment[name] || undefined
   const dataHome = read("XDG_DATA_HOME") ?? join(homedir(), ".local", "share")
@@ -53,14 +52,11 @@ export function settings(environment = process.env): CloudSettings {
 /** A service's base in normal form, if it is one that tokens may be sent to. */
 export function endpoint(value: string) {
   const url = new URL(value)
-  const isPrivate = url.protocol === "https:" || (url.protocol === "http:" && isLoopback(url))
-  if (!isPrivate || url.username || url.password || url.search || url.hash)
+  if (!isSecure(url) || url.username || url.password || url.search || url.hash)
     throw new Error("Quorvel地址必须使用 HTTPS（本机测试允许 HTTP），且不能包含凭证或查询参数")
   // Not `href`: it keeps a bare "?" or "#", which would swallow every path that is appended.
   return url.origin + url.pathname.replace(/\/$/, "")
 }
-
-export const isLoopback = ({ hostname }: URL) => LOOPBACK.includes(hostname)
 
 /** Where the sign-in service's other routes begin. Its setting may name the part that signs in. */
 export const accountBase = (authURL: string) => endpoint(authURL).replace(/\/auth\/v1$/, "")

@@ -2,6 +2,7 @@
 // certificates, unless the call stays on this computer or the user has named a proxy.
 
 import { isRecord } from "#common/json.ts"
+import { isLoopback } from "#common/loopback.ts"
 
 type Variables = Readonly<Record<string, string | undefined>>
 type Fetch = typeof fetch
@@ -23,7 +24,6 @@ interface TransportInput {
 }
 
 const INVITATION = /(\/writing\/projects\/(?:join|[^/]+\/share)\/)[^/]+/
-const LOOPBACK_HOSTS = ["127.0.0.1", "localhost", "[::1]"]
 const HTTP_PROXIES = ["http_proxy", "HTTP_PROXY"]
 const HTTPS_PROXIES = ["https_proxy", "HTTPS_PROXY", ...HTTP_PROXIES]
 
@@ -32,7 +32,7 @@ export function createDesktopTransport(input: TransportInput): Fetch {
 
   return async (address, init) => {
     const url = new URL(address instanceof Request ? address.url : address)
-    const transport = LOOPBACK_HOSTS.includes(url.hostname) || hasExplicitProxy(url, variables) ? "node" : "system"
+    const transport = isLoopback(url.hostname) || hasExplicitProxy(url, variables) ? "node" : "system"
     const begun = performance.now()
     const report = (result: TransportEvent["result"]) =>
       log({

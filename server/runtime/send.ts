@@ -1,8 +1,8 @@
 // How requests leave this computer: through the environment's proxy, where there is one.
 
 import type { RequestInit as UndiciInit } from "undici"
+import { isLoopback } from "#common/loopback.ts"
 import { proxyFor } from "#common/proxy.ts"
-import { isLoopback } from "#server/runtime/loopback.ts"
 
 /** Sends a request that may take for ever: Node's own fetch gives up after five minutes of silence. */
 export const send: typeof fetch = async (input, init) => {

@@ -1,5 +1,6 @@
 // The review product's own interface: its projects, and how manuscripts get into them.
 
+import { isLoopback } from "#common/loopback.ts"
 import { recordOf, recordsOf, textOf } from "../answer.ts"
 import { type CallOptions, ecosystem } from "../capability/call.ts"
 import { DOCUMENT_NAME } from "../knowledge/upload.ts"
@@ -7,7 +8,7 @@ import { request } from "../request/request.ts"
 import { send } from "../request/send.ts"
 import { discard } from "../request/stream.ts"
 import { signedInUser } from "../session/guard.ts"
-import { type Cloud, endpoint, isLoopback } from "../settings.ts"
+import { type Cloud, endpoint } from "../settings.ts"
 
 interface ReviewProject {
   id: string
@@ -131,7 +132,7 @@ function uploadTargets(
 function isSafeTarget(address: string, base: string) {
   const url = URL.parse(address)
   if (!url || url.username || url.password || url.hash) return false
-  return url.protocol === "https:" || (url.origin === new URL(base).origin && isLoopback(url))
+  return url.protocol === "https:" || (url.origin === new URL(base).origin && isLoopback(url.hostname))
 }
 
 /** No token goes with it: the address itself is signed. */

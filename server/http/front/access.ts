@@ -3,9 +3,9 @@
 import { hash, timingSafeEqual } from "node:crypto"
 import { Context } from "effect"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
+import { isLoopback } from "#common/loopback.ts"
 import { failure } from "#server/http/error.ts"
 import { type CorsOptions, isAllowedCorsOrigin } from "#server/http/front/cors.ts"
-import { isLoopback } from "#server/runtime/loopback.ts"
 
 interface AccessOptions extends CorsOptions {
   /** The address that the server listens on. */

@@ -5,6 +5,7 @@ import { randomUUID } from "node:crypto"
 import { mkdir, rename, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { promisify } from "node:util"
+import { isLoopback } from "#common/loopback.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { type Account, accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { USERNAME } from "../message.ts"
@@ -84,6 +85,6 @@ async function writePassword(folder: string, password: string) {
 /** The pages send the password wherever this leads. */
 export function isLocalAddress(address: string) {
   const url = URL.parse(address)
-  if (url?.protocol !== "http:" || !["127.0.0.1", "localhost", "[::1]"].includes(url.hostname)) return false
+  if (url?.protocol !== "http:" || !isLoopback(url.hostname)) return false
   return !url.username && !url.password && url.pathname === "/" && !url.search && !url.hash
 }

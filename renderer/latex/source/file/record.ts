@@ -1,6 +1,7 @@
 // Checks what the service answers when a file is read.
 
 import { isRecord } from "#common/json.ts"
+import { isSecure } from "#common/loopback.ts"
 
 export interface StoredText {
   content: string
@@ -12,7 +13,6 @@ type FileRecord =
   | { kind: "asset"; id: string; url: string; image: boolean; version: number }
 
 const IMAGE = /^image\/(png|jpeg|webp|gif)$/i
-const LOOPBACK = /^(127\.0\.0\.1|\[::1\]|localhost)$/
 
 /** Nothing for a folder, and for whatever is neither a text nor an asset. */
 export function latexFile(entry: unknown): FileRecord | undefined {
@@ -32,5 +32,4 @@ export function versionIn(answer: unknown) {
   return typeof version === "number" && Number.isSafeInteger(version) && version > 0 ? version : 0
 }
 
-const isSafe = ({ protocol, hostname, username, password }: URL) =>
-  !username && !password && (protocol === "https:" || (protocol === "http:" && LOOPBACK.test(hostname)))
+const isSafe = (url: URL) => !url.username && !url.password && isSecure(url)

@@ -111,13 +111,15 @@ test("an older record is brought up to date once", () => {
     sidebar: { opened: true, workspaces: true },
     fileTree: { opened: false, width: 260 },
     review: { diffStyle: "unified" },
-    sessionTabs: { [`${slug}/a`]: { all: ["file:///论文/a.md", 7, "file://a.md"], active: 7 } }
+    sessionTabs: { [`${slug}/a`]: { all: ["file:///论文/a.md", 7, "file://a.md"], active: 7 }, [keyOf("b")]: {} },
+    sessionView: { [keyOf("b")]: 7 }
   })
   expect(migrated).toEqual({
     sidebar: { opened: true, workspaces: {}, workspacesDefault: true },
     fileTree: { opened: true, width: DEFAULT_FILE_TREE_WIDTH, tab: "changes" },
     review: { diffStyle: "unified", panelOpened: false },
-    sessionTabs: { [keyOf("a")]: { all: ["file://a.md"] } }
+    sessionTabs: { [keyOf("a")]: { all: ["file://a.md"] }, [keyOf("b")]: { all: [] } },
+    sessionView: {}
   })
   expect(migrateLayout(migrated)).toBe(migrated)
 })

@@ -66,7 +66,7 @@ export function migrateLayout(stored: unknown) {
     fileTree: migrateFileTree(stored["fileTree"]),
     review: migrateReview(stored["review"], stored["fileTree"]),
     sessionTabs: migrateSessionTabs(migrateLegacySessionStateKeys(stored["sessionTabs"])),
-    sessionView: migrateLegacySessionStateKeys(stored["sessionView"])
+    sessionView: withoutDamagedViews(migrateLegacySessionStateKeys(stored["sessionView"]))
   }
   return Object.entries(migrated).every(([name, value]) => value === stored[name]) ? stored : { ...stored, ...migrated }
 }
@@ -96,8 +96,14 @@ function migrateSessionTabs(sessions: unknown) {
   return entries.every(([key, tabs]) => tabs === sessions[key]) ? sessions : Object.fromEntries(entries)
 }
 
+/** Damaged tabs or a damaged view would keep their session from ever being shown. */
+function withoutDamagedViews(sessions: unknown) {
+  if (!isRecord(sessions) || Object.values(sessions).every(isRecord)) return sessions
+  return Object.fromEntries(Object.entries(sessions).filter(([, view]) => isRecord(view)))
+}
+
 function normalizeStoredSessionTabs(key: string, tabs: unknown) {
-  if (!isRecord(tabs) || !Array.isArray(tabs["all"])) return tabs
+  if (!isRecord(tabs) || !Array.isArray(tabs["all"])) return { all: [] }
   const texts = tabs["all"].filter((tab) => typeof tab === "string")
   const all = normalizeSessionTabList(key, texts)
   const active = typeof tabs["active"] === "string" ? normalizeSessionTab(key, tabs["active"]) : undefined

@@ -2,6 +2,7 @@
 
 import { useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, getOwner, onCleanup, startTransition, untrack } from "solid-js"
+import { isRecord } from "#common/json.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
@@ -21,7 +22,10 @@ export function createTabList(fallbackServer: string) {
   const migrate = (stored: unknown) => migrateTabs(stored, fallbackServer)
   const [tabs, update, ready] = persisted<WindowTab[]>({ ...Persist.window("tabs"), migrate }, [])
   const [recent, updateRecent, recentReady] = persisted<{ key?: string }>(Persist.window("tabs.recent"), {})
-  const [info, updateInfo] = persisted<Record<string, TabInfo>>(Persist.window("tabs.info"), {})
+  const [info, updateInfo] = persisted<Record<string, TabInfo>>(
+    { ...Persist.window("tabs.info"), migrate: withoutDamage },
+    {}
+  )
   const memory = createTabMemory(getOwner())
   /** The keys whose removal is under way. */
   const closing = new Set<string>()
@@ -136,4 +140,11 @@ export function createTabList(fallbackServer: string) {
     moveServer,
     forget
   }
+}
+
+/** Every tab is drawn at the start, so one title that is no text would keep the window from ever opening. */
+function withoutDamage(stored: unknown) {
+  const isSound = (info: unknown) =>
+    isRecord(info) && typeof info["title"] === "string" && typeof info["directory"] === "string"
+  return Object.fromEntries(Object.entries(isRecord(stored) ? stored : {}).filter(([, info]) => isSound(info)))
 }

@@ -1,7 +1,7 @@
 import { useLocation, useNavigate } from "@solidjs/router"
 import { onCleanup, type ParentProps } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { GLOBAL_STORAGE } from "#common/store-name.ts"
+import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { ServerProvider } from "#renderer/sync/server/list/list.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
@@ -176,6 +176,14 @@ test("of stored tabs only the sound ones are kept, each once", () => {
     { type: "draft", draftID: "d" }
   ]
   expect(migrateTabs(stored, "local")).toEqual([session("a")])
+})
+
+test("a damaged title is forgotten", async () => {
+  const disk = createDisk()
+  const info = { title: "引言", directory: "/论文" }
+  const stored = { a: { ...info, title: 7 }, b: { title: "引言" }, c: null, d: info }
+  disk.items.set(`${storeName("window", "window-1")}:tabs.info`, JSON.stringify(stored))
+  expect((await openWindow([], undefined, disk)).tabs.info).toEqual({ d: info })
 })
 
 test("a closed window's draft goes to one window, also when two look at once", async () => {

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest"
 import { isSameSite, isSignInAddress, webAddress } from "./address.ts"
-import { researchUserAgent } from "./partition/user-agent.ts"
 
 test.for([
   ["lib.a.edu.cn", "id.b.edu.cn", false],
@@ -28,13 +27,6 @@ test.for([
   ["about:blank", false]
 ] as const)("%s is a sign-in page: %s", ([address, expected]) => {
   expect(isSignInAddress(address)).toBe(expected)
-})
-
-test("sites are told of the browser, and not of the program around it", () => {
-  const browser =
-    "Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/150.0.0.0 Safari/537.36"
-  const usual = browser.replace(" Chrome", " quorvel/0.1.0-beta.1 Chrome").replace(" Safari", " Electron/45.8.2 Safari")
-  expect([researchUserAgent(usual), researchUserAgent(browser)]).toEqual([browser, browser])
 })
 
 test("only pages of the web without a user's name are opened", () => {

@@ -1,11 +1,10 @@
 // The folder in which the tabs of one conversation keep their cookies, and what its pages may do.
 
 import { createHash } from "node:crypto"
-import { app, type DownloadItem, type Session, session, type WebContents } from "electron"
+import { type DownloadItem, type Session, session, type WebContents } from "electron"
 import type { Environment } from "#common/product.ts"
 import { guardPermissions } from "./permission.ts"
 import { logRequestFailures, savePapers } from "./requests.ts"
-import { researchUserAgent } from "./user-agent.ts"
 
 interface Owner {
   take(item: DownloadItem, page: WebContents | undefined): void
@@ -20,7 +19,6 @@ export function createResearchPartitions(ownerOf: (scope: string, page: WebConte
     if (known) return known
     const digest = createHash("sha256").update(scope).digest("hex").slice(0, 24)
     const partition = session.fromPartition(`persist:quorvel-browser-${environment}-${digest}`)
-    partition.setUserAgent(researchUserAgent(app.userAgentFallback))
     guardPermissions(partition)
     savePapers(partition)
     logRequestFailures(partition)

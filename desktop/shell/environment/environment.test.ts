@@ -5,6 +5,7 @@ import { scratchFolder } from "#test/scratch.ts"
 import { withDesktopPlugin } from "./inline-config.ts"
 import { loadShellEnv } from "./login-shell.ts"
 import { configureQuorvel } from "./product.ts"
+import { browserUserAgent } from "./user-agent.ts"
 
 const rewrite = (text?: string) => withDesktopPlugin(text, "/p.js", "/s")
 
@@ -90,4 +91,11 @@ test("loopback passes every proxy by, and a sandbox's proxy is dropped", () => {
     RPC_PROXY_DEST_OVERRIDE: "h:7001",
     https_proxy: "http://h:7890"
   })
+})
+
+test("sites are told of the browser, and not of the program around it", () => {
+  const browser =
+    "Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/150.0.0.0 Safari/537.36"
+  const usual = browser.replace(" Chrome", " quorvel/0.1.0-beta.1 Chrome").replace(" Safari", " Electron/45.8.2 Safari")
+  expect([browserUserAgent(usual), browserUserAgent(browser)]).toEqual([browser, browser])
 })

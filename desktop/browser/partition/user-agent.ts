@@ -1,2 +1,0 @@
-/** Sites turn away programs that they don't know, so it names the browser alone. */
-export const researchUserAgent = (usual: string) => usual.replace(/ (?!AppleWebKit|Chrome|Safari)\S+\/\S+/g, "")

@@ -7,6 +7,7 @@ import { movedFormula } from "./xlsx/address.ts"
 test.for<[string, string | Buffer, unknown[][]]>([
   ["GB18030", Buffer.from("d0d5c3fb2cd6b5", "hex"), [["姓名", "值"]]],
   ["Big5", Buffer.from("bb79aababdd52cadc8", "hex"), [["語的調", "值"]]],
+  ["accents of Windows", Buffer.from("Müller,Größe", "latin1"), [["Müller", "Größe"]]],
   ["UTF-16", Buffer.from("\uFEFF图\t片", "utf16le"), [["图", "片"]]],
   ["a mark and CR LF", "\uFEFFa,b\r\nc\r\n", [["a", "b"], ["c"]]],
   ["more semicolons outside quotes", '"a,,,";b;c,d', [["a,,,", "b", "c,d"]]],

@@ -1,10 +1,10 @@
-import { isUtf8 } from "node:buffer"
+import { readableText } from "../encoding.ts"
 import { type Sheet, sheetOf, workbookOf } from "./snapshot.ts"
 
 const DELIMITERS = [",", "\t", ";"]
 
 export function csvToWorkbook(name: string, bytes: Uint8Array) {
-  const text = new TextDecoder(encodingOf(bytes)).decode(bytes).replace(/^\uFEFF/, "")
+  const text = readableText(bytes).replace(/^\uFEFF/, "")
   const rows = parseCsv(text, sniffDelimiter(text.split("\n", 1).join("")))
   const cellData: Sheet["cellData"] = {}
   let lastColumn = 0
@@ -44,23 +44,6 @@ function parseCsv(text: string, delimiter: string) {
   }
   if (field !== "" || row.length > 0) rows.push([...row, field])
   return rows
-}
-
-/** Hardly a Chinese text is without these, and hardly one that is read in the wrong encoding has them. */
-const COMMON = /[的一是不了在有和人中大這这為为，、]/g
-const TELLING_BYTES = 65_536
-
-/**
- * Chinese Windows writes GB18030 or Big5, or UTF-16 with its mark when it is asked for Unicode. A text in UTF-8 may have
- * a broken character.
- */
-export function encodingOf(bytes: Uint8Array) {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le"
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be"
-  if (isUtf8(bytes)) return "utf-8"
-  const beginning = bytes.subarray(0, TELLING_BYTES)
-  const count = (encoding: string) => new TextDecoder(encoding).decode(beginning).match(COMMON)?.length ?? 0
-  return ["big5", "utf-8"].reduce((best, other) => (count(other) > count(best) ? other : best), "gb18030")
 }
 
 /** A number only if it prints as it was written, so that 007 and an 18-digit identity number stay as they are. */

@@ -1,10 +1,10 @@
 // The text of a document, cut into the passages that are searched. Runs in a worker.
 
 import { extname } from "node:path"
+import { readableText } from "#desktop/cloud/import/encoding.ts"
 import { docxText } from "./docx.ts"
 import { ParseFailure } from "./failure.ts"
 import { type Passage, passagesOf } from "./passages.ts"
-import { plainText } from "./plain.ts"
 
 /** What a reader can reach by its offset. */
 const MAX_CHARACTERS = 10_000_000
@@ -44,7 +44,7 @@ async function pagesOf(name: string, bytes: Uint8Array) {
     case ".docx":
       return [await docxText(bytes)]
     default:
-      return [plainText(bytes)]
+      return [readableText(bytes)]
   }
 }
 

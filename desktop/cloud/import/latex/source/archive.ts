@@ -3,6 +3,7 @@
 import { readFile } from "node:fs/promises"
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
 import { latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
+import { readableText } from "../../encoding.ts"
 import { entryLimit, totalBytes, zipBytes } from "../../limits.ts"
 import { listZip, readZipEntries } from "../../zip.ts"
 import { isTex, latexDependencies, mainCandidates, textual } from "./dependencies.ts"
@@ -28,7 +29,7 @@ export async function prepareZip(zip: Uint8Array<ArrayBuffer>): Promise<Prepared
 
   const wanted = files.filter(({ name }) => textual(name) || /\.bbl$/i.test(name))
   const contents = await readZipEntries(wanted, BUDGET)
-  const read = (path: string) => contents.get(path)?.toString() ?? ""
+  const read = (path: string) => readableText(contents.get(path) ?? Buffer.of())
   const mains = mainCandidates([...contents.keys()].filter(isTex).map((path) => ({ path, text: read(path) })))
   if (mains.length === 0) throw new Error("ZIP 内没有 .tex 源文件，不能作为 LaTeX 项目导入")
 

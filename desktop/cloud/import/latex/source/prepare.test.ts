@@ -1,4 +1,4 @@
-import { symlinkSync, truncateSync } from "node:fs"
+import { symlinkSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
 import { scratchFolder } from "#test/scratch.ts"
@@ -28,6 +28,20 @@ test("a main file brings no private file and none from outside, not through a li
   const { paths, missing } = await prepare(join(root, "论文/main.tex"))
   expect(paths).toEqual(["in.tex", "main.tex"])
   expect(missing.map(({ target }) => target)).toEqual(["out", ".env", "key", "..a/b"])
+})
+
+test.for([
+  ["old Chinese Windows", Buffer.from("bde1b9b9", "hex"), "结构"],
+  ["old European Windows", Buffer.from("é", "latin1"), "é"]
+] as const)("a source of %s names its pictures in its own encoding", async ([, bytes, name]) => {
+  const [before, after] = document("\\includegraphics{?}\\input{a}")
+    .split("?")
+    .map((part) => Buffer.from(part))
+  const root = scratchFolder({ [`${name}.png`]: "", "a.tex": "" })
+  writeFileSync(join(root, "main.tex"), Buffer.concat([before!, bytes, after!]))
+  const paths = ["a.tex", "main.tex", `${name}.png`]
+  expect(await prepare(join(root, "main.tex"))).toMatchObject({ missing: [], paths })
+  expect(await prepare(root)).toMatchObject({ missing: [] })
 })
 
 test("a folder that holds everything is dropped only for a new project, and a .bbl that is read is sent", async () => {

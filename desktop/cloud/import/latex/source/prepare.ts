@@ -3,6 +3,7 @@
 import { readFile, realpath } from "node:fs/promises"
 import { basename, dirname, join, relative } from "node:path"
 import { latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
+import { readableText } from "../../encoding.ts"
 import { messageOf } from "../../failure.ts"
 import { totalBytes } from "../../limits.ts"
 import { collectLatexSource, folderListings, insideFile, privateSourcePath } from "./collect.ts"
@@ -54,7 +55,7 @@ async function prepareFolder({ source, limit, wrapped, excludePrivate }: SourceR
   })
   const texts: SourceText[] = []
   for (const { path, absolute } of collected.files)
-    if (isTex(path)) texts.push({ path, text: await readFile(absolute, "utf8") })
+    if (isTex(path)) texts.push({ path, text: readableText(await readFile(absolute)) })
   if (texts.length === 0) throw new Error("目录中没有 .tex 源文件，不能作为 LaTeX 项目导入")
 
   const outputs = compiledOutputs(pathsOf(collected.files), texts)
@@ -83,7 +84,7 @@ async function prepareFolder({ source, limit, wrapped, excludePrivate }: SourceR
 
 const pathsOf = (files: readonly SourceFile[]) => files.map(({ path }) => path)
 
-const textAt = async (found: Map<string, SourceFile>, path: string) => (await bytesAt(found, path)).toString()
+const textAt = async (found: Map<string, SourceFile>, path: string) => readableText(await bytesAt(found, path))
 
 const contentsOf = (found: Map<string, SourceFile>, paths: readonly string[]) =>
   Promise.all(paths.map(async (path) => ({ path, bytes: await bytesAt(found, path) })))

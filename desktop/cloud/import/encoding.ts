@@ -1,0 +1,30 @@
+// A text file does not say in which encoding it was written; its bytes tell.
+
+import { isUtf8 } from "node:buffer"
+
+/** Hardly a Chinese text is without these, and hardly one that is read in the wrong encoding has them. */
+const COMMON = /[的一是不了在有和人中大这這为為，、]/g
+const TELLING_BYTES = 65_536
+
+export const readableText = (bytes: Uint8Array) => new TextDecoder(encodingOf(bytes)).decode(bytes)
+
+/**
+ * Chinese Windows writes GB18030 or Big5, or UTF-16 with its mark when it is asked for Unicode. A text in UTF-8 may have
+ * a broken character.
+ */
+function encodingOf(bytes: Uint8Array) {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le"
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be"
+  if (isUtf8(bytes)) return "utf-8"
+  const beginning = bytes.subarray(0, TELLING_BYTES)
+  const count = (encoding: string) => new TextDecoder(encoding).decode(beginning).match(COMMON)?.length ?? 0
+  const best = ["big5", "utf-8"].reduce((best, other) => (count(other) > count(best) ? other : best), "gb18030")
+  return count(best) === 0 && isEuropean(beginning) ? "windows-1252" : best
+}
+
+/** Accented letters stand alone between plain ones; Chinese characters are mostly pairs of high bytes. */
+function isEuropean(bytes: Uint8Array) {
+  const raw = Buffer.from(bytes).toString("latin1")
+  const [pairs = 0, all = 0] = [/[\x80-\xFF]{2}/g, /[\x80-\xFF]/g].map((pattern) => raw.match(pattern)?.length ?? 0)
+  return pairs * 3 <= all
+}

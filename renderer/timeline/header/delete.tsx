@@ -61,6 +61,7 @@ function useDeleteSession() {
     await navigateAfterRemoval(sessionID, parentID, neighbour)
     sessionIDs.forEach(session.evict)
     notifySessionTabsRemoved({ server, directory, sessionIDs })
-    removePersisted(Persist.prompt(Persist.serverSession(scope, directory, sessionID, "prompt")), platform)
+    for (const unsent of ["prompt", "followups"])
+      removePersisted(Persist.prompt(Persist.serverSession(scope, directory, sessionID, unsent)), platform)
   }
 }

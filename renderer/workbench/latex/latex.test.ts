@@ -38,6 +38,25 @@ test("a session's selections arrive in order, and one that failed is written aga
   expect(paths()).toEqual(["引言.tex", "方法.tex", "方法.tex", undefined])
 })
 
+test("a draft whose file was closed again asks nothing of the cloud, unless its session has been given that file", async () => {
+  const [draft, session] = [
+    sessionPanelKey("test", "u1", "/论文", "", "d"),
+    sessionPanelKey("test", "u1", "/论文", "s")
+  ]
+  const select = vi.fn<LatexBridge["select"]>(async () => ({ ok: false, code: "timeout" }))
+  const bridge = { latex: { select } }
+  await selectLatex(bridge, draft, file("引言.tex"))
+  const first = captureLatexSelection(bridge, draft)
+  clearLatexSelection(bridge, draft, "p")
+  await captureLatexSelection(bridge, draft)(session)
+  expect(select).not.toHaveBeenCalled()
+
+  await selectLatex(bridge, draft, null)
+  await expect(first(session)).rejects.toThrow("timeout")
+  await expect(captureLatexSelection(bridge, draft)(session)).rejects.toThrow("timeout")
+  expect(select.mock.calls.map(([selection]) => selection?.path)).toEqual(["引言.tex", undefined])
+})
+
 test.each<[string, TabChange, WorkspaceEditor?]>([
   ["is loading", { loading: true }],
   ["is unsaved without an editor", { dirty: true }],

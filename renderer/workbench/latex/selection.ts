@@ -51,7 +51,8 @@ export function captureLatexSelection(bridge: Bridge, from: string) {
       if (entry?.failed) void selectLatex(bridge, to, entry.value)
       return flushLatexSelection(bridge, to)
     }
-    if (taken) await selectLatex(bridge, to, taken.value)
+    // A new session has no file that could be taken from it, and she may be without a network.
+    if (taken && (taken.value || latest(bridge, to))) await selectLatex(bridge, to, taken.value)
     await flushLatexSelection(bridge, to)
     // Only now, or the retry after a failed write would find nothing to carry over.
     if (bridge && latest(bridge, from) === taken) queues.get(bridge)?.delete(from)

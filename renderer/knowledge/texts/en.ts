@@ -123,6 +123,7 @@ const texts = {
   "quorvel.market.addToScope": "Add to the search scope",
 
   "quorvel.upload.stageProgress": "Progress",
+  "quorvel.upload.check": "Check now",
   "quorvel.upload.pollFailed": "The progress can’t be read at the moment. Trying again…",
   "quorvel.resources.complete": "Done",
   "quorvel.resources.failed": "Failed",

@@ -116,6 +116,7 @@ export default {
   "quorvel.market.addToScope": "加入检索范围",
 
   "quorvel.upload.stageProgress": "处理进度",
+  "quorvel.upload.check": "立即查询",
   "quorvel.upload.pollFailed": "暂时读不到处理进度，正在重试…",
   "quorvel.resources.complete": "已完成",
   "quorvel.resources.failed": "处理失败",

@@ -116,6 +116,7 @@ export default {
   "quorvel.market.addToScope": "加入檢索範圍",
 
   "quorvel.upload.stageProgress": "處理進度",
+  "quorvel.upload.check": "立即查詢",
   "quorvel.upload.pollFailed": "暫時讀不到處理進度，正在重試…",
   "quorvel.resources.complete": "已完成",
   "quorvel.resources.failed": "處理失敗",

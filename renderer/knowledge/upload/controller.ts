@@ -3,12 +3,13 @@
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import type { ResourceProgress } from "#common/cloud/knowledge.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createPageVisibility } from "#renderer/kit/page-visibility.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { KnowledgeBridge } from "../bridge.ts"
 
-const PAUSE_MS = 3000
+const PAUSE_MS = 5000
 const DONE = new Set(["SUCCESS", "COMPLETED"])
 const FAILED = new Set(["FAILED", "ERROR", "CANCELLED"])
 
@@ -16,26 +17,34 @@ export const uploadState = ({ status }: Pick<ResourceProgress, "status">) =>
   DONE.has(status) ? "complete" : FAILED.has(status) ? "failed" : status === "UNKNOWN" ? "unknown" : "processing"
 
 export function createUploadProgress(bridge: Pick<KnowledgeBridge, "progress">, uploads: () => readonly string[]) {
-  const [state, update] = createState({ files: [] as ResourceProgress[], hasFailed: false })
+  const [state, update] = createState({ files: [] as ResourceProgress[], hasFailed: false, isLooking: false })
   const freshness = createFreshness()
+  const isVisible = createPageVisibility()
   const key = createMemo(() => uploads().join("\n"))
-  let timer: ReturnType<typeof setTimeout> | undefined
+  const isOpen = createMemo(() => state.hasFailed || state.files.some((file) => uploadState(file) === "processing"))
 
-  async function look(hasWaited = false) {
+  async function look(isFirst = false) {
     const isFresh = freshness.supersede()
+    update((draft) => (draft.isLooking = true))
     const answer = await bridge.progress([...uploads()]).catch(failed("ask for the progress of uploads"))
     if (!isFresh()) return
     update((draft) => {
+      draft.isLooking = false
       draft.hasFailed = !answer?.ok
       if (answer?.ok) draft.files = answer.value
     })
-    if (!answer?.ok || answer.value.some((file) => uploadState(file) === "processing"))
-      timer = setTimeout(() => void look(true), PAUSE_MS)
     // What lists the knowledge base can now show them.
-    else if (hasWaited) sendEvent("quorvel:tool-end", { module: "knowledge" })
+    if (!isFirst && !isOpen()) sendEvent("quorvel:tool-end", { module: "knowledge" })
   }
 
-  createEffect(on(key, () => uploads().length > 0 && void look()))
-  onCleanup(() => clearTimeout(timer))
-  return state
+  createEffect(on(key, () => uploads().length > 0 && void look(true)))
+  createEffect(() => {
+    if (state.isLooking || !isOpen() || !isVisible()) return
+    const timer = setTimeout(look, PAUSE_MS)
+    onCleanup(() => clearTimeout(timer))
+  })
+
+  /** Whether looking again may tell more: the service may not know of a file yet. */
+  const canCheck = () => isOpen() || state.files.some((file) => uploadState(file) === "unknown")
+  return { state, canCheck, check: () => void look() }
 }

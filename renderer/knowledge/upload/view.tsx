@@ -1,5 +1,6 @@
 import { For, Show } from "solid-js"
 import type { ResourceProgress } from "#common/cloud/knowledge.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
@@ -17,7 +18,7 @@ export function UploadStatus(props: {
   refused?: readonly ResourceProgress[]
 }) {
   // oxlint-disable-next-line solid/reactivity -- the window has one bridge
-  const state = createUploadProgress(props.bridge, () => props.uploads)
+  const { state, canCheck, check } = createUploadProgress(props.bridge, () => props.uploads)
   const { locale, t } = useI18n()
   const nameOf = ({ id, name }: ResourceProgress) =>
     new Intl.ListFormat(locale()).format(props.names.get(id) ?? []) || name
@@ -27,6 +28,11 @@ export function UploadStatus(props: {
       <ResourceProgressView progress={[...files(), ...(props.refused ?? [])]} />
       <Show when={state.hasFailed}>
         <small role="status">{t("quorvel.upload.pollFailed")}</small>
+      </Show>
+      <Show when={canCheck()}>
+        <Button variant="ghost" size="compact" icon="reload" disabled={state.isLooking} onClick={check}>
+          {t("quorvel.upload.check")}
+        </Button>
       </Show>
     </>
   )

@@ -124,6 +124,15 @@ test("a project that is shared with its owner stands among her own, in the role 
   })
 })
 
+test("an answer that lacks what the pages draw is a failure, and not an empty one", async () => {
+  await using desk = await openBridge()
+  for (const path of ["/writing/documents", "/writing/documents/{id}", "/writing/projects"])
+    desk.cloud.answer("GET", path, () => ({ message: "维护中" }))
+  const commands: WritingCommand[] = [{ op: "documents" }, { op: "document", documentID: D }, { op: "trashedProjects" }]
+  const answers = await Promise.all(commands.map(desk.execute))
+  expect(answers).toEqual(answers.map(() => refused("unavailable")))
+})
+
 const MIB = 1024 * 1024
 
 test.each<[Partial<WritingUpload>, number, string | undefined]>([

@@ -3,8 +3,8 @@
 import type { DesktopAccount } from "#common/bridge/account.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { WRITING_REQUESTS, WritingCommand } from "#common/bridge/writing.ts"
-import type { JsonRecord } from "#common/json.ts"
-import { recordsOf, resourceRows, uniqueBy } from "#desktop/cloud/answer.ts"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { recordOf, recordsOf, resourceRows, uniqueBy } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import { asAccount, type SignedIn } from "../as-account.ts"
@@ -87,7 +87,12 @@ async function execute({ client, userID, send }: Scope, command: WritingCommand)
   }
   if (!Object.hasOwn(writingRoutes, command.op)) throw new WritingRefusal("unavailable")
   const route = writingRoutes[command.op as keyof typeof writingRoutes] as (given: WritingCommand) => WritingRequest
-  return send(route(command))
+  const answer = await send(route(command))
+  // What the pages read of an answer without another look.
+  if (command.op === "documents") return { documents: resourceRows(answer, "documents", "items") }
+  if (command.op === "trashedProjects") return { projects: resourceRows(answer, "projects", "items") }
+  if (command.op === "document" && !isRecord(recordOf(answer)["document"])) throw new Error("Lambrek文稿格式异常")
+  return answer
 }
 
 /** A project that is in both lists keeps its place among her own, with the role that she was given. */

@@ -7,7 +7,7 @@ import { isPending } from "#renderer/timeline/tool/call.ts"
 import { createOpenState } from "#renderer/timeline/tool/open.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 import { isRefusal, parseOutput, progressOf } from "../call.ts"
-import { localize } from "../label.ts"
+import { type Label, localize } from "../label.ts"
 import { imageBillingText } from "../summary/image-billing.ts"
 import { INCOMPLETE } from "../summary/labels.ts"
 import { summarizeTool } from "../summary/summary.ts"
@@ -20,6 +20,8 @@ import { isEmptySummary, SummaryView } from "./summary.tsx"
 import { UploadDetails, uploadsOf } from "./uploads.tsx"
 import "./card.css"
 
+const IMAGES_MADE: Label = ["Image generated", "已生成图片", "已產生圖片"]
+
 export function QuorvelTool(props: ToolRendererProps) {
   const { t, locale } = useI18n()
   const isLone = useContext(LoneCall)
@@ -30,13 +32,22 @@ export function QuorvelTool(props: ToolRendererProps) {
   const hasSummary = () => Boolean(props.output) && !isEmptySummary(summary()) && !findings()?.scholars.length
   const steps = createMemo(() => progressOf(props.metadata).steps)
   const hasDetails = createMemo(() => steps().length > 0 || hasSummary() || findings() !== undefined)
+  const hasImages = createMemo(() => Boolean(findings()?.images.length))
   const sentence = createMemo(() => {
     const { tool, input, status } = props
     const presentation = describeQuorvelTool(tool, input, locale())
     if (!presentation) return tool
-    return toolSentence({ tool, input, presentation, running: isPending(status), total: summary().total }, locale())
+    const running = isPending(status)
+    // What it has cost stands in the place of the warning that it costs something.
+    const outcome = makesImages(tool, input) && {
+      ...(hasImages() && { title: localize(IMAGES_MADE, locale()) }),
+      args: [imageBillingText(output(), locale(), running)]
+    }
+    return toolSentence(
+      { tool, input, presentation: { ...presentation, ...outcome }, running, total: summary().total },
+      locale()
+    )
   })
-  const hasImages = createMemo(() => Boolean(findings()?.images.length))
   const [open, setOpen] = createOpenState({
     // A picture, or the reason for a refusal, is what such a call is about.
     get defaultOpen() {
@@ -53,9 +64,8 @@ export function QuorvelTool(props: ToolRendererProps) {
   createEffect(on(hasImages, (hasImages) => hasImages && setOpen(true), { defer: true }))
 
   function subtitle() {
-    const [isRunning, draft] = [isPending(props.status), findings()?.slides]
-    if (isRunning && makesImages(props.tool, props.input)) return imageBillingText(undefined, locale(), true)
-    return isRunning ? steps().at(-1) : draft && t(`quorvel.slides.${draft.stage}`)
+    const draft = findings()?.slides
+    return isPending(props.status) ? steps().at(-1) : draft && t(`quorvel.slides.${draft.stage}`)
   }
   const refusal = (
     <Show when={isRefusal(output())}>

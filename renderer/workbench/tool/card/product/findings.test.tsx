@@ -42,7 +42,7 @@ test("a new picture shows by itself, with its cost, and one that can't be loaded
   registerQuorvelSessionTools()
   const input = { name: "writing.image_generate" }
   const { update } = await mountParts([toolPart("1", "quorvel_action", input, { status: "running" })])
-  await expect.element(page.getByText("生成完成后显示实际扣费")).toBeVisible()
+  await expect.element(page.getByText("正在生成图片，生成完成后显示实际扣费…")).toBeVisible()
   const image = { id: "i", url: "https://pictures.invalid/1.png", prompt: "剖面图" }
   const done = toolPart(
     "1",
@@ -52,7 +52,7 @@ test("a new picture shows by itself, with its cost, and one that can't be loaded
   )
   update(({ part }) => (part["m"] = [done]))
   await expect.element(page.getByText(/不要因此重复生图/)).toBeVisible()
-  await expect.element(page.getByText("费用：已扣除 3.5 Varnet币。")).toBeVisible()
+  await expect.element(page.getByText("已生成图片，已扣除 3.5 Varnet币")).toBeVisible()
 })
 
 test("a draft of slides is shown until the user has agreed", async () => {

@@ -2,9 +2,10 @@
 
 import { randomUUID } from "node:crypto"
 import { createWriteStream } from "node:fs"
-import { rename, rm } from "node:fs/promises"
+import { rm } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { pipeline } from "node:stream/promises"
+import { move } from "./held.ts"
 import { discard } from "./request/stream.ts"
 
 /** The target is replaced whole or not at all. `check` ends the saving by throwing. Answers the size. */
@@ -19,7 +20,7 @@ export async function saveResponse(response: Response, target: string, check: ()
     // A failed pipeline does not wait for its file, which may only then come into being.
     await pipeline(checked(response.body, check), file).finally(() => closed)
     check()
-    await rename(draft, target)
+    await move(draft, target)
     return file.bytesWritten
   } catch (error) {
     discard(response)

@@ -1,13 +1,14 @@
 // The files by which the agent's LaTeX tool knows that it may accept a proposal by itself.
 
 import { randomUUID } from "node:crypto"
-import { rename, rm, writeFile } from "node:fs/promises"
+import { rm, writeFile } from "node:fs/promises"
 import {
   type ApprovalScope as Conversation,
   grantPath,
   modePath,
   readLatexApprovalMode
 } from "#desktop/cloud/conversation/approval.ts"
+import { move } from "#desktop/cloud/held.ts"
 
 /** The tool looks for its grant as soon as its request is answered. */
 const LATEX_APPROVAL_TTL = 60_000
@@ -18,7 +19,7 @@ export async function enableLatexApprovalMode(authDirectory: string, conversatio
   const nonce = randomUUID()
   const draft = `${path}.${nonce}.tmp`
   await writeFile(draft, JSON.stringify({ pid: process.pid, nonce }), { flag: "wx", mode: 0o600 })
-  await rename(draft, path)
+  await move(draft, path)
   return async () => {
     // Another window may have switched it on since.
     if ((await readLatexApprovalMode(authDirectory, conversation)) === nonce) await rm(path, { force: true })

@@ -1,9 +1,10 @@
 // Where a loaded file goes, and how it gets there whole.
 
 import { randomUUID } from "node:crypto"
-import { copyFile, lstat, mkdir, open, rename, rm, stat } from "node:fs/promises"
+import { copyFile, lstat, mkdir, open, rm, stat } from "node:fs/promises"
 import { join } from "node:path"
 import { WORKSPACE_DOWNLOAD_FOLDER } from "#common/product.ts"
+import { move } from "#desktop/cloud/held.ts"
 import { errorCode } from "#desktop/cloud/private-file.ts"
 import { splitName } from "./name.ts"
 
@@ -40,12 +41,12 @@ export async function moveInto(folder: string, name: string, file: string) {
   // The folder may lie on another disk, and a copy takes its time.
   const beside = join(folder, `.${randomUUID()}.part`)
   try {
-    await rename(file, beside).catch((error: unknown) => {
+    await move(file, beside).catch((error: unknown) => {
       if (errorCode(error) !== "EXDEV") throw error
       return copyFile(file, beside)
     })
     const path = await reserve(folder, name)
-    await rename(beside, path).catch((error: unknown) => rm(path).then(() => Promise.reject(error)))
+    await move(beside, path).catch((error: unknown) => rm(path).then(() => Promise.reject(error)))
     return path
   } finally {
     await rm(beside, { force: true })

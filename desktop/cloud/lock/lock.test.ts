@@ -107,6 +107,24 @@ test("serves one process's callers in order, past those that fail or give up", a
   expect([order, existsSync(lock)]).toEqual([[1, 2, 3, 4], false])
 })
 
+test("waits for what Windows refuses as long as another program looks into it", async () => {
+  const lock = newLock()
+  const code = `
+    import fs from "node:fs"
+    import { syncBuiltinESMExports } from "node:module"
+    Object.defineProperty(process, "platform", { value: "win32" })
+    const { mkdirSync } = fs
+    let refusals = 2
+    fs.mkdirSync = (path, ...options) => {
+      if (path === lock && refusals-- > 0) throw Object.assign(new Error("held"), { code: "EPERM" })
+      return mkdirSync(path, ...options)
+    }
+    syncBuiltinESMExports()
+    console.log(await locked(async () => "taken").catch((error) => error.message), refusals)`
+  const [answer] = await once(run(lock, code).stdout!, "data")
+  expect(String(answer).trim()).toBe("taken -1")
+})
+
 test("refuses at once to be taken twice, but not to what the work has left for later", async () => {
   const lock = newLock()
   const released = Promise.withResolvers<void>()

@@ -6,6 +6,7 @@ import { mkdirSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { withinDeadline } from "../deadline.ts"
+import { isHeld } from "../held.ts"
 import { errorCode, makePrivateDirectory } from "../private-file.ts"
 import { isGone, isSameOwner, type Owner, OWNER_FILE, ownerOf } from "./owner.ts"
 
@@ -67,12 +68,22 @@ async function acquire(lock: string, ahead: Promise<unknown>, options: LockOptio
     await withinDeadline(ahead, patience)
     makePrivateDirectory(dirname(lock))
     while (true) {
-      const owner = take(lock) ?? (breakIfStale(lock, unnamedLimitMs) ? take(lock) : undefined)
+      const owner = attempt(lock, unnamedLimitMs)
       if (owner) return owner
       await withinDeadline(sleep(POLL_MS), patience)
     }
   } finally {
     clearTimeout(timer)
+  }
+}
+
+/** Nothing while another process holds it, or still looks into what it was. */
+function attempt(lock: string, unnamedLimitMs: number) {
+  try {
+    return take(lock) ?? (breakIfStale(lock, unnamedLimitMs) ? take(lock) : undefined)
+  } catch (error) {
+    if (isHeld(error)) return undefined
+    throw error
   }
 }
 

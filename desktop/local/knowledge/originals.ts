@@ -1,9 +1,10 @@
 // The files as they were given, each under the hash of its bytes.
 
 import { createHash, randomUUID } from "node:crypto"
-import { mkdir, readdir, rename, rm, writeFile } from "node:fs/promises"
+import { mkdir, readdir, rm, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { setImmediate } from "node:timers/promises"
+import { move } from "#desktop/cloud/held.ts"
 
 export type Originals = ReturnType<typeof createOriginals>
 
@@ -38,7 +39,7 @@ export function createOriginals(directory: string, knownHashes: () => ReadonlySe
       await mkdir(folder, { recursive: true })
       try {
         await writeFile(draft, bytes, { flush: true })
-        await rename(draft, pathOf(hash))
+        await move(draft, pathOf(hash))
       } catch (error) {
         await rm(draft, { force: true })
         throw error

@@ -1,8 +1,9 @@
 // One job, from the project's files to its PDF, its log and its errors.
 
-import { mkdir, rename, writeFile } from "node:fs/promises"
+import { mkdir, writeFile } from "node:fs/promises"
 import { join, posix } from "node:path"
 import type { LatexLogError } from "#common/latex/records.ts"
+import { move } from "#desktop/cloud/held.ts"
 import { decodeText } from "../../latex/files/kind.ts"
 import { CompileFailure, FAILURES, failureMessage } from "../failure.ts"
 import { ARTIFACTS, type Ending } from "../jobs.ts"
@@ -98,7 +99,7 @@ async function takeResults({ folder, mainFile }: Build, jobFolder: string) {
   const [pdf, synctex] = [`${stemOf(mainFile)}.pdf`, `${stemOf(mainFile)}.synctex.gz`]
   const files = await folder.list()
   if (!files.includes(pdf)) throw new CompileFailure(FAILURES.noPages)
-  await rename(join(folder.root, pdf), join(jobFolder, ARTIFACTS.pdf))
+  await move(join(folder.root, pdf), join(jobFolder, ARTIFACTS.pdf))
   // A document can switch SyncTeX off.
-  if (files.includes(synctex)) await rename(join(folder.root, synctex), join(jobFolder, ARTIFACTS.synctex))
+  if (files.includes(synctex)) await move(join(folder.root, synctex), join(jobFolder, ARTIFACTS.synctex))
 }

@@ -110,36 +110,38 @@ it.live("a harmless command runs after one look of the model, and none that it j
   )
 )
 
-it.live("the usual work on a paper needs nobody's click", () =>
-  Effect.flatMap(start, ({ server, approval, place, judge, pending, work }) =>
-    Effect.promise(async () => {
-      const names = "main.tex 章节/引言.tex '第二章 讨论.md' 《绿地》（修订）.md"
-      sh(
-        server.project,
-        `git init -q; mkdir 章节; echo 绿地 | tee ${names}; git add .; git commit -qm 一; echo >> main.tex`
-      )
-      const path = (name: string) => join(server.project, name)
-      judge(() => ({}))
-      await approval.setMode(...place, true)
-      const { requests, turn } = await work(
-        ["read", { filePath: server.project }],
-        ["read", { filePath: path("第二章 讨论.md") }],
-        ["edit", { filePath: path("章节/引言.tex"), oldString: "绿地", newString: "城市绿地" }],
-        ["write", { filePath: path("章节/结论.tex"), content: "绿地" }],
-        ...[
-          "git status",
-          "git diff",
-          "git log --oneline -5",
-          "ls 章节",
-          "cat 《绿地》（修订）.md",
-          "wc -m main.tex"
-        ].map((command): [string, object] => ["bash", { command }])
-      )
-      await Promise.all(requests.map(({ id }) => approval.review(...place, id)))
-      expect(await pending()).toEqual([])
-      await turn
-      expect(readFileSync(path("章节/引言.tex"), "utf8")).toBe("城市绿地\n")
-    })
+it.live("the usual work on a paper needs nobody's click, whatever the settings hold", () =>
+  Effect.flatMap(
+    startWith({ mcp: { lab: { type: "local", command: ["lab", "file://data"], enabled: false } } }),
+    ({ server, approval, place, judge, pending, work }) =>
+      Effect.promise(async () => {
+        const names = "main.tex 章节/引言.tex '第二章 讨论.md' 《绿地》（修订）.md"
+        sh(
+          server.project,
+          `git init -q; mkdir 章节; echo 绿地 | tee ${names}; git add .; git commit -qm 一; echo >> main.tex`
+        )
+        const path = (name: string) => join(server.project, name)
+        judge(() => ({}))
+        await approval.setMode(...place, true)
+        const { requests, turn } = await work(
+          ["read", { filePath: server.project }],
+          ["read", { filePath: path("第二章 讨论.md") }],
+          ["edit", { filePath: path("章节/引言.tex"), oldString: "绿地", newString: "城市绿地" }],
+          ["write", { filePath: path("章节/结论.tex"), content: "绿地" }],
+          ...[
+            "git status",
+            "git diff",
+            "git log --oneline -5",
+            "ls 章节",
+            "cat 《绿地》（修订）.md",
+            "wc -m main.tex"
+          ].map((command): [string, object] => ["bash", { command }])
+        )
+        await Promise.all(requests.map(({ id }) => approval.review(...place, id)))
+        expect(await pending()).toEqual([])
+        await turn
+        expect(readFileSync(path("章节/引言.tex"), "utf8")).toBe("城市绿地\n")
+      })
   )
 )
 

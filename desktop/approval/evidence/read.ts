@@ -107,14 +107,22 @@ async function isInSettings(
 ) {
   const settings = await server.call(scope, signal, (client) => client.config.get())
   const names = [textOf(metadata["filepath"]) ?? "", ...patterns].map(asDisksSeeIt)
-  const files = textsIn(settings).map((text) =>
-    asDisksSeeIt(text.startsWith("file://") ? fileURLToPath(text) : text.replace(/^(~|\$HOME)/, ""))
-  )
+  const files = textsIn(settings).map((text) => asDisksSeeIt(pathIn(text)))
   return files.some((file) => names.some((name) => name.endsWith(file)))
 }
 
 const textsIn = (value: unknown): string[] =>
   typeof value === "string" ? [value] : Object.values(value ?? {}).flatMap(textsIn)
+
+function pathIn(text: string) {
+  if (!text.startsWith("file://")) return text.replace(/^(~|\$HOME)/, "")
+  try {
+    return fileURLToPath(text)
+  } catch {
+    // "file://./a.ts" is no valid address.
+    return text.slice("file://".length)
+  }
+}
 
 /** Some take another case or form of a letter for the same name. */
 const asDisksSeeIt = (path: string) => join(sep, path).normalize("NFKC").toLowerCase()

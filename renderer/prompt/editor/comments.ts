@@ -65,12 +65,13 @@ export function usePromptComments(session: () => PromptInputControls["session"])
 
   /** The line comments leave with their prompt. Answers how they come back with it. */
   function take() {
-    const taken = comments.all().map(snapshot)
-    comments.clear()
+    const own = comments.capture()
+    const taken = own.all().map(snapshot)
+    own.replace([])
     return () =>
       batch(() => {
-        for (const record of taken) comments.add(record)
-        comments.clearFocus()
+        for (const record of taken) own.add(record)
+        own.setFocus(null)
       })
   }
 

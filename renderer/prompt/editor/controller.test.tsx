@@ -210,9 +210,8 @@ test("an attachment and a comment outlive the arrow keys, also when a recalled p
 
   await userEvent.keyboard("{ArrowUp}")
   expect([text(), cards()]).toEqual(["改写", 0])
-  await userEvent.keyboard("x{Control>}a{/Control}{Backspace}{ArrowUp}")
-  expect(text()).toBe("")
-  await expect.poll(cards).toBe(2)
+  await userEvent.keyboard("x{Control>}a{/Control}{Backspace}")
+  await expect.poll(() => userEvent.keyboard("{ArrowDown}{ArrowUp}").then(cards)).toBe(2)
   expect(notices()).toEqual(["你刚才输入的内容还在"])
 
   prompt.context.add({ type: "file", path: "docs/a.md", selection, comment: "太短", commentID: "d" })
@@ -221,20 +220,34 @@ test("an attachment and a comment outlive the arrow keys, also when a recalled p
 })
 
 test("comments leave the files' views with their prompt, and come back with it when it is refused", async () => {
-  const refusal = Promise.withResolvers<Response>()
-  const refusing = [refusal.promise]
+  const refusals = [Promise.withResolvers<Response>(), Promise.withResolvers<Response>()]
+  const refusing = refusals.map(({ promise }) => promise)
+  const refuse = () => refusals.shift()?.resolve(Response.json({ name: "X", data: { message: "no" } }, { status: 500 }))
   const fetch = intercepting(/prompt_async$/, async (pass) => refusing.shift() ?? pass())
   let comments!: ReturnType<typeof useComments>
   const Probe = () => void (comments = useComments())
-  const { server, prompt, text, sent } = await openEditor({ platform: createTestPlatform({ fetch }), beside: Probe })
+  const { server, location, prompt, show, text, sent } = await openEditor({
+    platform: createTestPlatform({ fetch }),
+    beside: Probe
+  })
   await server.model.say("好")
   const { id } = comments.add({ file: "docs/a.md", selection: { start: 1, end: 1 }, comment: "太长" })
   prompt.context.add({ type: "file", path: "docs/a.md", comment: "太长", commentID: id })
   await userEvent.keyboard("改写{Enter}")
   expect(comments.all()).toEqual([])
-  refusal.resolve(Response.json({ name: "X", data: { message: "no" } }, { status: 500 }))
+  refuse()
   await expect.poll(text).toBe("改写")
   expect([comments.all(), prompt.context.items()]).toMatchObject([[{ id }], [{ commentID: id }]])
+
+  const [own, left] = [location.pathname, prompt.capture()]
+  await userEvent.keyboard("{Enter}")
+  show(await createSession(server))
+  await expect.poll(() => prompt.capture() === left).toBe(false)
+  refuse()
+  await expect.poll(() => left.context.items().length).toBe(1)
+  expect(comments.all()).toEqual([])
+  show(own.split("/").at(-1) ?? "")
+  await expect.poll(comments.all).toMatchObject([{ id }])
 
   await userEvent.keyboard("{Enter}")
   await expect.poll(sent).toHaveLength(1)

@@ -88,8 +88,8 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     if (await deliver(outgoing, state, taken).finally(platform.draftStore.retain(prompt))) return
 
     const restored = taken.restore()
+    if (restored === state) returnComments?.()
     if (!isMounted || restored !== input.prompt.capture()) return
-    returnComments?.()
     input.setMode(mode)
     showPrompt(prompt)
   }

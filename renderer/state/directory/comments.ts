@@ -40,7 +40,8 @@ function createComments() {
     update: (file: string, id: string, comment: string) => session().update(file, id, comment),
     follow: (file: string, lines: readonly string[]) => session().follow(file, lines),
     replace: (comments: readonly CommentRecord[]) => session().replace(comments),
-    clear: () => session().replace([]),
+    /** Those of the session on show, for work that goes on after the page has moved to another. */
+    capture: () => session(),
     /** The comment that the views are to bring into sight. */
     focus: () => session().focus(),
     setFocus: (focus: CommentFocus | null) => void session().setFocus(focus),

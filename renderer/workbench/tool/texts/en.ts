@@ -2,6 +2,7 @@ const texts = {
   "quorvel.sessionTool.shown": "{{total}} in all; the first {{shown}}:",
   "quorvel.sessionTool.scholars": "Scholar results",
   "quorvel.sessionTool.openScholar": "View scholar profile: {{name}}",
+  "quorvel.sessionTool.showScholar": "View profile on the right →",
   "quorvel.sessionTool.openTalk": "View this result on the right",
   "quorvel.sessionTool.images": "Generated images",
   "quorvel.sessionTool.openImage": "Open original",

@@ -5,6 +5,7 @@ export default {
   "quorvel.sessionTool.shown": "共 {{total}} 项，显示前 {{shown}} 项：",
   "quorvel.sessionTool.scholars": "学者查询结果",
   "quorvel.sessionTool.openScholar": "查看学者主页：{{name}}",
+  "quorvel.sessionTool.showScholar": "在右侧查看主页 →",
   "quorvel.sessionTool.openTalk": "在右侧查看本次结果",
   "quorvel.sessionTool.images": "生成的图片",
   "quorvel.sessionTool.openImage": "打开原图",

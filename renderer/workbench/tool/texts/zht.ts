@@ -5,6 +5,7 @@ export default {
   "quorvel.sessionTool.shown": "共 {{total}} 項，顯示前 {{shown}} 項：",
   "quorvel.sessionTool.scholars": "學者查詢結果",
   "quorvel.sessionTool.openScholar": "檢視學者主頁：{{name}}",
+  "quorvel.sessionTool.showScholar": "在右側檢視主頁 →",
   "quorvel.sessionTool.openTalk": "在右側檢視本次結果",
   "quorvel.sessionTool.images": "產生的圖片",
   "quorvel.sessionTool.openImage": "開啟原圖",

@@ -68,6 +68,7 @@ export function ScholarCardsView(props: { cards: readonly ScholarCard[] }) {
                   <For each={card.fields}>{(field) => <span>{field}</span>}</For>
                 </span>
               </Show>
+              <small data-slot="way">{t("quorvel.sessionTool.showScholar")}</small>
             </button>
           </li>
         )}

@@ -92,10 +92,11 @@ test.each(["before", "after"])(
   }
 )
 
-test("a draft without documents does not wait for the cloud", async () => {
+test("a draft without writing documents does not wait for the cloud", async () => {
   const execute = vi.fn(() => new Promise<never>(() => {}))
   const { show } = await mountShell({ word: { execute, select: async () => ok(null) } })
   await show({ draftID: "d1" })
+  SessionDocumentRegistry.recordSessionDocument("draft-d1", "latex", "p")
   await prepareDraft()("s")
   expect(execute).toHaveBeenCalledOnce()
 })

@@ -74,13 +74,13 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
     const from = id ? undefined : draftSessionDocumentKey(draftID)
     if (!from) return
     register(async (to) => {
-      const hasDocuments = SessionDocumentRegistry.sessionDocuments(from).length > 0
+      const hasProject = SessionDocumentRegistry.sessionDocuments(from).some(({ module }) => module === "writing")
       SessionDocumentRegistry.adoptSessionDocuments(from, to)
       const adoption = native?.word
         ?.execute({ op: "adoptSessionProject", from, to })
         .catch(failed("move a draft's writing project"))
       // It takes ten seconds to fail while the sign-in service is away, and most drafts have no project.
-      if (hasDocuments) await adoption
+      if (hasProject) await adoption
     })
   })
 

@@ -187,6 +187,24 @@ it.live("keeps what the user has put in the place of a file, however large, and 
   )
 })
 
+it.live.each<[string, ReadonlyArray<string>, string]>([
+  ["written anew what the agent has deleted", ["rm 一.tex", "echo 2 > b"], "一"],
+  ["done so after the last step", ["rm 一.tex"], "一"],
+  ["changed what the agent then moves", ["echo 2 > 一.tex", "mv 一.tex 二.tex"], "二"]
+])("saves the user's text beside the old one when she has %s", ([, steps, name]) => {
+  const folder = newFolder("echo 1 | tee 一.tex b")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const patches = yield* Effect.forEach(steps, (script, index) =>
+        Effect.tap(step(folder, script), () => Effect.sync(() => index === 0 && sh(folder, "echo mine > 一.tex")))
+      )
+      yield* revert(patches.flat())
+      assert.strictEqual(sh(folder, `cat 一.tex b ${name}.edited-1.tex`), "1\n1\nmine\n")
+    })
+  )
+})
+
 it.live.each([
   ["a lock file", "touch index.lock"],
   ["a torn index", "echo torn > index"],

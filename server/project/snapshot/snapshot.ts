@@ -115,9 +115,10 @@ function* make() {
     const targets = [...targetsOf(store, patches).keys()]
     const work = Effect.gen(function* () {
       yield* Effect.promise(() => removeTemporaries(worktree, targets))
+      const usual = yield* store.scan([])
       const present = yield* store.scan(targets)
       const plan = yield* planRevert(storage, store, present, patches)
-      const edited = yield* editedByOthers(storage, store, present, { patches, plan, isWhole })
+      const edited = yield* editedByOthers(storage, store, present, { patches, plan, usual, isWhole })
       const names = [...plan.changes.map(({ path }) => path), ...plan.chmods]
       const undo: Patch = {
         hash: present.hash,

@@ -45,6 +45,26 @@ test.for<[string, string, Record<string, string>]>([
     r`\newcommand\fig[2]{\includegraphics{#1}\caption{#2}}\graphicspath{{图/}}\fig{降温 曲线}{随距离的衰减}`,
     { "图/降温 曲线.png": "" }
   ],
+  [
+    "pictures that its own macros show from a folder",
+    r`\newcommand\fig[2]{\includegraphics[width=#2]{图/#1}}\fig{曲线}{1cm}`,
+    { "图/曲线.png": "" }
+  ],
+  [
+    "a path for inputs",
+    r`\def\input@path{{章/} {more/}}\input{一}\includegraphics{a}`,
+    { "章/一.tex": "", "more/a.png": "" }
+  ],
+  [
+    "old passages behind the end",
+    `\\begin{filecontents}{b.tex}\\end{document}\\end{filecontents}\\input{a}\\end{document}\\input{old}`,
+    { "a.tex": `\\ifx\\a\\b\n\\endinput\n\\fi\\input{c}\n\\endinput\n\\input{old}`, "c.tex": "" }
+  ],
+  [
+    "folders that macros stand for",
+    r`\newcommand{\dir}{图}\def\ch{章}\includegraphics{\dir/a}\input{\ch /一}\input{\ch/gone}`,
+    { "图/a.png": "", "章/一.tex": r`\includegraphics{\dir/b}`, "图/b.pdf": "" }
+  ],
   ["files of the distribution", r`\input{glyphtounicode}\includegraphics{example-image-a}`, {}],
   ["files tested for or written", r`\IfFileExists{a.tex}{\input{a}}{}\begin{filecontents}{b.bib}\bibliography{b}`, {}]
 ])("finds exactly what is needed with %s", async ([, main, others]) => {

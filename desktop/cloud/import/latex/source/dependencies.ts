@@ -3,11 +3,14 @@
 import { posix } from "node:path"
 import { commands, DISTRIBUTED, INPUT, type ReferenceKind } from "./commands.ts"
 import {
+  inputFolders,
+  macroFolders,
   optionalFiles,
   possiblePictures,
   type Reference,
   references,
   type SourceText,
+  textMacros,
   uncomment
 } from "./references.ts"
 import type { UnmetReference } from "./source.ts"
@@ -37,6 +40,9 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   const files = new Set(mains)
   const queue: Visit[] = mains.map((file) => ({ file, directory: posix.dirname(file).replace(/^\.$/, "") }))
   const graphicsDirs = new Set<string>()
+  const inputDirs = new Set<string>()
+  const macroDirs = new Set([""])
+  const macros = new Map<string, string>()
   const optional = new Set<string>()
   const graphics: [Visit, Reference][] = []
   const possible = new Map<string, string>()
@@ -44,14 +50,14 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
 
   async function follow({ file, directory }: Visit, { command, target, base, ...row }: Reference) {
     const { kind, required, name = "*" } = commands[command] ?? INPUT
-    const tried = [...new Set([base || directory, base])].flatMap((from) =>
+    const tried = [...new Set([base || directory, base, ...inputDirs])].flatMap((from) =>
       candidates(kind, name.split("*").join(target), from, [...graphicsDirs])
     )
     const found = await firstExisting(tried, exists)
     if (!found) {
       const leaves = leavesProject(posix.join(base || directory, target))
       // What a class or package reads depends on its options, and is mostly TeX's own.
-      if (PACKAGE_FILE.test(file)) return
+      if (PACKAGE_FILE.test(file) || row.isGuess) return
       if (leaves) outside.push({ file, command, target })
       else if (required && !DISTRIBUTED.test(target)) unmet.push({ file, command, target })
       return
@@ -68,9 +74,12 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   // The queue grows while it is read.
   for (const visit of queue) {
     const text = await read(visit.file)
+    for (const folder of inputFolders(text)) inputDirs.add(posix.join(visit.directory, folder)).add(folder)
+    for (const folder of macroFolders(text)) macroDirs.add(folder)
+    for (const [name, value] of textMacros(text)) macros.set(name, value)
     for (const name of optionalFiles(text)) optional.add(stemOf(name))
     if (isTex(visit.file)) for (const name of possiblePictures(text)) possible.set(name, visit.directory)
-    for (const row of references({ path: visit.file, text })) {
+    for (const row of references({ path: visit.file, text }, macros)) {
       const { command, target } = row
       const isRooted = ROOTED.test(target)
       if (isRooted || (command === "graphicspath" && leavesProject(posix.join(visit.directory, target))))
@@ -83,8 +92,10 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   }
   for (const [visit, row] of graphics) await follow(visit, row)
   for (const [name, directory] of possible) {
-    const picture = await firstExisting(candidates("graphic", name, directory, [...graphicsDirs]), exists)
-    if (picture && !(await isCompiled(picture))) files.add(picture)
+    for (const folder of macroDirs) {
+      const picture = await firstExisting(candidates("graphic", folder + name, directory, [...graphicsDirs]), exists)
+      if (picture && !(await isCompiled(picture))) files.add(picture)
+    }
   }
 
   const missing = unmet.filter(({ target }) => !optional.has(stemOf(target)))
@@ -121,7 +132,7 @@ export function compiledOutputs(paths: readonly string[], sources: readonly Sour
   const documents = new Set(sources.filter(({ text }) => DOCUMENT_CLASS.test(text)).map(({ path }) => path))
   const shown = new Set(
     sources
-      .flatMap(references)
+      .flatMap((source) => references(source))
       .filter(({ command }) => commands[command]?.kind === "graphic")
       .map(({ target }) => posix.basename(target).replace(/\.pdf$/i, ""))
   )

@@ -17,6 +17,8 @@ export interface Reference {
   base: string
   /** Where the file that an import command reads looks for its own inputs. */
   directory?: string
+  /** The target was written with a macro, which may stand for something else by then. */
+  isGuess?: boolean
 }
 
 // Every repetition is bounded, so that a text of unclosed brackets takes no quadratic time.
@@ -41,8 +43,15 @@ const NOT_CODE = new RegExp(
 )
 /** Authors switch passages off like this. One with a conditional or an \else inside is left as it is. */
 const SWITCHED_OFF = /^[ \t]*\\iffalse\b(?:(?!\\if|\\else\b)[^])*?\\fi\b/gm
+/** Where a text can end, and what begins a file that the document writes, with an end of its own. */
+const ENDS = /\\end\{document\}|^[ \t]*\\endinput\b(?!\s*\})|\\begin\{(filecontents\*?)\}/gm
+const INPUT_PATH = /\\input@path\}?\s*\{((?:\s*\{[^{}]{0,500}\}){1,50})/g
+const MACRO_FOLDER = new RegExp(String.raw`\\includegraphics${OPTIONS}\{([^{}\\#]{1,500}/)#`, "g")
+const DEFINITION =
+  /\\(?:(?:new|renew|provide)command\*?\s{0,20}\{?|def\s{0,20})\\([a-zA-Z]+)\s{0,20}\}?\s{0,20}\{([^{}\\#]{1,200})\}/g
 
-export function references({ path, text }: SourceText): Reference[] {
+/** With the texts that macros stand for, as far as they are known. */
+export function references({ path, text }: SourceText, macros: ReadonlyMap<string, string> = new Map()): Reference[] {
   const code = uncomment(text)
   const rows = [
     ...[...code.matchAll(SINGLE)].flatMap(([, command = "", argument = ""]) =>
@@ -56,9 +65,16 @@ export function references({ path, text }: SourceText): Reference[] {
     ...[...code.matchAll(BARE)].map(([, command = "", target = ""]) => ({ command, target, base: "" })),
     ...[...code.matchAll(BIBLATEX)].flatMap(([, options = ""]) => biblatexStyles(options))
   ]
-  // What a macro or its parameter will stand for is not known here.
-  return rows.filter(({ target }) => target && !/[\\#]/.test(target))
+  return rows.flatMap((row) => {
+    const target = row.target.replace(/\\([a-zA-Z]+)\s*/g, (macro, name: string) => macros.get(name) ?? macro)
+    // What a parameter will stand for is not known here.
+    return target && !/[\\#]/.test(target) ? { ...row, target, isGuess: target !== row.target } : []
+  })
 }
+
+/** The macros that stand for a mere text, such as a folder's name. */
+export const textMacros = (text: string) =>
+  [...uncomment(text).matchAll(DEFINITION)].map(([, name = "", value = ""]) => [name, value] as const)
 
 /** The files that the text tests for, or writes itself: it compiles without them. */
 export const optionalFiles = (text: string) =>
@@ -68,13 +84,36 @@ export const optionalFiles = (text: string) =>
 export const possiblePictures = (text: string) =>
   new Set([...uncomment(text).matchAll(PLAIN_ARGUMENT)].map(([, name = ""]) => name.trim()))
 
-/** Also without what is only shown as code, or switched off. */
-export const uncomment = (text: string) => text.replace(NOT_CODE, " ").replace(SWITCHED_OFF, "")
+/** Where the text has TeX look for its inputs, too. */
+export const inputFolders = (text: string) =>
+  [...uncomment(text).matchAll(INPUT_PATH)].flatMap(([, folders = ""]) => foldersIn(folders))
+
+/** Where its own macros look for the pictures that they are given, as in `\includegraphics{图/#1}`. */
+export const macroFolders = (text: string) =>
+  [...uncomment(text).matchAll(MACRO_FOLDER)].map(([, folder = ""]) => folder)
+
+/** Also without what is only shown as code, switched off, or kept behind the end. */
+export const uncomment = (text: string) => untilEnd(text.replace(NOT_CODE, " ").replace(SWITCHED_OFF, ""))
+
+function untilEnd(code: string) {
+  const lastConditional = code.lastIndexOf("\\fi")
+  let next = 0
+  for (const { 0: mark, 1: written, index } of code.matchAll(ENDS)) {
+    if (index < next) continue
+    if (written) next = code.indexOf(`\\end{${written}}`, index)
+    // An \endinput may hold only under a condition.
+    else if (mark === "\\end{document}" || index > lastConditional) return code.slice(0, index)
+    if (next < 0) break
+  }
+  return code
+}
 
 function targetsOf(command: string, argument: string) {
-  if (command === "graphicspath") return [...argument.matchAll(/\{([^{}]*)\}/g)].map(([, directory = ""]) => directory)
+  if (command === "graphicspath") return foldersIn(argument)
   return commands[command]?.multiple ? argument.split(",") : [argument]
 }
+
+const foldersIn = (list: string) => [...list.matchAll(/\{([^{}]*)\}/g)].map(([, folder = ""]) => folder.trim())
 
 /** Quotes protect blanks in a name, and braces its dots. */
 const unquoted = (target: string) => target.replace(/["{}]/g, "").trim()

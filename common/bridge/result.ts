@@ -24,5 +24,6 @@ export type DesktopFailureCode =
   // Only operations on writing documents give these.
   | "conflict"
   | "permission"
+  | "missing"
   | "invalid"
   | "superseded"

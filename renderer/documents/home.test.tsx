@@ -176,6 +176,7 @@ describe("writing documents", () => {
     const fetched: Record<string, DesktopResult<unknown>> = {
       未列出: ok({ document: writingDocument("未列出") }),
       无权限: { ok: false, code: "permission" },
+      彻底删除: { ok: false, code: "missing" },
       出错: REFUSED
     }
     await openHome({
@@ -184,6 +185,7 @@ describe("writing documents", () => {
         visit("未列出", 9),
         visit("已删除", 8),
         visit("无权限", 7),
+        visit("彻底删除", 7),
         visit("出错", 6),
         visit("旧访问", 5),
         visit("旧访问", 0),

@@ -78,6 +78,7 @@ test("an id that would lead to another route, or a command that there isn't, nev
 test.each([
   [409, "conflict"],
   [403, "permission"],
+  [404, "missing"],
   [500, "unavailable"]
 ])("a refusal with the status %i is told as %s", async (status, code) => {
   await using desk = await openBridge()
@@ -97,7 +98,7 @@ test("of the documents chosen at once for a conversation, only the last reaches 
   expect(await desk.client.wordSelection(SESSION)).toBe(ids[2])
 
   expect(await select(desk.page, ids[0], SESSION, "user-2")).toEqual(refused("login"))
-  expect(await select(desk.page, D, SESSION, "user-1")).toEqual(refused("unavailable"))
+  expect(await select(desk.page, D, SESSION, "user-1")).toEqual(refused("missing"))
   // The account's document is another matter, and stays none.
   expect([await desk.client.wordSelection(SESSION), await desk.client.writingSelection()]).toEqual([
     undefined,

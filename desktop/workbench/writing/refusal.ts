@@ -13,6 +13,7 @@ export class WritingRefusal extends Error {
 
 const CODES_BY_STATUS = new Map<number | undefined, DesktopFailureCode>([
   [403, "permission"],
+  [404, "missing"],
   [409, "conflict"]
 ])
 

@@ -97,14 +97,14 @@ export function createRecents({ props, bridge, active, filter, query, latex, wri
   return { cards, projectName, loading, refresh, failed: () => failedKinds().some((kind) => showsKind(filter(), kind)) }
 }
 
-/** Nothing for a document that is in the trash, or no longer hers to see. */
+/** Nothing for a document that is in the trash, deleted for good, or no longer hers to see. */
 async function fetchRow(bridge: DocumentsBridge, { kind, id }: DocumentVisit) {
   if (kind === "latex") {
     const answer = await answerOf(bridge.latex.project(id))
     return answer.ok && answer.value.id === id ? latexRow(answer.value) : "failed"
   }
   const answer = await answerOf(bridge.word?.execute({ op: "document", documentID: id }))
-  if (!answer.ok) return answer.code === "permission" ? undefined : "failed"
+  if (!answer.ok) return answer.code === "permission" || answer.code === "missing" ? undefined : "failed"
   const { document } = answer.value
   if (document.id !== id) return "failed"
   return document.is_archived ? undefined : writingRow(document)

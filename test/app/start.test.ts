@@ -16,16 +16,24 @@ import { ask } from "./shell/bridge.ts"
 
 const start = join(import.meta.dirname, "../../scripts/start.ts")
 
-test("without a display it serves the pages to a browser, also under the address of a route", async () => {
+// To a browser the second name is another computer, from which it lets a page use fewer functions.
+test.for([
+  ["127.0.0.1", undefined],
+  ["desk.test", "绿地 42"]
+] as const)("without a display it serves the pages to a browser, also at %s and a route", async ([host, password]) => {
   const home = scratchFolder()
-  const env = { ...environmentIn(home), DISPLAY: "", WAYLAND_DISPLAY: "" }
+  const access = password && { KESTRUNE_SERVER_PASSWORD: password }
+  const env = { ...environmentIn(home), DISPLAY: "", WAYLAND_DISPLAY: "", ...access }
   const child = spawn(process.execPath, [start, "--port", "0"], { cwd: home, env, stdio: ["ignore", "pipe", "ignore"] })
   onTestFinished(() => void child.kill())
   const [line] = await once(createInterface(child.stdout), "line")
 
-  await using browser = await chromium.launch({ executablePath: findBrowser()! })
-  const page = await browser.newPage({ locale: "zh-CN" })
-  await page.goto(`${/http:\S+/.exec(line)?.[0]}/server/bm9uZQ/session/ses_none`)
+  const args = ["--host-resolver-rules=MAP desk.test 127.0.0.1"]
+  await using browser = await chromium.launch({ executablePath: findBrowser()!, args })
+  const credentials = password && { httpCredentials: { username: "kestrune", password } }
+  const page = await browser.newPage({ locale: "zh-CN", ...credentials })
+  const address = /http:\S+/.exec(line)![0].replace("127.0.0.1", host)
+  await page.goto(`${address}/server/bm9uZQ/session/ses_none`)
   await page.locator('[data-component="frame"]').waitFor()
   expect(await page.locator("html").getAttribute("lang")).toBe("zh-Hans")
 

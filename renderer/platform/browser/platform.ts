@@ -7,6 +7,7 @@ import type { Platform } from "../platform.ts"
 import { createDraftStore } from "../storage/draft-store.ts"
 import { createDraftDatabase } from "./draft-database.ts"
 import { createLocalStores } from "./local-storage.ts"
+import "./random-uuid.ts"
 
 const DEFAULT_SERVER = "defaultServerUrl"
 

@@ -55,6 +55,9 @@ export const editedByOthers = Effect.fnUntraced(function* (
       yield* note(from, present.hash, ["modified"])
       // Only here is a file new that the patches have deleted and somebody has written again.
       yield* note(from, usual.hash, ["added"])
+      // Or it is too large for that snapshot, and no patch has made it so.
+      const grown = new Set(patches.flatMap(({ large = [] }) => namesIn(store, large)))
+      for (const name of usual.large.keys()) if (touched.has(name) && !grown.has(name)) edited.add(name)
     }
   }
   const saved = dropped.filter(({ path }) => edited.has(path))

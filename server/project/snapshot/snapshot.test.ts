@@ -182,7 +182,7 @@ it.live("keeps what the user has put in the place of a file, however large, and 
         [["b blocked", "f blocked"], "1\nmine\nmine\n"]
       )
       yield* (yield* Snapshot).restore(undo)
-      assert.deepStrictEqual(stateOf(folder), mine)
+      assert.deepStrictEqual(stateOf(folder), { ...mine, "/a.edited-1": mine["/a"]! })
     })
   )
 })

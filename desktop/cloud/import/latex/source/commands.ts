@@ -57,12 +57,8 @@ export const commands: Record<string, CommandRule> = {
   pgfplotstableread: OPTIONAL_FILE,
   pgfplotstabletypeset: OPTIONAL_FILE,
 
-  setmainfont: OPTIONAL_FILE,
-  setsansfont: OPTIONAL_FILE,
-  setmonofont: OPTIONAL_FILE,
-  setCJKmainfont: OPTIONAL_FILE,
-  setCJKsansfont: OPTIONAL_FILE,
-  setCJKmonofont: OPTIONAL_FILE
+  /** Stands for all commands that choose a font. */
+  setmainfont: OPTIONAL_FILE
 }
 
 /** Inputs, pictures and bibliographies that documents commonly take from the TeX distribution. */

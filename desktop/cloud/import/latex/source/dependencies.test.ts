@@ -47,8 +47,13 @@ test.for<[string, string, Record<string, string>]>([
   ],
   [
     "pictures that its own macros show from a folder",
-    r`\newcommand\fig[2]{\includegraphics[width=#2]{图/#1}}\fig{曲线}{1cm}`,
-    { "图/曲线.png": "" }
+    r`\newcommand\fig[2]{\includegraphics[width=#2]{图/第-#1.png}}\fig{曲线}{1cm}`,
+    { "图/第-曲线.png": "" }
+  ],
+  [
+    "fonts that it brings",
+    r`\setCJKmainfont[Path=字体/, Extension=.otf, BoldFont=*-粗]{宋}\newfontfamily\f{a.ttf}[Path=./字体/]\setmainfont[Path=/b/]{b.ttf}`,
+    { "字体/宋.otf": "", "字体/宋-粗.otf": "", "字体/a.ttf": "" }
   ],
   [
     "a path for inputs",

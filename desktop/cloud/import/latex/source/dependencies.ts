@@ -4,7 +4,7 @@ import { posix } from "node:path"
 import { commands, DISTRIBUTED, INPUT, type ReferenceKind } from "./commands.ts"
 import {
   inputFolders,
-  macroFolders,
+  macroPictures,
   optionalFiles,
   possiblePictures,
   type Reference,
@@ -41,7 +41,7 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   const queue: Visit[] = mains.map((file) => ({ file, directory: posix.dirname(file).replace(/^\.$/, "") }))
   const graphicsDirs = new Set<string>()
   const inputDirs = new Set<string>()
-  const macroDirs = new Set([""])
+  const shownAs = new Set(["*"])
   const macros = new Map<string, string>()
   const optional = new Set<string>()
   const graphics: [Visit, Reference][] = []
@@ -75,7 +75,7 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   for (const visit of queue) {
     const text = await read(visit.file)
     for (const folder of inputFolders(text)) inputDirs.add(posix.join(visit.directory, folder)).add(folder)
-    for (const folder of macroFolders(text)) macroDirs.add(folder)
+    for (const pattern of macroPictures(text)) shownAs.add(pattern)
     for (const [name, value] of textMacros(text)) macros.set(name, value)
     for (const name of optionalFiles(text)) optional.add(stemOf(name))
     if (isTex(visit.file)) for (const name of possiblePictures(text)) possible.set(name, visit.directory)
@@ -92,8 +92,11 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   }
   for (const [visit, row] of graphics) await follow(visit, row)
   for (const [name, directory] of possible) {
-    for (const folder of macroDirs) {
-      const picture = await firstExisting(candidates("graphic", folder + name, directory, [...graphicsDirs]), exists)
+    for (const pattern of shownAs) {
+      const picture = await firstExisting(
+        candidates("graphic", pattern.split("*").join(name), directory, [...graphicsDirs]),
+        exists
+      )
       if (picture && !(await isCompiled(picture))) files.add(picture)
     }
   }

@@ -46,7 +46,13 @@ const SWITCHED_OFF = /^[ \t]*\\iffalse\b(?:(?!\\if|\\else\b)[^])*?\\fi\b/gm
 /** Where a text can end, and what begins a file that the document writes, with an end of its own. */
 const ENDS = /\\end\{document\}|^[ \t]*\\endinput\b(?!\s*\})|\\begin\{(filecontents\*?)\}/gm
 const INPUT_PATH = /\\input@path\}?\s*\{((?:\s*\{[^{}]{0,500}\}){1,50})/g
-const MACRO_FOLDER = new RegExp(String.raw`\\includegraphics${OPTIONS}\{([^{}\\#]{1,500}/)#`, "g")
+const MACRO_PICTURE = new RegExp(String.raw`\\includegraphics${OPTIONS}\{([^{}\\#]{0,500})#\d([^{}\\#]{0,500})\}`, "g")
+/** Options may stand on either side of the font's name. */
+const FONT = new RegExp(
+  String.raw`\\(?:set\w{0,20}font|(?:new|renew|provide)(?:CJK)?font(?:family|face))\s{0,20}(?:\{?\\\w{1,50}\}?\s{0,20}|\{\w{1,50}\}\s{0,20}(?=[[{]))?` +
+    String.raw`(\[[^[\]]{0,2000}\])?\s{0,20}\{([^{}\\#]{1,200})\}\s{0,20}(\[[^[\]]{0,2000}\])?`,
+  "g"
+)
 const DEFINITION =
   /\\(?:(?:new|renew|provide)command\*?\s{0,20}\{?|def\s{0,20})\\([a-zA-Z]+)\s{0,20}\}?\s{0,20}\{([^{}\\#]{1,200})\}/g
 
@@ -63,7 +69,8 @@ export function references({ path, text }: SourceText, macros: ReadonlyMap<strin
       return { command, target: posix.join(directory, file.trim()), base, directory: posix.join(base, directory) }
     }),
     ...[...code.matchAll(BARE)].map(([, command = "", target = ""]) => ({ command, target, base: "" })),
-    ...[...code.matchAll(BIBLATEX)].flatMap(([, options = ""]) => biblatexStyles(options))
+    ...[...code.matchAll(BIBLATEX)].flatMap(([, options = ""]) => biblatexStyles(options)),
+    ...[...code.matchAll(FONT)].flatMap(([, before = "", name = "", after = ""]) => fontFiles(name, before + after))
   ]
   return rows.flatMap((row) => {
     const target = row.target.replace(/\\([a-zA-Z]+)\s*/g, (macro, name: string) => macros.get(name) ?? macro)
@@ -88,9 +95,9 @@ export const possiblePictures = (text: string) =>
 export const inputFolders = (text: string) =>
   [...uncomment(text).matchAll(INPUT_PATH)].flatMap(([, folders = ""]) => foldersIn(folders))
 
-/** Where its own macros look for the pictures that they are given, as in `\includegraphics{图/#1}`. */
-export const macroFolders = (text: string) =>
-  [...uncomment(text).matchAll(MACRO_FOLDER)].map(([, folder = ""]) => folder)
+/** What its own macros make of the names that they are given: "图/*" for `\includegraphics{图/#1}`. */
+export const macroPictures = (text: string) =>
+  [...uncomment(text).matchAll(MACRO_PICTURE)].map(([, before = "", after = ""]) => `${before}*${after}`)
 
 /** Also without what is only shown as code, switched off, or kept behind the end. */
 export const uncomment = (text: string) => untilEnd(text.replace(NOT_CODE, " ").replace(SWITCHED_OFF, ""))
@@ -117,6 +124,19 @@ const foldersIn = (list: string) => [...list.matchAll(/\{([^{}]*)\}/g)].map(([, 
 
 /** Quotes protect blanks in a name, and braces its dots. */
 const unquoted = (target: string) => target.replace(/["{}]/g, "").trim()
+
+/** Of the font and its faces. What lies elsewhere on her computer belongs to the system. */
+function fontFiles(name: string, options: string) {
+  const valuesOf = (option: string) =>
+    [...options.matchAll(new RegExp(String.raw`\b${option}\s*=\s*\{?([^,{}[\]]+)`, "g"))].map(([, value = ""]) =>
+      value.trim()
+    )
+  const [[folder = ""], [extension = ""]] = [valuesOf("Path"), valuesOf("Extension")]
+  return [name, ...valuesOf(String.raw`\w{1,50}Font`).map((face) => face.replace("*", name))]
+    .map((face) => posix.join(folder, face + extension))
+    .filter((target) => !/^([/~.]|[a-z]:)/i.test(target))
+    .map((target) => ({ command: "setmainfont", target, base: "" }))
+}
 
 const biblatexStyles = (options: string) =>
   [...options.matchAll(/style\s*=\s*([\w.-]+)/g)].flatMap(([, target = ""]) =>

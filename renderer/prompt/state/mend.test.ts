@@ -7,7 +7,10 @@ const picture = { type: "image", id: "1", filename: "图.png", mime: "image/png"
 test.for([
   [{ prompt: null, context: null }, [textPart("")]],
   [
-    { prompt: [null, textPart("正文"), { type: "file" }, picture], context: { items: [7] } },
+    {
+      prompt: [null, textPart("正文"), { type: "file" }, picture],
+      context: { items: [7, { key: "k", path: "a.md", comment: 7 }] }
+    },
     [textPart("正文"), picture]
   ],
   [{ prompt: [{ ...picture, blob: null }], cursor: "3", model: {} }, [textPart("")]]

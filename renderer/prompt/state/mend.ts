@@ -19,7 +19,7 @@ export function mendPromptRecord(stored: unknown) {
     prompt: mendParts(prompt),
     cursor: typeof cursor === "number" ? cursor : undefined,
     model: hasTexts(model, ["providerID", "modelID"]) ? model : undefined,
-    context: { items: items.filter((item) => hasTexts(item, ["key", "path"])) }
+    context: { items: items.filter((item) => hasTexts({ comment: "", ...item }, ["key", "path", "comment"])) }
   }
 }
 

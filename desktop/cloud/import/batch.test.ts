@@ -44,7 +44,8 @@ test("a folder is sent only when it is complete, without outputs, links and priv
   const { cloud, root, approve, run, stored } = await start(PAPER)
   symlinkSync("/etc/hosts", join(root, "hosts.tex"))
   const name = basename(root)
-  expect((await run("latex-folder", ".")).issues).toEqual([{ name, detail: "请补齐源码引用的文件后再导入（fig）。" }])
+  const detail = "请补齐源码引用的文件后再导入（fig）。也可以改选主 .tex 文件，只导入它用到的文件。"
+  expect((await run("latex-folder", ".")).issues).toEqual([{ name, detail }])
   expect(cloud.requests).toEqual([])
 
   writeFileSync(join(root, "fig.png"), "PNG")

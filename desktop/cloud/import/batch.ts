@@ -18,6 +18,9 @@ interface BatchInput {
 
 export type ApproveLatex = (name: string, files: string[]) => Promise<boolean>
 
+/** It may be an old draft in the folder that lacks them. */
+const INSTEAD = "也可以改选主 .tex 文件，只导入它用到的文件。"
+
 class Declined extends Error {
   override readonly message = "导入已取消"
 }
@@ -75,7 +78,8 @@ async function addLatex(
     const result = await importSelectedLatexSource(client, { source, accountID, excludePrivate: true }, { abort, ask })
     if (!result.imported) {
       const unmet = [...(result.missing_files ?? []), ...(result.outside_references ?? [])]
-      return report(`请补齐源码引用的文件后再导入（${[...new Set(unmet.map(({ target }) => target))].join("、")}）。`)
+      const targets = [...new Set(unmet.map(({ target }) => target))].join("、")
+      return report(`请补齐源码引用的文件后再导入（${targets}）。${mode === "latex-folder" ? INSTEAD : ""}`)
     }
     const { path, warnings } = "file_count" in result ? result : {}
     batch.documents.push({ kind: "latex", id: result.project_id, title: result.title || name, ...(path && { path }) })

@@ -127,7 +127,7 @@ export function createWorkspaceTabs(
       if (isFresh()) set({ closingID: "", errorID: isClosed ? "" : id })
       // Also after a switch of conversation: the page is gone, so the tab must not come back.
       if (isClosed) remove(tab)
-      if (isClosed && state.activeID === id) activateLast()
+      if (isClosed && state.activeID === id) bringForward()
     })
     return Boolean(isClosed)
   }
@@ -152,9 +152,10 @@ export function createWorkspaceTabs(
     set({ tabs: state.tabs.filter((other) => other.id !== tab.id) })
   }
 
-  function activateLast() {
-    const last = visible().at(-1)
-    if (last) return activate(last.id)
+  /** The last tab takes the place of an active one that has gone. */
+  function bringForward() {
+    const tab = active() ?? visible().at(-1)
+    if (tab) return activate(tab.id)
     set({ activeID: "" })
     reveal(null)
     hideViews()
@@ -230,6 +231,7 @@ export function createWorkspaceTabs(
     open,
     openTask,
     activate,
+    bringForward,
     selectModule,
     patch,
     close,

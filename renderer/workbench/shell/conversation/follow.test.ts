@@ -40,6 +40,22 @@ test("each conversation has its own panels and tabs, and nobody sees them half c
   expect(browser.setDownloadPath.mock.calls.flat()).toEqual([DIRECTORY, "/实验", DIRECTORY])
 })
 
+test("a conversation whose document was deleted meanwhile comes back without an empty panel", async () => {
+  const { shell, show } = await mountShell()
+  const { state, workspace } = shell
+  await show("a")
+  workspace.open(PROJECT)
+  await show("b")
+  const review = workspace.open({ module: "review", targetID: "r", manuscriptReview: true })
+  workspace.open(PROJECT)
+  await show("c")
+  workspace.removeLatexProject("p")
+  await show("a")
+  expect([state.panel, workspace.active()]).toEqual([null, undefined])
+  await show("b")
+  expect([state.panel, workspace.active()?.id]).toEqual(["review", review])
+})
+
 test.each([
   ["its project", DIRECTORY],
   ["a new worktree", "/工作树"]

@@ -8,7 +8,9 @@ import { failed } from "#renderer/platform/failed.ts"
 import { draftSessionDocumentKey } from "#renderer/session/documents/document.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import type { WorkspaceTabStore } from "../../tabs/store.ts"
+import { opensAsTab } from "../actions.ts"
 import type { ShellBridge } from "../bridge.ts"
+import { isWorkspaceModule } from "../modules.ts"
 import { accountKey, conversationScope } from "../state/account.ts"
 import { newBrowserDraftID } from "../state/conversation.ts"
 import type { ShellStore } from "../state/state.ts"
@@ -59,6 +61,10 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
   function enterShownScope() {
     panels.switchTo(shownScope())
     workspace.switchScope(shownScope())
+    // The document beside it may have been deleted or closed meanwhile, and would leave an empty panel.
+    const { panel, panelDetail } = state
+    if (!isWorkspaceModule(panel) || !opensAsTab(panel, native) || panelDetail) return
+    if (workspace.active()?.module !== panel) workspace.bringForward()
   }
 
   function handOver({ id, draftID, draftScope }: Succession) {

@@ -138,6 +138,16 @@ describe("a compile", () => {
     expect(tab.job()).toMatchObject({ id: "", status: "cancelled", error: "", failure: "" })
   })
 
+  test("is followed to its end after the lid was closed for an hour", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    await tab.compile()
+    vi.setSystemTime(Date.now() + 3_600_000)
+    await pass(5000)
+    await service.end("success")
+    expect(tab.refreshPDF).toHaveBeenCalledOnce()
+  })
+
   test("is followed after its tab has closed, until somebody else signs in", async () => {
     const service = createService()
     const [tab, witness] = [openTab(service), openTab(service)]

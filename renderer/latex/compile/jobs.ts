@@ -91,8 +91,10 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobSco
 
   async function follow(id: string, isAdopted = false): Promise<void> {
     patch({ id, lastID: id, status: "compiling" })
-    const [isCurrent, startedAt] = [hold(), Date.now()]
+    const isCurrent = hold()
     const isFollowed = () => isCurrent() && job.id === id
+    // Counted in pauses, as a closed lid must not make the outcome unknown.
+    let waitedMs = 0
     while (isFollowed()) {
       const rows = await list()
       if (!isFollowed()) return
@@ -103,14 +105,15 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobSco
         const newer = rows?.find(({ time }) => time > row.time)
         return newer && adopt(newer.id)
       }
-      const elapsedMs = Date.now() - startedAt
       // A tab can name a job so old that the service has dropped it for newer ones.
-      if (isAdopted && !row && rows?.length && elapsedMs > UNLISTED_LIMIT_MS) {
+      if (isAdopted && !row && rows?.length && waitedMs > UNLISTED_LIMIT_MS) {
         begin({})
         return load()
       }
-      if (!rows || elapsedMs > POLLING_LIMIT_MS) return finish("unconfirmed")
-      await new Promise((resume) => setTimeout(resume, pauseAfter(elapsedMs)))
+      if (!rows || waitedMs > POLLING_LIMIT_MS) return finish("unconfirmed")
+      const pauseMs = pauseAfter(waitedMs)
+      await new Promise((resume) => setTimeout(resume, pauseMs))
+      waitedMs += pauseMs
     }
   }
 
@@ -159,7 +162,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobSco
 }
 
 /** Most compiles take under a second, and the wait for their end should add little to it. */
-const pauseAfter = (elapsedMs: number) => Math.min(Math.max(elapsedMs / 30, 40), 2000)
+const pauseAfter = (waitedMs: number) => Math.min(Math.max(waitedMs / 30, 40), 2000)
 
 async function valueOf<Value>(attempt: string, call: Promise<DesktopResult<Value>>) {
   const answer = await call.catch(failed(attempt))

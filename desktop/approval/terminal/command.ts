@@ -41,13 +41,20 @@ const READERS = "cat head tail wc stat get-content get-item test-path".split(" "
 export function approvalTerminal(command: string): ReadOnlyCommand | undefined {
   const line = command.trim()
   if (line.length > MAX_LENGTH || SYNTAX.test(line) || !LINE.test(line)) return undefined
-  if (isPowerShell() && CURLY_QUOTES.test(line)) return undefined
-  const argv = line.match(WORDS)!.map((word) => word.replace(/^(["'])(.*)\1$/, "$2"))
+  const words = line.match(WORDS)!
+  if (isPowerShell() && (CURLY_QUOTES.test(line) || words.some(fallsApart))) return undefined
+  const argv = words.map((word) => word.replace(/^(["'])(.*)\1$/, "$2"))
   if (argv.length > MAX_WORDS) return undefined
   const [name = "", ...args] = argv
   const read = readingOf(name.toLowerCase(), args)
   return read?.paths.every(isLiteral) ? { argv, ...read } : undefined
 }
+
+/**
+ * Older PowerShells give a program the double quotes within single ones as the ends of an argument, so that more options
+ * may follow. To cmd.exe, single quotes hold nothing together.
+ */
+const fallsApart = (word: string) => /^'.*["\s]/.test(word)
 
 const isPowerShell = () => process.platform === "win32" || /pwsh/i.test(process.env["SHELL"] ?? "")
 

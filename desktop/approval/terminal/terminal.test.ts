@@ -71,6 +71,14 @@ test.each([
   expect(await terminalEvidence(withRipgrep(hostile), command)).toBeUndefined()
 )
 
+test.each([`rg 'a" --pre=./x "' notes.txt`, "rg 'a --pre=./x ' notes.txt"])(
+  "what Windows' shells would take apart is left to the user there: %s",
+  async (command) => {
+    vi.stubEnv("SHELL", "pwsh")
+    expect(await terminalEvidence(withRipgrep(hostile), command)).toBeUndefined()
+  }
+)
+
 test("a program that the shell would find in the folder itself is not run", async () => {
   const folder = newFolder("echo > notes.txt; cp $(which true) rg; cp rg cat")
   vi.stubEnv("PATH", `/usr/bin${delimiter}/bin${delimiter}`)

@@ -184,6 +184,22 @@ test("an archive is downloaded only once it holds what was typed, and a failed d
   expect(await service.stored()).toBe("正文续")
 })
 
+test("the engine of the next compile can be changed, and a refused change shows", async () => {
+  const service = await startLatexProject(FILES)
+  await openCanvas(service)
+  await button("编译选项").click()
+  const engine = (name: string) => page.getByRole("menuitemradio", { name })
+  await expect.element(engine("XeLaTeX")).toBeChecked()
+  service.latex.updateEngine.mockResolvedValueOnce(REFUSED)
+  await engine("pdfLaTeX").click()
+  await expect.element(page.getByRole("alert")).toBeVisible()
+  await expect.element(engine("XeLaTeX")).toBeChecked()
+  await engine("pdfLaTeX").click()
+  await expect.element(engine("pdfLaTeX")).toBeChecked()
+  await expect.element(page.getByRole("alert")).not.toBeInTheDocument()
+  expect(await service.request("GET", "")).toMatchObject({ value: { engine: "pdflatex" } })
+})
+
 test("a viewer reads, and is offered nothing that changes the project", async () => {
   const service = await startLatexProject(FILES)
   const project = { id: service.id, title: "论文", engine: "xelatex", myRole: "viewer" } as const

@@ -1,9 +1,10 @@
-import { untrack } from "solid-js"
+import { For, untrack } from "solid-js"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { ENGINES, latexEngines } from "#renderer/session/dock/latex/engine.ts"
 import type { LatexController } from "../source/controller.ts"
 import type { LatexToolbarController } from "./controller.ts"
 
@@ -14,7 +15,7 @@ export function CompileButton(props: {
   openLog: () => void
 }) {
   const { t } = useLanguage()
-  const { state, compilation, compile, writable } = untrack(() => props.controller)
+  const { state, compilation, compile, setEngine, writable } = untrack(() => props.controller)
   const running = () => props.toolbar.running()
   const canCancel = () => state.job !== "starting" && !compilation.job().cancelling && writable()
   const cancelLabel = () => t(compilation.job().cancelling ? "quorvel.latex.cancelling" : "quorvel.latex.cancelCompile")
@@ -60,6 +61,20 @@ export function CompileButton(props: {
               <MenuV2.ItemLabel>{t("quorvel.latex.autoCompile")}</MenuV2.ItemLabel>
               <MenuV2.ItemDescription>{t("quorvel.latex.autoCompileHint")}</MenuV2.ItemDescription>
             </MenuV2.CheckboxItem>
+            <MenuV2.Separator />
+            <MenuV2.Group>
+              <MenuV2.GroupLabel>{t("quorvel.latex.engineChoice")}</MenuV2.GroupLabel>
+              <MenuV2.RadioGroup value={state.project?.engine ?? ""} disabled={!props.toolbar.editable()}>
+                <For each={latexEngines}>
+                  {(engine) => (
+                    <MenuV2.RadioItem value={engine} closeOnSelect={false} onSelect={() => void setEngine(engine)}>
+                      <MenuV2.ItemLabel>{ENGINES[engine].label}</MenuV2.ItemLabel>
+                      <MenuV2.ItemDescription>{t(ENGINES[engine].use)}</MenuV2.ItemDescription>
+                    </MenuV2.RadioItem>
+                  )}
+                </For>
+              </MenuV2.RadioGroup>
+            </MenuV2.Group>
             <MenuV2.Separator />
             <MenuV2.Item deferSelect disabled={!compilation.job().lastID} onSelect={() => props.openLog()}>
               <Icon name="source" />

@@ -43,8 +43,10 @@ export async function startLatexProject(files: Record<string, string> = {}) {
 
   const operations = {
     async project() {
-      const { title, main_file } = await valueOf(request<{ title: string; main_file: string }>("GET", ""))
-      return { ok: true, value: { id, title, engine: "xelatex", mainFile: main_file, myRole: "owner" } }
+      const { title, engine, main_file } = await valueOf(
+        request<{ title: string; engine: string; main_file: string }>("GET", "")
+      )
+      return { ok: true, value: { id, title, engine, mainFile: main_file, myRole: "owner" } }
     },
     async files() {
       const listing = await valueOf(request<{ files: (LatexFile & { is_directory: boolean })[] }>("GET", "/files"))
@@ -58,6 +60,7 @@ export async function startLatexProject(files: Record<string, string> = {}) {
     read: (_, path) => request("GET", `/files/${path}`),
     save: (_, path, content, expected_version) => request("PUT", `/files/${path}`, { content, expected_version }),
     setMain: (_, main_file) => request("PATCH", "", { main_file }),
+    updateEngine: (_, engine) => request("PATCH", "", { engine }),
     createFile: (_, path) => request("POST", "/files", { path }),
     createFolder: async (_, path) => receipt(path, await request("PUT", `/files/${path}`, { is_directory: true })),
     uploadFile: async (_, { path, bytes }) =>

@@ -2,7 +2,7 @@
 
 import { isRecord } from "#common/json.ts"
 import { latexTransferPath } from "#common/latex/path.ts"
-import { LATEX_TRASH_PAGE_SIZE } from "#common/latex/records.ts"
+import { LATEX_TRASH_PAGE_SIZE, type LatexEngine } from "#common/latex/records.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { TabContext } from "../context.ts"
 import type { OpenFile } from "../file/open.ts"
@@ -26,6 +26,14 @@ export function createLatexFileActions(
   async function setMain() {
     if (!mayWrite() || !/\.tex$/i.test(state.path)) return
     accepted(await whileSaving(() => latex.setMain(state.projectID, state.path)))
+    await project.refreshProject()
+  }
+
+  /** For the next compilation. It may be chosen while a text is being saved. */
+  async function setEngine(engine: LatexEngine) {
+    if (!tab.writable()) return
+    setState({ error: "" })
+    accepted(await latex.updateEngine(state.projectID, engine))
     await project.refreshProject()
   }
 
@@ -123,6 +131,7 @@ export function createLatexFileActions(
 
   return {
     setMain: reported("set the main file", setMain),
+    setEngine: reported("change a project's compiler", setEngine),
     loadTrash: reported("list the deleted files", loadTrash),
     requestDelete,
     deleteFile: reported("delete a LaTeX file", deleteFile),

@@ -3,7 +3,7 @@
 const texts = {
   "quorvel.diagnosis.engine.title": "The document needs XeLaTeX",
   "quorvel.diagnosis.engine.detail": "A package or template here doesn’t run under the chosen engine.",
-  "quorvel.diagnosis.engine.steps": "Switch the engine to XeLaTeX.\nCompile again.",
+  "quorvel.diagnosis.engine.steps": "Under “Compile options”, switch the engine to XeLaTeX.\nCompile again.",
   "quorvel.diagnosis.package.title": "A package or class is missing",
   "quorvel.diagnosis.package.detail": "The file is neither in the project nor in the TeX installation.",
   "quorvel.diagnosis.package.steps":

@@ -4,7 +4,7 @@ import type en from "./en.ts"
 export default {
   "quorvel.diagnosis.engine.title": "文档需要 XeLaTeX",
   "quorvel.diagnosis.engine.detail": "用到的宏包或模板不能在当前引擎下运行。",
-  "quorvel.diagnosis.engine.steps": "把编译引擎改为 XeLaTeX。\n重新编译。",
+  "quorvel.diagnosis.engine.steps": "在“编译选项”中把编译引擎改为 XeLaTeX。\n重新编译。",
   "quorvel.diagnosis.package.title": "缺少宏包或文档类",
   "quorvel.diagnosis.package.detail": "项目和 TeX 中都没有这个文件。",
   "quorvel.diagnosis.package.steps":

@@ -4,7 +4,7 @@ import type en from "./en.ts"
 export default {
   "quorvel.diagnosis.engine.title": "文件需要 XeLaTeX",
   "quorvel.diagnosis.engine.detail": "用到的套件或範本無法在目前的引擎下執行。",
-  "quorvel.diagnosis.engine.steps": "將編譯引擎改為 XeLaTeX。\n重新編譯。",
+  "quorvel.diagnosis.engine.steps": "在「編譯選項」中將編譯引擎改為 XeLaTeX。\n重新編譯。",
   "quorvel.diagnosis.package.title": "缺少套件或文件類別",
   "quorvel.diagnosis.package.detail": "專案和 TeX 中都沒有這個檔案。",
   "quorvel.diagnosis.package.steps":

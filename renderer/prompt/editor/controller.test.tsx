@@ -1,3 +1,4 @@
+import { createComputed, createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { useComments } from "#renderer/state/directory/comments.ts"
@@ -252,6 +253,20 @@ test("comments leave the files' views with their prompt, and come back with it w
   await userEvent.keyboard("{Enter}")
   await expect.poll(sent).toHaveLength(1)
   expect(comments.all()).toEqual([])
+})
+
+test("a letter that is typed just as a refused prompt comes back stays where it was typed", async () => {
+  const refusal = Promise.withResolvers<Response>()
+  const fetch = intercepting(/prompt_async$/, () => refusal.promise)
+  const { text } = await openEditor({ platform: createTestPlatform({ fetch }) })
+  await userEvent.keyboard("改写{Enter}")
+  const typeAtOnce = () => text() === "改写" && queueMicrotask(() => document.execCommand("insertText", false, "一"))
+  onTestFinished(createRoot((stop) => (createComputed(typeAtOnce), stop)))
+  refusal.resolve(Response.json({ name: "X", data: { message: "no" } }, { status: 500 }))
+  await expect.poll(text).toBe("改写一")
+  await new Promise(requestAnimationFrame)
+  await userEvent.keyboard("二")
+  expect(text()).toBe("改写一二")
 })
 
 test("while the page checks a send, a second Enter does nothing and typing cancels it", async () => {

@@ -91,7 +91,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     if (restored === state) returnComments?.()
     if (!isMounted || restored !== input.prompt.capture()) return
     input.setMode(mode)
-    showPrompt(prompt)
+    showPrompt()
   }
 
   /** False when the prompt has gone nowhere, which the user has been told unless she stopped it herself. */
@@ -165,10 +165,11 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     return false
   }
 
-  function showPrompt(prompt: Prompt) {
+  function showPrompt() {
     input.closePopover?.()
     requestAnimationFrame(() => {
-      focusEditor(input.editor(), promptLength(prompt))
+      // Not at the end of what was put there: she may have typed on since.
+      focusEditor(input.editor(), input.prompt.cursor())
       input.queueScroll?.()
     })
   }
@@ -186,7 +187,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
       for (const item of context) state.context.add(item)
       if (messageID) setUnconfirmed(state, { prompt, context }, messageID)
     })
-    showPrompt(prompt)
+    showPrompt()
     input.onEditLoaded?.()
   }
 

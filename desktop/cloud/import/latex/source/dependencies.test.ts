@@ -71,6 +71,7 @@ test.for<[string, string, Record<string, string>]>([
     { "图/a.png": "", "章/一.tex": r`\includegraphics{\dir/b}`, "图/b.pdf": "" }
   ],
   ["files of the distribution", r`\input{glyphtounicode}\includegraphics{example-image-a}`, {}],
+  ["files read under a condition", r`\newif\ifdraft\ifdraft\input{notes}\else\input{a}\fi`, { "a.tex": "" }],
   ["files tested for or written", r`\IfFileExists{a.tex}{\input{a}}{}\begin{filecontents}{b.bib}\bibliography{b}`, {}]
 ])("finds exactly what is needed with %s", async ([, main, others]) => {
   const files = ["main.tex", ...Object.keys(others)].sort()
@@ -91,7 +92,8 @@ test("a PDF beside its document is an output, unless it is shown", () => {
   const sources = [
     { path: "main.tex", text: r`\documentclass{article}\includegraphics{plot}` },
     { path: "图/plot.tex", text: r`\documentclass{standalone}` },
+    { path: "图/b.tex", text: r`\documentclass{standalone}\newcommand\fig[1]{\includegraphics{图/#1}}\fig{b}` },
     { path: "one.tex", text: "" }
   ]
-  expect(compiledOutputs(["main.PDF", "main.tex", "图/plot.pdf", "one.pdf"], sources)).toEqual(["main.PDF"])
+  expect(compiledOutputs(["main.PDF", "main.tex", "图/plot.pdf", "图/b.pdf", "one.pdf"], sources)).toEqual(["main.PDF"])
 })

@@ -41,7 +41,7 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   const queue: Visit[] = mains.map((file) => ({ file, directory: posix.dirname(file).replace(/^\.$/, "") }))
   const graphicsDirs = new Set<string>()
   const inputDirs = new Set<string>()
-  const shownAs = new Set(["*"])
+  const shownAs = new Set<string>()
   const macros = new Map<string, string>()
   const optional = new Set<string>()
   const graphics: [Visit, Reference][] = []
@@ -68,8 +68,11 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
     if (textual(found)) queue.push({ file: found, directory: own ?? directory })
   }
 
-  /** A PDF beside its own source is what the last compile has left. */
-  const isCompiled = (path: string) => /\.pdf$/i.test(path) && exists(path.replace(/\.pdf$/i, ".tex"))
+  /** A PDF beside its own source is what the last compile has left, unless a macro shows it. */
+  function isCompiled(path: string, pattern: string) {
+    const source = path.replace(/\.pdf$/i, ".tex")
+    return source !== path && (shownAs.has(pattern) ? files.has(source) : exists(source))
+  }
 
   // The queue grows while it is read.
   for (const visit of queue) {
@@ -77,7 +80,7 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
     for (const folder of inputFolders(text)) inputDirs.add(posix.join(visit.directory, folder)).add(folder)
     for (const pattern of macroPictures(text)) shownAs.add(pattern)
     for (const [name, value] of textMacros(text)) macros.set(name, value)
-    for (const name of optionalFiles(text)) optional.add(stemOf(name))
+    for (const name of optionalFiles({ path: visit.file, text })) optional.add(stemOf(name))
     if (isTex(visit.file)) for (const name of possiblePictures(text)) possible.set(name, visit.directory)
     for (const row of references({ path: visit.file, text }, macros)) {
       const { command, target } = row
@@ -92,12 +95,12 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   }
   for (const [visit, row] of graphics) await follow(visit, row)
   for (const [name, directory] of possible) {
-    for (const pattern of shownAs) {
+    for (const pattern of new Set(["*", ...shownAs])) {
       const picture = await firstExisting(
         candidates("graphic", pattern.split("*").join(name), directory, [...graphicsDirs]),
         exists
       )
-      if (picture && !(await isCompiled(picture))) files.add(picture)
+      if (picture && !(await isCompiled(picture, pattern))) files.add(picture)
     }
   }
 
@@ -133,12 +136,13 @@ export function mainCandidates(sources: readonly SourceText[]) {
 /** The PDF files that were compiled from a document beside them, unless one is shown as a picture. */
 export function compiledOutputs(paths: readonly string[], sources: readonly SourceText[]) {
   const documents = new Set(sources.filter(({ text }) => DOCUMENT_CLASS.test(text)).map(({ path }) => path))
-  const shown = new Set(
-    sources
-      .flatMap((source) => references(source))
-      .filter(({ command }) => commands[command]?.kind === "graphic")
-      .map(({ target }) => posix.basename(target).replace(/\.pdf$/i, ""))
-  )
+  const targets = sources
+    .flatMap((source) => references(source))
+    .flatMap(({ command, target }) => (commands[command]?.kind === "graphic" ? target : []))
+  const names = new Set(sources.flatMap(({ text }) => [...possiblePictures(text)]))
+  for (const pattern of new Set(sources.flatMap(({ text }) => macroPictures(text))))
+    for (const name of names) targets.push(pattern.split("*").join(name))
+  const shown = new Set(targets.map((target) => posix.basename(target).replace(/\.pdf$/i, "")))
   return paths.filter((path) => {
     const stem = path.replace(/\.pdf$/i, "")
     return stem !== path && documents.has(`${stem}.tex`) && !shown.has(posix.basename(stem))

@@ -31,6 +31,9 @@ const BIBLATEX = /\\(?:usepackage|RequirePackage)\s*\[([^[\]]{0,2000})\]\s*\{bib
 const PLAIN_ARGUMENT = /\{\s*([\p{L}\p{N}][^{}\\#$&,;=\n]{0,200})\}/gu
 const OPTIONAL = new RegExp(String.raw`\\(?:IfFileExists|begin\{filecontents\*?\})${OPTIONS}${ARGUMENT}`, "g")
 
+/** Without another one inside. */
+const CONDITIONAL = /\\if[a-zA-Z@]+(?:(?!\\if|\\fi\b)[^]){0,20000}?\\fi\b/g
+
 /** In one pass, since each of them can hold the beginning of another. */
 const NOT_CODE = new RegExp(
   [
@@ -83,9 +86,15 @@ export function references({ path, text }: SourceText, macros: ReadonlyMap<strin
 export const textMacros = (text: string) =>
   [...uncomment(text).matchAll(DEFINITION)].map(([, name = "", value = ""]) => [name, value] as const)
 
-/** The files that the text tests for, or writes itself: it compiles without them. */
-export const optionalFiles = (text: string) =>
-  [...uncomment(text).matchAll(OPTIONAL)].map(([, name = ""]) => name.trim())
+/** The files that the text tests for, writes itself, or reads under a condition: it may well compile without them. */
+export function optionalFiles({ path, text }: SourceText) {
+  const code = uncomment(text)
+  const passages = [...code.matchAll(CONDITIONAL)].map(([passage]) => passage).join("\n")
+  return [
+    ...[...code.matchAll(OPTIONAL)].map(([, name = ""]) => name.trim()),
+    ...references({ path, text: passages }).map(({ target }) => target)
+  ]
+}
 
 /** Documents wrap \includegraphics in macros of their own, so any argument may name a picture. */
 export const possiblePictures = (text: string) =>

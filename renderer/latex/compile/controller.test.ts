@@ -252,6 +252,19 @@ describe("typing", () => {
     expect(tab.job().id).toBe("j2")
   })
 
+  test("takes back no compile that was asked for during a change, also where typing starts none", async () => {
+    const [service, changed] = [createService(), Promise.withResolvers<void>()]
+    const tab = openTab(service)
+    tab.preference.setAutoCompile(false)
+    onTestFinished(() => tab.preference.setAutoCompile(true))
+    void tab.betweenCompiles(() => changed.promise)
+    await tab.compile()
+    tab.edited()
+    changed.resolve()
+    await pass(0)
+    expect(tab.job().id).toBe("j1")
+  })
+
   test.for<[string, (tab: ReturnType<typeof openTab>) => unknown]>([
     ["another file is opened", (tab) => tab.set({ path: "b.tex" })],
     ["the user cancels", (tab) => tab.cancel()],

@@ -81,8 +81,10 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   }
 
   function edited() {
+    // A compile that she has asked for still waits its turn.
+    if (!preference.autoCompile()) return
     forgetEdits()
-    if (preference.autoCompile()) timer = setTimeout(setDue, QUIET_TIME_MS, true)
+    timer = setTimeout(setDue, QUIET_TIME_MS, true)
   }
 
   function forgetEdits() {

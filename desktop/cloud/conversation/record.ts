@@ -5,6 +5,7 @@ import { readFile } from "node:fs/promises"
 import { join } from "node:path"
 import { type JsonRecord, parseJson } from "#common/json.ts"
 import { recordOf } from "../answer.ts"
+import { whenReleased } from "../held.ts"
 import { errorCode, writePrivateJson } from "../private-file.ts"
 import type { Cloud } from "../settings.ts"
 
@@ -39,7 +40,7 @@ export const keyedPath = (directory: string, prefix: string, key: readonly strin
 /** Empty when the file is missing or holds no record. */
 export async function readRecord(file: string) {
   try {
-    return recordOf(parseJson(await readFile(file, "utf8")))
+    return recordOf(parseJson(await whenReleased(() => readFile(file, "utf8"))))
   } catch (error) {
     if (errorCode(error) === "ENOENT") return {}
     throw error

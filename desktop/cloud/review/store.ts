@@ -4,6 +4,7 @@ import { readFile, rename, stat } from "node:fs/promises"
 import { isReviewRunning, type ManuscriptReviewRecord, REVIEW_PHASES, type ReviewPhase } from "#common/cloud/review.ts"
 import { isRecord, parseJson } from "#common/json.ts"
 import { keyedPath } from "../conversation/record.ts"
+import { whenReleased } from "../held.ts"
 import { errorCode, writePrivateJson } from "../private-file.ts"
 import { locked } from "../session/saved.ts"
 import type { Cloud } from "../settings.ts"
@@ -35,7 +36,7 @@ export function wordReviewStore(cloud: Cloud, accountID: string, documentID: str
   async function read(): Promise<ManuscriptReviewRecord[]> {
     let text: string
     try {
-      text = await readFile(file, "utf8")
+      text = await whenReleased(() => readFile(file, "utf8"))
     } catch (error) {
       if (errorCode(error) === "ENOENT") return []
       throw error

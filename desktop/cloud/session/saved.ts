@@ -6,6 +6,7 @@ import { join } from "node:path"
 import type { CloudIdentity } from "#common/cloud/account.ts"
 import { isRecord, parseJson } from "#common/json.ts"
 import { QuorvelError } from "../error.ts"
+import { whenReleased } from "../held.ts"
 import { withLock } from "../lock/lock.ts"
 import { writePrivateJson } from "../private-file.ts"
 import type { Cloud } from "../settings.ts"
@@ -34,7 +35,7 @@ export function locked<Result>(cloud: Cloud, work: () => Promise<Result>, signal
 
 /** The file is only ever replaced whole, so reading it needs no lock. */
 export async function load(cloud: Cloud): Promise<CloudSession> {
-  const text = await readFile(sessionFile(cloud), "utf8").catch((cause: unknown) => {
+  const text = await whenReleased(() => readFile(sessionFile(cloud), "utf8")).catch((cause: unknown) => {
     throw new QuorvelError("login", "请先在终端运行Quorvel登录命令", { cause })
   })
   const session = parseJson(text)

@@ -167,7 +167,11 @@ export function createVirtualRows(input: {
     /** Goes to a row that is not in the page. */
     reveal(key: string) {
       const top = topOf(key)
-      if (top !== undefined && !untrack(placed).has(key)) asOneChange(() => auto.navigate(() => top - held))
+      if (top === undefined || untrack(placed).has(key)) return
+      // A correction that still waits for the end of a scroll comes first: until then the row may lie above the container.
+      isScrolling = false
+      asOneChange()
+      asOneChange(() => auto.navigate(() => top))
     }
   }
 }

@@ -148,6 +148,16 @@ test("a hash loads history until its message stands under the title, and message
   expect(view.distance()).toBeLessThanOrEqual(2)
 })
 
+test("a hash leads far back also from a message where the reader has stopped", async () => {
+  const { server, sessionID, ids } = await withQuestions(160)
+  const view = await openTimeline(server, sessionID, { hash: `#message-${ids[150]}` })
+  await expect.poll(() => topOf(anchorOf(ids[150])), patiently).toBe(48)
+  view.navigate(`${view.location.pathname}#message-${ids[20]}`)
+  await expect.poll(() => topOf(anchorOf(ids[20])), patiently).toBe(48)
+  await frames(10)
+  expect(topOf(anchorOf(ids[20]))).toBe(48)
+})
+
 test("a page of history that fails is told, and asked for again only when she says so", async () => {
   const { server, sessionID, ids } = await withQuestions(70)
   const real = fetch

@@ -32,7 +32,8 @@ export const isLink = (address: string) => /^(https?|mailto):$/.test(URL.parse(a
 export function linkedFile(address: string) {
   const [, path] = /^(?![a-z][a-z\d+.-]*:|[/\\]{2})([^#?]*[^/\\#?]\.\w+?)(:\d+)*([#?].*)?$/i.exec(address) ?? []
   try {
-    return path && decodeURIComponent(path)
+    // A drive has a slash before it, as in the address of a file.
+    return path && decodeURIComponent(path).replace(/^\/(?=[a-z]:[/\\])/i, "")
   } catch {
     return path
   }

@@ -1,6 +1,7 @@
 import { Lexer, Marked, type MarkedExtension, type Token, Tokenizer } from "marked"
 import { isLink } from "#renderer/review/markdown/html.ts"
 import { chinese } from "./chinese.ts"
+import { files } from "./files.ts"
 import { math } from "./math.ts"
 import { tags } from "./tags.ts"
 
@@ -16,7 +17,7 @@ const definitions: MarkedExtension = {
 
 /** GitHub's markdown with formulas. Cutting and converting both read it, so they agree on where a block ends. */
 export const createDialect = (...more: MarkedExtension[]) =>
-  new Marked({ gfm: true, breaks: true }, math, chinese, tags, definitions, ...more)
+  new Marked({ gfm: true, breaks: true }, math, chinese, tags, definitions, files, ...more)
 
 const { defaults } = createDialect()
 

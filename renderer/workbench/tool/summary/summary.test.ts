@@ -86,6 +86,7 @@ test.each<[string, string, unknown, unknown[]]>([
     { destination: "/稿.pdf", size: 1536, path: "/稿.pdf", bytes: 1536 },
     ["保存到=/稿.pdf", "大小=1.5 KB"]
   ],
+  ["a small file", "action", { size: 1023 }, ["大小=1023 字节"]],
   [
     "a page of a list",
     "action",

@@ -10,7 +10,10 @@ import { STATUS_LABELS } from "./labels.ts"
 export function formatValue(name: string, value: unknown, locale: string) {
   const say = (label: Label) => localize(label, locale)
   if (typeof value === "boolean") return say(value ? ["Yes", "是", "是"] : ["No", "否", "否"])
-  if (typeof value === "number") return /^size$|_(size|bytes)$/.test(name) ? formatSize(value) : String(value)
+  if (typeof value === "number") {
+    if (!/^size$|_(size|bytes)$/.test(name)) return String(value)
+    return value < 1024 ? say([`${value} B`, `${value} 字节`, `${value} 位元組`]) : formatSize(value)
+  }
   if (typeof value === "string") return formatText(name, value.trim(), locale)
   if (Array.isArray(value))
     return say(value.length > 0 ? counted(value.length, ["item", "项", "項"]) : ["None", "无", "無"])

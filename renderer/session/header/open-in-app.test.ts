@@ -1,4 +1,5 @@
-import { expect, test, vi } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 import { connectedTo } from "#renderer/test/sync.tsx"
@@ -25,11 +26,15 @@ test("only installed programs are offered, and a choice outlasts the time in whi
   expect(without.current().id).toBe("finder")
 })
 
-test("two quick presses open once, and a failure frees the control", async () => {
-  const openPath = vi.fn(() => Promise.reject(new Error("找不到文件夹")))
+test("two quick presses open once, and a failure tells its reason and frees the control", async () => {
+  onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
+  const openPath = vi.fn(() =>
+    Promise.reject(new Error("Error invoking remote method 'open-path': Error: 找不到文件夹"))
+  )
   const { value: apps } = await open({ openPath })
   await Promise.all([apps.openDir("finder"), apps.openDir("finder")])
   expect([openPath.mock.calls, apps.opening()]).toEqual([[["/论文", undefined]], false])
+  expect(toasts().map(({ options }) => options().description)).toEqual(["找不到文件夹"])
 })
 
 test("a folder on another computer is not opened", async () => {

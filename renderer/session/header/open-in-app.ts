@@ -1,6 +1,7 @@
 // Opens a project's folder in the file manager or in an installed program, and remembers which was chosen.
 
 import { type Accessor, createSignal } from "solid-js"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { writeClipboard } from "#renderer/kit/clipboard.ts"
 import type { AppIconName } from "#renderer/kit/icon/app-icon.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
@@ -39,7 +40,7 @@ const openAppsForOS = (os: OperatingSystem = "linux") =>
   APPS.flatMap(({ id, label, [os]: openWith }) => (openWith ? [{ id, label, icon: id, openWith }] : []))
 
 export function useOpenInApp(directory: Accessor<string>) {
-  const [platform, sdk, { t }] = [usePlatform(), useServerSDK(), useLanguage()]
+  const [platform, sdk, report, { t }] = [usePlatform(), useServerSDK(), useRequestFailure(), useLanguage()]
   // The folder is on the server in scope, which need not be the active one.
   const bundle = useServerBundle({ server: () => sdk().server })
   const [choice, updateChoice] = persisted(Persist.shared(Persist.global("open.app")), { app: "finder" })
@@ -61,11 +62,6 @@ export function useOpenInApp(directory: Accessor<string>) {
     setInstalled(apps.filter((_, index) => found[index]))
   }
   void findInstalled()
-
-  function report(error: unknown) {
-    console.warn("Could not open the folder", error)
-    showToast({ variant: "error", title: t("common.requestFailed") })
-  }
 
   async function openDir(id: string) {
     if (opening() || !canOpen() || !directory()) return

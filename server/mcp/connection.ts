@@ -127,7 +127,8 @@ export const remoteUrl = (name: string, config: McpRemoteConfig): Effect.Effect<
 }
 
 const httpOptions = ({ headers }: McpRemoteConfig, authProvider: OAuthClientProvider | undefined) => ({
-  ...(authProvider !== undefined && { authProvider, fetch: fetchSharingRefreshes }),
+  fetch: fetchSharingRefreshes,
+  ...(authProvider !== undefined && { authProvider }),
   ...(headers !== undefined && { requestInit: { headers } })
 })
 

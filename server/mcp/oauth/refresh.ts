@@ -2,19 +2,21 @@
 // for every request that meets a 401: for each of several calls at once, and for each open folder.
 
 import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js"
+import { fetchAnswer } from "#server/mcp/fetch.ts"
 
 /** Long enough for those who have read the old tokens before the new ones were stored. */
 const sharedForMs = 5000
 
 const latest = new Map<string, Promise<Response>>()
 
-/** A `fetch` that gives equal refresh requests the answer of the first. */
+/** Gives equal refresh requests the answer of the first. */
 export const fetchSharingRefreshes: FetchLike = async (url, init) => {
   const body = init?.body
-  if (!(body instanceof URLSearchParams) || body.get("grant_type") !== "refresh_token") return await fetch(url, init)
+  if (!(body instanceof URLSearchParams) || body.get("grant_type") !== "refresh_token")
+    return await fetchAnswer(url, init)
   const key = `${url} ${body}`
   if (!latest.has(key)) {
-    latest.set(key, fetch(url, init))
+    latest.set(key, fetchAnswer(url, init))
     setTimeout(() => latest.delete(key), sharedForMs).unref()
   }
   return (await latest.get(key)!).clone()

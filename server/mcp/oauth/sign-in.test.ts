@@ -1,5 +1,6 @@
 import { once } from "node:events"
 import { mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs"
+import { createServer as createProxy, request } from "node:http"
 import { type AddressInfo, createServer } from "node:net"
 import { tmpdir } from "node:os"
 import { delimiter, join } from "node:path"
@@ -192,6 +193,24 @@ scenario("falls back to the older transport, with the configured headers", async
   await server.request("POST", "/mcp", { name: "old", config })
   expect(await useTools(server, model, ["old_shelf"])).toMatchObject([{ output: "书架 7" }])
 })
+
+it.live("reaches a server that only the environment's proxy knows", () =>
+  Effect.gen(function* () {
+    const [model, remote] = [yield* startModel, yield* startRemoteMcp()]
+    const { host } = new URL(remote.origin)
+    const proxy = createProxy((asked, answer) => {
+      const target = asked.url!.replace("library.test", host)
+      const options = { method: asked.method!, headers: { ...asked.headers, host } }
+      asked.pipe(request(target, options, (found) => found.pipe(answer.writeHead(found.statusCode!, found.headers))))
+    }).listen(0, "127.0.0.1")
+    yield* Effect.promise(() => once(proxy, "listening"))
+    yield* Effect.addFinalizer(() => Effect.sync(() => proxy.close().closeAllConnections()))
+    const mcp = { far: { type: "remote", url: "http://library.test/sse", ...patience } } as const
+    const environment = { http_proxy: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`, no_proxy: "" }
+    const server = yield* startServer({ model: model.url, config: { mcp }, environment })
+    expect(yield* Effect.promise(() => server.request("GET", "/mcp"))).toEqual({ far: connected })
+  })
+)
 
 it.live("shows no token to another address that takes over the name", () =>
   Effect.gen(function* () {

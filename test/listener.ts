@@ -65,7 +65,7 @@ const instances = LayerNode.compile(InstanceStore.node, [[InstanceBootstrap.node
 const nothing = Layer.mergeAll(
   Logger.layer([]),
   Layer.mock(Agent, {}),
-  Layer.mock(Auth, {}),
+  Layer.mock(Auth, { revision: () => 0 }),
   Layer.mock(Command, {}),
   Layer.mock(Config, {}),
   Layer.mock(EventV2Bridge, { listen: () => Effect.succeed(Effect.void) }),

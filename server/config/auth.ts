@@ -23,6 +23,8 @@ export class Auth extends Context.Service<
     /** Writes nothing over a file that is no JSON: that would lose the user's other keys. */
     readonly set: (key: string, entry: AuthInfo) => Effect.Effect<void, AuthError | ConfigJsonError>
     readonly remove: (key: string) => Effect.Effect<void, AuthError | ConfigJsonError>
+    /** Grows when a credential comes, changes or goes, but not when a sign-in renews its own tokens. */
+    readonly revision: () => number
   }
 >()("@kestrune/Auth") {
   static readonly layer = Layer.effect(Auth, Effect.gen(make))
@@ -32,6 +34,7 @@ export class Auth extends Context.Service<
 function* make() {
   const fs = yield* FSUtil
   const file = join(Path.data, "auth.json")
+  let revision = 0
 
   const read = Effect.gen(function* () {
     const content = yield* fs.readFileStringSafe(file)
@@ -66,11 +69,17 @@ function* make() {
   return Auth.of({
     all,
     get: (key) => Effect.map(all(), (entries) => entries[key]),
-    set: Effect.fn("Auth.set")((key, entry) => {
+    set: Effect.fn("Auth.set")(function* (key, entry) {
       const name = withoutSlashes(key)
-      return change({ [name]: entry }, [key, `${name}/`])
+      const isRenewal = entry.type === "oauth" && (yield* all())[name]?.type === "oauth"
+      yield* change({ [name]: entry }, [key, `${name}/`])
+      if (!isRenewal) revision++
     }),
-    remove: Effect.fn("Auth.remove")((key) => change({}, [key, withoutSlashes(key)]))
+    remove: Effect.fn("Auth.remove")(function* (key) {
+      yield* change({}, [key, withoutSlashes(key)])
+      revision++
+    }),
+    revision: () => revision
   })
 }
 

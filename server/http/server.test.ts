@@ -92,7 +92,10 @@ it.live("answers with the errors that a route declares, and with a full disk", (
         sessionsWith(sessionIn(root)),
         Layer.mock(SessionPrompt, { prompt: () => Effect.fail(noModel) }),
         Layer.mock(SessionTodo, { get: () => Effect.die(new NamedError.Unknown({ message: "a secret" })) }),
-        Layer.mock(Auth, { remove: () => Effect.die(new Error("cannot write", { cause: diskFull })) })
+        Layer.mock(Auth, {
+          revision: () => 0,
+          remove: () => Effect.die(new Error("cannot write", { cause: diskFull }))
+        })
       )
     )
     const prompt = yield* call(`${url}/session/ses_1/message`, { method: "POST", body: { parts: [] } })

@@ -24,7 +24,7 @@ const generate = ({ url }: ScriptedModel, credential?: AuthInfo) => {
   } as ProviderModel
   return Effect.provide(generateAgent({ description: "核对引用" }), [
     Layer.mock(Agent, { list: () => Effect.succeed(agentsOf({}).slice(0, 2)) }),
-    Layer.mock(Auth, { get: () => Effect.succeed(credential) }),
+    Layer.mock(Auth, { revision: () => 0, get: () => Effect.succeed(credential) }),
     Layer.mock(Config, { get: () => Effect.succeed({}) }),
     Layer.mock(Plugin, { trigger: (_name, _input, output) => Effect.succeed({ ...output, system: ["one", "two"] }) }),
     Layer.mock(Provider, {

@@ -3,8 +3,10 @@ import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
+import { Auth } from "#server/config/auth.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { Path } from "#server/runtime/global.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
 import { configured } from "#test/configured.ts"
 
 const withProvider = (config: ConfigInfo) => configured(Provider.node, config)
@@ -61,4 +63,23 @@ it.live("takes the model that the user named, used last, or has", () =>
     writeFileSync(join(Path.state, "model.json"), JSON.stringify({ recent }))
     assert.deepStrictEqual(yield* model({ provider }), { providerID: "a", modelID: "gpt-5" })
   }).pipe(Effect.ensuring(Effect.sync(() => rmSync(join(Path.state, "model.json"), { force: true }))))
+)
+
+it.live("a folder that is open learns of a key that was saved in another", () =>
+  Effect.gen(function* () {
+    const [{ getProvider }, auth] = [yield* Provider, yield* Auth]
+    const keyOf = Effect.map(getProvider("lab"), (provider) => provider?.key)
+    const tokens = (access: string) => ({ type: "oauth", access, refresh: "r", expires: 0 }) as const
+    assert.isUndefined(yield* keyOf)
+    yield* auth.set("lab", { type: "api", key: "mistyped" })
+    assert.strictEqual(yield* keyOf, "mistyped")
+    yield* auth.set("lab", tokens("first"))
+    assert.strictEqual(yield* keyOf, "first")
+
+    const known = yield* getProvider("lab")
+    yield* auth.set("lab", tokens("renewed"))
+    assert.strictEqual(yield* getProvider("lab"), known)
+    yield* auth.remove("lab")
+    assert.isUndefined(yield* keyOf)
+  }).pipe(configured(LayerNode.group([Provider.node, Auth.node]), { provider: { lab: { models: { m1: {} } } } }))
 )

@@ -64,6 +64,7 @@ function* make() {
 
   const state = yield* perInstance(
     Effect.gen(function* () {
+      const revision = auth.revision()
       // First, because plugins may change the configuration.
       const hooks = yield* plugin.list()
       const feed = yield* catalox.get()
@@ -79,8 +80,10 @@ function* make() {
         enableExperimentalModels
       })
       const makeLanguage = languageModels(npm, registry.namedPackages)
-      return { ...registry, feed, makeLanguage, models: new Map<string, LanguageModelV4>() }
-    })
+      return { ...registry, revision, feed, makeLanguage, models: new Map<string, LanguageModelV4>() }
+    }),
+    // A key may be given in one folder while others are open.
+    ({ revision }) => revision === auth.revision()
   )
 
   /** Thousands of models, which a turn has no use for. */

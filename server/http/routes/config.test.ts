@@ -52,7 +52,7 @@ it.live("keeps the keys of providers to itself", () =>
         getGlobal: () => Effect.succeed(info)
       }),
       Layer.mock(Provider, { list: () => Effect.succeed({ [lab.id]: lab }), catalog: () => Effect.succeed({}) }),
-      Layer.mock(Auth, { all: () => Effect.succeed({}) })
+      Layer.mock(Auth, { revision: () => 0, all: () => Effect.succeed({}) })
     )
     const { url } = yield* listenWith(services)
     for (const path of ["/config", "/global/config", "/config/providers", "/provider"]) {

@@ -32,15 +32,20 @@ export const containsPath = (path: string, { directory, worktree }: Pick<Instanc
 
 /**
  * A value of each directory instance: made on first use, by one maker for all callers, and released with the instance.
- * A maker that fails is asked again by the next caller.
+ * A maker that fails is asked again by the next caller, and so is one whose value is no longer current.
  */
-export const perInstance = <A, E, R>(make: Effect.Effect<A, E, R | Scope.Scope>) =>
+export const perInstance = <A, E, R>(
+  make: Effect.Effect<A, E, R | Scope.Scope>,
+  isCurrent: (value: A) => boolean = () => true
+) =>
   Effect.map(Effect.context<R>(), (context) => {
     const run = Effect.runForkWith(context)
     const values = new WeakMap<Instance, Fiber.Fiber<A, E>>()
     return Effect.flatMap(currentInstance, (instance) => {
       const known = values.get(instance)
-      if (known !== undefined && known.pollUnsafe()?._tag !== "Failure") return Fiber.join(known)
+      const made = known?.pollUnsafe()
+      const isUsable = made === undefined || (made._tag === "Success" && isCurrent(made.value))
+      if (known !== undefined && isUsable) return Fiber.join(known)
       const value = run(
         make.pipe(Effect.provideService(InstanceRef, instance), Scope.provide(instance.scope)) as Effect.Effect<A, E, R>
       )

@@ -175,9 +175,11 @@ describe("what is made of a file", () => {
     expect([...delimitedRows(text, ",")]).toEqual(rows)
   })
 
-  test("markdown has coloured code and formulas", async () => {
-    const { body, texts } = await frameOf("a.md", "# 标题\n\n$x^2$\n\n```LaTeX\n\\section{引言}\n```")
-    expect([texts("h1"), texts("math msup")]).toEqual([["标题"], ["x2"]])
+  test("markdown has coloured code, formulas and the head of a manuscript", async () => {
+    const text = "---\ntitle: 论文\n---\n# 标题\n\n$x^2$\n\n```LaTeX\n\\section{引言}\n```"
+    const { body, texts } = await frameOf("a.md", text)
+    expect([texts("h1, h2"), texts("math msup")]).toEqual([["标题"], ["x2"]])
+    expect(texts('[data-language="yaml"]')).toEqual(["title: 论文"])
     expect(body.querySelector('pre[data-language="LaTeX"] [style*="color"]')).not.toBeNull()
   })
 

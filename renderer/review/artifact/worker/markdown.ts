@@ -2,7 +2,9 @@ import { convert } from "#renderer/review/markdown/worker/convert.ts"
 import { serve } from "./serve.ts"
 
 serve(async (text: string) => {
-  const { html, formulas } = await convert(text)
+  // The head of a manuscript, with its title and bibliography, would be read as rules, paragraphs and headings.
+  const withHead = text.replace(/^---[ \t]*\r?\n([\w-]+:[^]*?\n)(---|\.\.\.)[ \t]*(?=\r?\n|$)/, "~~~~yaml\n$1~~~~\n")
+  const { html, formulas } = await convert(withHead)
   return html
     .replace(/<span data-formula="([^"]*)"><\/span>/g, (_, key: string) => formulas[key] ?? "")
     .replace(/<pre class="[^"]*"><code class="language-([^"]*)">/g, '<pre data-language="$1"><code>')

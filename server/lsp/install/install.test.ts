@@ -144,6 +144,16 @@ it.live.each<[keyof typeof releases, (url: string) => Pages, ReadonlyArray<strin
   })
 )
 
+it.live("needs no link for clangd on Windows, which lets few users make one", () =>
+  Effect.gen(function* () {
+    const archive = zipOf(["clangd_1.2/bin/clangd.exe"])
+    yield* publish(onGitHub("clangd/clangd", "clangd-windows-1.2.zip", archive))
+    const program = yield* install(releasesFor({ platform: "win32", arch: "x64" }).clangd)
+    assert.strictEqual(execFileSync(program!, { encoding: "utf8" }), "好\n")
+    assert.deepStrictEqual(readdirSync(Path.bin), ["clangd_latest"])
+  })
+)
+
 it.live("installs the dated archive of the Java server, which has a digest beside it", () =>
   Effect.gen(function* () {
     const archive = tarOf("plugins/launcher.jar")

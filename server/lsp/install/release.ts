@@ -68,11 +68,12 @@ export const releasesFor = ({ platform, arch }: Machine) => {
       find: onGitHub("elixir-lsp/elixir-ls", (tag) => ({ name: `elixir-ls-${tag}.zip` }))
     },
     clangd: {
-      program: `clangd${exe}`,
+      // Windows lets few users make links.
+      program: isWindows ? "clangd_latest/bin/clangd.exe" : "clangd",
       find: onGitHub("clangd/clangd", (tag, names) => {
         const own = `clangd-${word(platform, { darwin: "mac", win32: "windows" })}-${tag}`
         const name = names.includes(`${own}.zip`) ? `${own}.zip` : `${own}.tar.xz`
-        return { name, entry: `clangd_${tag}`, linked: `clangd_${tag}/bin/clangd${exe}` }
+        return { name, entry: `clangd_${tag}`, ...(!isWindows && { linked: `clangd_${tag}/bin/clangd` }) }
       })
     },
     kotlin: {

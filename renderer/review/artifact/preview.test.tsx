@@ -107,24 +107,40 @@ describe("what is made of a file", () => {
     expect(preview).toMatchObject({ sheets: [{ name: "数据", rows, cut: false }] })
   })
 
-  test("numbers are written as their cells say, and what has no value stays empty", async () => {
+  test("numbers are written as their cells say, errors too, and what has no value stays empty", async () => {
     const own = ["0.0%", "000", "yyyymmdd", "0.0&quot;元&quot;_ ", "[oops", "General"]
     const ids = [...own.map((_, index) => 164 + index), 4, 31]
     const values = [0.153, 7, 45474, 12, 1.5, 0.25, 1234.5, 45474]
     const cells = values.map((value, index) => `<c s="${index}" r="${"BCDEFGHI"[index]}2"><v>${value}</v></c>`)
     const relations = "http://schemas.openxmlformats.org/officeDocument/2006/relationships"
     const workbook = await zip({
-      "xl/workbook.xml": `<workbook xmlns:r="${relations}"><sheets><sheet name="甲&amp;乙" r:id="a"/></sheets></workbook>`,
+      "xl/workbook.xml": `<workbook xmlns:r="${relations}"><sheets><sheet name="图" r:id="c"/><sheet name="甲&amp;乙" r:id="a"/></sheets></workbook>`,
       "xl/_rels/workbook.xml.rels": `<Relationships>
         <Relationship Id="a" Type="${relations}/worksheet" Target="/xl/worksheets/sheet2.xml"/>
-        <Relationship Id="b" Type="${relations}/styles" Target="styles.xml"/></Relationships>`,
+        <Relationship Id="b" Type="${relations}/styles" Target="styles.xml"/>
+        <Relationship Id="c" Type="${relations}/chartsheet" Target="chartsheets/sheet1.xml"/></Relationships>`,
+      "xl/chartsheets/sheet1.xml": "<chartsheet/>",
       "xl/styles.xml": `<styleSheet>
         <numFmts>${own.map((code, index) => `<numFmt numFmtId="${ids[index]}" formatCode="${code}"/>`).join("")}</numFmts>
         <cellXfs>${ids.map((id) => `<xf numFmtId="${id}"/>`).join("")}</cellXfs></styleSheet>`,
       "xl/worksheets/sheet2.xml": `<worksheet><sheetData>
-        <row r="2"><c r="A2"><f>B2*2</f><v/></c>${cells.join("")}</row></sheetData></worksheet>`
+        <row r="2"><c r="A2"><f>B2*2</f><v/></c>${cells.join("")}
+          <c r="J2" t="e"><f>1/0</f><v>#DIV/0!</v></c><c r="K2" t="e"/><c r="L2" t="str"><v>末</v></c></row></sheetData></worksheet>`
     })
-    const shown = ["", "15.3%", "007", "20240701", "12.0元", "1.5", "0.25", "1,234.50", "2024-07-01"]
+    const shown = [
+      "",
+      "15.3%",
+      "007",
+      "20240701",
+      "12.0元",
+      "1.5",
+      "0.25",
+      "1,234.50",
+      "2024-07-01",
+      "#DIV/0!",
+      "",
+      "末"
+    ]
     expect(await prepare("a.xlsx", workbook)).toMatchObject({ sheets: [{ rows: [expect.anything(), shown] }] })
   })
 

@@ -2,7 +2,7 @@ import { format } from "numfmt"
 import readXlsxFile from "read-excel-file/web-worker"
 import { unpackOfficeFile } from "#renderer/review/artifact/office/package.ts"
 import type { NumberFormats } from "#renderer/review/artifact/sheet/number-formats.ts"
-import { type Sheet, toSheet } from "#renderer/review/artifact/sheet/sheet.ts"
+import { MAX_COLUMNS, type Sheet, toSheet } from "#renderer/review/artifact/sheet/sheet.ts"
 import { serve } from "./serve.ts"
 
 const MAX_XML_BYTES = 96 * 1024 * 1024
@@ -17,8 +17,14 @@ serve(async ({ bytes, formats }: { bytes: Uint8Array<ArrayBuffer>; formats: Numb
   }
   const sheets: Sheet[] = []
   for (const { sheet: name, data } of await readXlsxFile(bytes.buffer)) {
+    // A chart that fills a sheet of its own has no cells, whatever the reader's types say.
+    if (!Array.isArray(data)) continue
     const [sheet, part] = [toSheet(name, data, cellText), parts.get(formats?.parts.get(name) ?? "")]
-    if (formats && part) formatNumbers(sheet, data, await part.text(), formats)
+    if (formats && part) {
+      const xml = await part.text()
+      formatNumbers(sheet, data, xml, formats)
+      showErrors(sheet, xml)
+    }
     sheets.push(sheet)
   }
   return sheets
@@ -38,13 +44,30 @@ function formatNumbers({ rows }: Sheet, values: unknown[][], xml: string, { patt
   for (const [tag] of xml.matchAll(/<(?:\w+:)?c\s[^<>]*/g)) {
     const pattern = patterns[Number(/\ss=["'](\d+)/.exec(tag)?.[1] ?? 0)]
     if (!pattern) continue
-    const [, letters = "", rowNumber] = /\sr=["']([A-Z]+)(\d+)/.exec(tag) ?? []
-    const [row, column] = [Number(rowNumber) - 1, columnNumber(letters) - 1]
+    const { row, column } = placeOf(tag)
     const [cells, value] = [rows[row], values[row]?.[column]]
     if (cells?.[column] === undefined || typeof value !== "number") continue
     // A pattern that the library does not know leaves the plain number.
     cells[column] = format(pattern, value, { throws: false, invalid: cells[column], nbsp: false }).trim()
   }
+}
+
+/** With the formula that may stand before its value. */
+const ERROR_CELL =
+  /<(?:\w+:)?c\s[^<>]*\st=["']e["'][^<>]*>\s*(?:<(?:\w+:)?f\b[^<>]*>(?:[^<]*<\/[^<>]*>)?\s*)?<(?:\w+:)?v>([^<]*)/g
+
+/** The reader leaves out #N/A and #DIV/0!, as if nothing had been computed there. */
+function showErrors({ rows }: Sheet, xml: string) {
+  for (const [tag, error = ""] of xml.matchAll(ERROR_CELL)) {
+    const { row, column } = placeOf(tag)
+    if (column < MAX_COLUMNS && rows[row]) rows[row][column] = error
+  }
+}
+
+/** Of a cell's tag, from 0. */
+function placeOf(tag: string) {
+  const [, letters = "", row] = /\sr=["']([A-Z]+)(\d+)/.exec(tag) ?? []
+  return { row: Number(row) - 1, column: columnNumber(letters) - 1 }
 }
 
 /** A is 1, AA is 27. */

@@ -1,7 +1,7 @@
 import { Effect } from "effect"
 import { expect, it } from "vitest"
 import { paginate } from "#server/mcp/catalog.ts"
-import { toolKey } from "#server/mcp/key.ts"
+import { promptKey, toolKey } from "#server/mcp/key.ts"
 
 it.each([
   [() => "same", "MCP list returned duplicate cursor: same"],
@@ -27,3 +27,6 @@ it("gives Chinese and long names keys that differ and that providers take", () =
   for (const key of keys) expect(key).toMatch(/^[\w-]{1,64}$/)
   expect(toolKey("open-computer-use", "get.App2")).toBe("open-computer-use_get_App2")
 })
+
+it("lets the user read the names of prompts, and type them without a blank", () =>
+  expect(promptKey("知网", "写 review.v2")).toBe("知网:写_review_v2"))

@@ -16,7 +16,9 @@ export const toolName = (name: string) => {
 
 export const toolKey = (server: string, tool: string) => toolName(`${server}_${tool}`)
 
-export const promptKey = (server: string, prompt: string) => `${sanitize(server)}:${sanitize(prompt)}`
+/** The name of a slash command. The user reads and types it, so letters of every script stay. */
+export const promptKey = (...names: readonly [server: string, prompt: string]) =>
+  names.map((name) => name.replace(/[^\p{L}\p{M}\p{N}_-]/gu, "_")).join(":")
 
 export const resourceKey = (server: string, uri: string) =>
   `${server.replaceAll("%", "%25").replaceAll(":", "%3A")}:${uri}`

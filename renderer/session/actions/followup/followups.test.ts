@@ -102,3 +102,14 @@ test("two windows that send the same follow-up send it once", async () => {
   await expect.poll(sent, SLOW).toEqual(["甲", "乙"])
   expect([listed(window), listed(other)]).toEqual([["丙"], ["丙"]])
 })
+
+test("what one window has sent waits in no other", async () => {
+  const disk = createDisk()
+  const { server, sessionID, sent } = await withQueue(createTestPlatform({}, disk))
+  const other = await openDocks(server, sessionID, { platform: createTestPlatform({ windowID: "window-2" }, disk) })
+  await expect.poll(() => listed(other)).toEqual(["乙", "丙"])
+  await server.model.open("乙")
+  await server.model.open("甲")
+  await expect.poll(sent, SLOW).toEqual(["甲", "乙", "丙"])
+  await expect.poll(() => listed(other), SLOW).toEqual([])
+})

@@ -1,6 +1,6 @@
 // The prompts that wait for one session's turn to end. All windows share the stored list.
 
-import { createEffect, createSignal, on } from "solid-js"
+import { createEffect, createMemo, createSignal, on } from "solid-js"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -71,15 +71,29 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
   }
 
   async function edit(id: string) {
-    const draft = find(id)
-    if (state.busy || !draft) return
-    const { prompt, context, messageID } = snapshot(draft)
-    update((own) => {
-      own.busy = true
-      own.edit = { id, prompt, context, messageID }
-      if (own.failed === id) own.failed = undefined
+    if (state.busy || !find(id)) return
+    update((own) => (own.busy = true))
+    try {
+      // Another window may have sent it meanwhile.
+      const draft = await take(id)
+      if (!draft) return
+      const { prompt, context, messageID } = draft
+      update((own) => {
+        own.edit = { id, prompt, context, messageID }
+        if (own.failed === id) own.failed = undefined
+      })
+    } finally {
+      update((own) => (own.busy = false))
+    }
+  }
+
+  async function take(id: string) {
+    let taken: FollowupDraft | undefined
+    await change((queue) => {
+      taken = snapshot(queue.items.find((item) => item.id === id))
+      queue.items = queue.items.filter((item) => item.id !== id)
     })
-    await remove(id).finally(() => update((own) => (own.busy = false)))
+    return taken
   }
 
   function due() {
@@ -95,6 +109,10 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
     const last = server().sync.session.data.message[sessionID]?.at(-1)
     return last?.role === "assistant" && last.error !== undefined
   }
+
+  // Nobody tells this window what another one has sent, but the turn that this led to shows here.
+  const isWorking = createMemo(() => server().sync.session.data.session_working(sessionID))
+  createEffect(on(isWorking, () => stored.items.length > 0 && void change(() => {}), { defer: true }))
 
   const pause = () => update((own) => (own.paused = true))
   createEffect(on(due, (id) => id && void (isLastAnswerCutShort() ? pause() : send(id))))

@@ -118,7 +118,9 @@ test("a CR LF file keeps its line ends, each of which is one step for the cursor
     [10, "{ArrowLeft}x", "  甲\r\n\r\n乙x\r\n丙"],
     [8, "{End}{Shift>}{ArrowRight}{/Shift}x", "  甲\r\n\r\n乙x丙"],
     [10, "{Alt>}{ArrowUp}{/Alt}", "  甲\r\n\r\n丙\r\n乙"],
-    [3, "{ArrowDown}x", "  甲\r\nx\r\n乙\r\n丙"]
+    [3, "{ArrowDown}x", "  甲\r\nx\r\n乙\r\n丙"],
+    [7, "{ControlOrMeta>}{Enter}{/ControlOrMeta}x", "  甲\r\n\r\n乙\r\nx\r\n丙"],
+    [5, "{Shift>}{Tab}{/Shift}x", "  甲\r\nx\r\n乙\r\n丙"]
   ] as const
   for (const [cursor, keys, expected] of cases) {
     editor.select(cursor)

@@ -65,7 +65,7 @@ function keepCursorBeforeReturn(transaction: Transaction) {
 function keepBreaksWhole(transaction: Transaction) {
   const [before, after] = [transaction.startState.doc, transaction.newDoc]
   const changes: ChangeSpec[] = []
-  transaction.changes.iterChangedRanges((oldFrom, _, from, to) => {
+  transaction.changes.iterChangedRanges((oldFrom, oldTo, from, to) => {
     const line = before.lineAt(oldFrom)
     // The last line has no break of its own.
     if (!isInsideBreak(before, line.number < before.lines ? line.to : line.from - 1)) return
@@ -73,6 +73,10 @@ function keepBreaksWhole(transaction: Transaction) {
       if (isAfterLoneReturn(after, edge)) changes.push({ from: edge - 1, to: edge })
     for (const { to: end } of linesBetween(after, from, to))
       if (end < to && !isInsideBreak(after, end)) changes.push({ from: end, insert: "\r" })
+    // For commands, a line ends behind its CR. They take it for a blank, or write between it and its LF.
+    if (!isInsideBreak(before, oldTo) || isInsideBreak(after, to)) return
+    const isBreakMeant = transaction.isUserEvent("delete.forward") && oldTo - oldFrom === 1
+    changes.push(isBreakMeant ? { from: to, to: to + 1 } : { from: to, insert: "\r" })
   })
   return changes.length > 0 ? [transaction, { changes, sequential: true }] : transaction
 }

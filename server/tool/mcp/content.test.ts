@@ -1,6 +1,6 @@
 import { expect, it } from "vitest"
 import { convertMcpResult, formatMcpResourceContent } from "#server/tool/mcp/content.ts"
-import { mcpToolPermission } from "#server/tool/mcp/permission.ts"
+import { judgedName, mcpToolPermission } from "#server/tool/mcp/permission.ts"
 
 const pdf = { uri: "lib://论文", mimeType: "application/pdf", blob: "AAAA" }
 const attached = { type: "file", mime: "application/pdf", url: "data:application/pdf;base64,AAAA", filename: pdf.uri }
@@ -41,4 +41,13 @@ it.each([
   ["open-computer-use_constructor", "Word", "桌面操作：constructor · 桌面应用"]
 ])("asks for %s with %j as %j", (key, args, pattern) =>
   expect(mcpToolPermission(key, args)).toMatchObject({ permission: key, patterns: [pattern], always: [pattern] })
+)
+
+it.each([
+  ["lab_get", "lab_get", "*", "lab_get"],
+  ["a_l_get", "a:l_get", "*", "a_l_get"],
+  ["u1f_get", "知网_get", "*", "知网_get"],
+  ["u1f_get", "知网_get", "u1f_*", "u1f_get"]
+])("judges %s, written %s, under a rule for %s as %s", (key, writtenKey, permission, judged) =>
+  expect(judgedName(key, writtenKey, [{ permission, pattern: "*", action: "ask" }])).toBe(judged)
 )

@@ -16,10 +16,14 @@ const labels = new Map([
   ["screenshot", "截取应用画面"]
 ])
 
-/** A user writes "知网_*" in a rule, not the digest that stands in the key. The name that the later rule uses holds. */
+/**
+ * A user writes "知网_*" in a rule, not the digest that stands in the key. The name that the later rule uses holds; where
+ * one rule means both, she is asked about the one that she can read.
+ */
 export const judgedName = (key: string, writtenKey: string, rules: PermissionRuleset) => {
   const placeOfRule = (name: string) => rules.lastIndexOf(evaluate(name, "*", rules))
-  return placeOfRule(writtenKey) > placeOfRule(key) ? writtenKey : key
+  const lead = placeOfRule(writtenKey) - placeOfRule(key)
+  return lead > 0 || (lead === 0 && /\P{ASCII}/u.test(writtenKey)) ? writtenKey : key
 }
 
 /** Tools that work the desktop are allowed for one operation on one application at a time. */

@@ -252,7 +252,7 @@ describe("typing", () => {
     expect(tab.job().id).toBe("j2")
   })
 
-  test("takes back no compile that was asked for during a change, also where typing starts none", async () => {
+  test("takes back no compile that was asked for during a change, nor does opening another file", async () => {
     const [service, changed] = [createService(), Promise.withResolvers<void>()]
     const tab = openTab(service)
     tab.preference.setAutoCompile(false)
@@ -260,6 +260,8 @@ describe("typing", () => {
     void tab.betweenCompiles(() => changed.promise)
     await tab.compile()
     tab.edited()
+    tab.set({ path: "b.tex" })
+    expect(tab.isPostponed()).toBe(true)
     changed.resolve()
     await pass(0)
     expect(tab.job().id).toBe("j1")

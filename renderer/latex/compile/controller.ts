@@ -44,8 +44,10 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   const account = untrack(windowAccount)
   const preference = createLatexEditorPreference()
   const [isLocked, setLocked] = createSignal(false)
-  /** The quiet time after the last edit has passed, or she has asked for a compile that has to wait. */
+  /** The quiet time after the last edit has passed. */
   const [isDue, setDue] = createSignal(false)
+  /** She has asked for a compile that has to wait for the end of a change. */
+  const [isAsked, setAsked] = createSignal(false)
   /** Changes to the project that run, or wait for the end of a compile. */
   const [changeCount, setChangeCount] = createSignal(0)
   const [rest, setRest] = createSignal<PromiseWithResolvers<void>>()
@@ -67,7 +69,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     if (!project || isBlocked(reviewed) || project.job.id) return false
     source.setState({ error: "" })
     if (changeCount() > 0 && !reviewed) {
-      setDue(true)
+      setAsked(true)
       await saveFirst()
       return false
     }
@@ -81,10 +83,8 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   }
 
   function edited() {
-    // A compile that she has asked for still waits its turn.
-    if (!preference.autoCompile()) return
     forgetEdits()
-    timer = setTimeout(setDue, QUIET_TIME_MS, true)
+    if (preference.autoCompile()) timer = setTimeout(setDue, QUIET_TIME_MS, true)
   }
 
   function forgetEdits() {
@@ -92,8 +92,13 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     setDue(false)
   }
 
-  async function cancel() {
+  function forgetAll() {
     forgetEdits()
+    setAsked(false)
+  }
+
+  async function cancel() {
+    forgetAll()
     if (source.writable()) await jobs()?.cancel()
   }
 
@@ -119,10 +124,12 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   const agentJobID = createMemo(() => props.jobID)
   createEffect(on([jobs, agentJobID], ([project, id]) => id && project?.adopt(id)))
   createEffect(() => source.setState({ job: job().id, log: job().log }))
-  createEffect(on([jobs, () => state.path], forgetEdits))
-  createEffect(() => (job().id === STARTING || job().cancelling || !preference.autoCompile()) && forgetEdits())
+  createEffect(on(jobs, forgetAll))
+  createEffect(on(() => state.path, forgetEdits))
+  createEffect(() => preference.autoCompile() || forgetEdits())
+  createEffect(() => (job().id === STARTING || job().cancelling) && forgetAll())
   createEffect(() => {
-    if (isDue() && !job().id && changeCount() === 0 && !isBlocked(false)) void untrack(compile)
+    if ((isDue() || isAsked()) && !job().id && changeCount() === 0 && !isBlocked(false)) void untrack(compile)
   })
 
   // A job that was only found in the list brings nothing new: opening a project fetches its PDF anyway.
@@ -152,7 +159,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     /** A change to the project waits for the end of the running compile. */
     isAwaited: () => rest() !== undefined,
     /** A compile waits for the end of a change. */
-    isPostponed: () => isDue() && changeCount() > 0,
+    isPostponed: () => (isDue() || isAsked()) && changeCount() > 0,
     /** Of the last compile; a success only if this window has seen it end. */
     outcome: () => (job().failure ? "failure" : hasNewPDF() && "success"),
     edited,

@@ -110,9 +110,9 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
     return last?.role === "assistant" && last.error !== undefined
   }
 
-  // Nobody tells this window what another one has sent, but the turn that this led to shows here.
+  // Nobody tells this window what another one has queued or sent, but the turns in between show here.
   const isWorking = createMemo(() => server().sync.session.data.session_working(sessionID))
-  createEffect(on(isWorking, () => stored.items.length > 0 && void change(() => {}), { defer: true }))
+  createEffect(on(isWorking, () => void change(() => {}), { defer: true }))
 
   const pause = () => update((own) => (own.paused = true))
   createEffect(on(due, (id) => id && void (isLastAnswerCutShort() ? pause() : send(id))))

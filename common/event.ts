@@ -110,7 +110,7 @@ export const Event = {
   /** The providers and models of a location have changed. */
   CatalogUpdated: live("catalog.updated", nothing),
   IntegrationUpdated: live("integration.updated", nothing),
-  /** Somebody has signed in, so there may be more models. */
+  /** Somebody has signed in or out, so there may be other models. */
   ConnectionUpdated: live("integration.connection.updated", fields({ integrationID: Schema.String })),
 
   ConfigUpdated: live("config.updated", nothing),

@@ -1,8 +1,9 @@
 import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterEach, assert, it } from "@effect/vitest"
-import { Effect } from "effect"
+import { Effect, Layer } from "effect"
 import { Auth } from "#server/config/auth.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -57,3 +58,17 @@ it.live("reads credentials from the environment and never stores them", () =>
     assert.deepStrictEqual(yield* auth.get("a"), key("stored"))
   }).pipe(provided)
 )
+
+it.live("tells of who signs in and out, but not of a renewed token", () => {
+  const told: Array<unknown> = []
+  const events = Layer.mock(EventV2Bridge, { publish: (_, data) => Effect.sync(() => told.push(data) as never) })
+  const services = LayerNode.compile(Auth.node, [[EventV2Bridge.node, events]])
+  return Effect.gen(function* () {
+    const auth = yield* Auth
+    const tokens = (access: string) => ({ type: "oauth", access, refresh: "r", expires: 0 }) as const
+    yield* auth.set("a", tokens("first"))
+    yield* auth.set("a", tokens("renewed"))
+    yield* auth.remove("a")
+    assert.deepStrictEqual(told, [{ integrationID: "a" }, { integrationID: "a" }])
+  }).pipe(Effect.provide(services))
+})

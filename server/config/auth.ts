@@ -3,8 +3,10 @@
 import { join } from "node:path"
 import { Context, Effect, Layer, Record, Schema } from "effect"
 import { AuthInfo } from "#common/auth.ts"
+import { Event } from "#common/event.ts"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { ConfigJsonError } from "#server/config/error.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -28,11 +30,15 @@ export class Auth extends Context.Service<
   }
 >()("@kestrune/Auth") {
   static readonly layer = Layer.effect(Auth, Effect.gen(make))
-  static readonly node = LayerNode.make({ service: Auth, layer: Auth.layer, dependencies: [FSUtil.node] })
+  static readonly node = LayerNode.make({
+    service: Auth,
+    layer: Auth.layer,
+    dependencies: [EventV2Bridge.node, FSUtil.node]
+  })
 }
 
 function* make() {
-  const fs = yield* FSUtil
+  const [fs, events] = [yield* FSUtil, yield* EventV2Bridge]
   const file = join(Path.data, "auth.json")
   let revision = 0
 
@@ -66,6 +72,12 @@ function* make() {
     return Record.filterMap(entries, (entry) => decodeEntry(entry))
   })
 
+  /** Windows that show other folders have no other way to learn of it. */
+  const announce = Effect.fnUntraced(function* (integrationID: string) {
+    revision++
+    yield* events.publish(Event.ConnectionUpdated, { integrationID })
+  })
+
   return Auth.of({
     all,
     get: (key) => Effect.map(all(), (entries) => entries[key]),
@@ -73,11 +85,12 @@ function* make() {
       const name = withoutSlashes(key)
       const isRenewal = entry.type === "oauth" && (yield* all())[name]?.type === "oauth"
       yield* change({ [name]: entry }, [key, `${name}/`])
-      if (!isRenewal) revision++
+      if (!isRenewal) yield* announce(name)
     }),
     remove: Effect.fn("Auth.remove")(function* (key) {
-      yield* change({}, [key, withoutSlashes(key)])
-      revision++
+      const name = withoutSlashes(key)
+      yield* change({}, [key, name])
+      yield* announce(name)
     }),
     revision: () => revision
   })

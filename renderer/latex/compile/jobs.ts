@@ -18,6 +18,7 @@ import {
 
 const POLLING_LIMIT_MS = 300_000
 const UNLISTED_LIMIT_MS = 2000
+const LONGEST_ROUND_MS = 10_000
 
 export type CompileBridge = Pick<QuorvelApi["latex"], "compile" | "status" | "log" | "cancelCompile">
 type ProjectJobs = ReturnType<typeof createProjectJobs>
@@ -93,8 +94,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobSco
     patch({ id, lastID: id, status: "compiling" })
     const isCurrent = hold()
     const isFollowed = () => isCurrent() && job.id === id
-    // Counted in pauses, as a closed lid must not make the outcome unknown.
-    let waitedMs = 0
+    let [waitedMs, lookedAt] = [0, Date.now()]
     while (isFollowed()) {
       const rows = await list()
       if (!isFollowed()) return
@@ -105,15 +105,16 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobSco
         const newer = rows?.find(({ time }) => time > row.time)
         return newer && adopt(newer.id)
       }
+      // A closed lid must not make the outcome unknown.
+      waitedMs += Math.min(Date.now() - lookedAt, LONGEST_ROUND_MS)
+      lookedAt = Date.now()
       // A tab can name a job so old that the service has dropped it for newer ones.
       if (isAdopted && !row && rows?.length && waitedMs > UNLISTED_LIMIT_MS) {
         begin({})
         return load()
       }
       if (!rows || waitedMs > POLLING_LIMIT_MS) return finish("unconfirmed")
-      const pauseMs = pauseAfter(waitedMs)
-      await new Promise((resume) => setTimeout(resume, pauseMs))
-      waitedMs += pauseMs
+      await new Promise((resume) => setTimeout(resume, pauseAfter(waitedMs)))
     }
   }
 

@@ -88,6 +88,18 @@ describe("what is made of a file", () => {
     ])
   })
 
+  test("the numbers of figures, moved sentences and words with a pronunciation are there in a Word document", async () => {
+    const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
+    const ruby = `<w:r><w:ruby><w:rt>${run("shì")}</w:rt><w:rubyBase>${run("室")}</w:rubyBase></w:ruby></w:r>`
+    const paragraph = `${run("图")}<w:fldSimple w:instr="SEQ 图">${run("3")}</w:fldSimple>${ruby}<w:moveTo w:id="1">${run("外")}</w:moveTo>`
+    const document = await zip({
+      "_rels/.rels": `<Relationships><Relationship Id="a" Target="word/document.xml"
+        Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument"/></Relationships>`,
+      "word/document.xml": `<w:document xmlns:w="w"><w:body><w:p>${paragraph}</w:p></w:body></w:document>`
+    })
+    expect((await frameOf("a.docx", document)).texts("p")).toEqual(["图3室外"])
+  })
+
   test("a text document shows no deleted text and no comments, and its notes where they are cited", async () => {
     const note = "<t:note><t:note-citation>1</t:note-citation><t:note-body><t:p>见附录</t:p></t:note-body></t:note>"
     const content = `<o:doc xmlns:o="o" xmlns:t="t"><o:body>

@@ -1,6 +1,14 @@
 // Reads ZIP files without trusting the sizes that they state.
 
-import { type Entry, type FileEntry, Uint8ArrayReader, ZipReader } from "@zip.js/zip.js/lib/zip-core-native.js"
+import {
+  BlobReader,
+  BlobWriter,
+  type Entry,
+  type FileEntry,
+  Uint8ArrayReader,
+  ZipReader,
+  ZipWriter
+} from "@zip.js/zip.js/lib/zip-core-native.js"
 import { zipNames } from "#common/latex/zip-names.ts"
 
 const MAX_ENTRIES = 10_000
@@ -57,6 +65,13 @@ export async function archiveBytes(entry: FileEntry, limit: number) {
   })
   await entry.getData(sink)
   return new Blob(chunks)
+}
+
+/** Not compressed: it is only handed on. */
+export async function packArchive(parts: Iterable<[name: string, content: Blob]>) {
+  const writer = new ZipWriter(new BlobWriter(), { level: 0, useWebWorkers: false })
+  for (const [name, content] of parts) await writer.add(name, new BlobReader(content))
+  return writer.close()
 }
 
 /** Joins a folder of the archive and a relative name. Fails with "path" for whatever leads out of the archive. */

@@ -1,4 +1,5 @@
 import { parseAsync, renderDocument } from "docx-preview"
+import { packArchive } from "#renderer/review/artifact/archive/zip.ts"
 import { unpackOfficeFile } from "./package.ts"
 import styles from "./pages.css?raw"
 
@@ -11,15 +12,35 @@ const PIXELS_PER_POINT = 4 / 3
 const options = { inWrapper: false, useBase64URL: true, renderAltChunks: false, ignoreLastRenderedPageBreak: false }
 
 export async function renderWord(bytes: Uint8Array) {
-  await unpackOfficeFile(bytes, MAX_XML_BYTES)
+  const file = await withWholeText(bytes, await unpackOfficeFile(bytes, MAX_XML_BYTES))
   // In a document without a window nothing loads or runs.
   const { body } = document.implementation.createHTMLDocument()
-  body.append(...(await renderDocument(await parseAsync(bytes, options), options)))
+  body.append(...(await renderDocument(await parseAsync(file, options), options)))
   for (const drawing of body.querySelectorAll("p div")) keepInParagraph(drawing)
   const widthPt = Number.parseFloat(body.querySelector("section")?.style.width ?? "") || A4_WIDTH_PT
   // Bullets are private characters of fonts that only Windows has.
   const markup = body.innerHTML.replaceAll("\uf0b7", "•").replaceAll("\uf0a7", "▪")
   return { markup, styles, pageWidth: widthPt * PIXELS_PER_POINT }
+}
+
+/** The file, or one that says the same without the elements that the library passes over with all their text. */
+async function withWholeText(bytes: Uint8Array, parts: Map<string, Blob>) {
+  let isSame = true
+  for (const [name, part] of parts) {
+    if (!/^word\/[^/]+\.xml$/.test(name)) continue
+    const xml = await part.text()
+    const whole = xml
+      .replace(/<w:ruby>[^]*?<w:rubyBase>([^]*?)<\/w:rubyBase>\s*<\/w:ruby>/g, (_, base: string) => {
+        const texts = base.matchAll(/<w:t[ >][^]*?<\/w:t>/g)
+        return Array.from(texts, ([text]) => text).join("")
+      })
+      // The number of a figure is a field, and a paragraph may have been moved while changes were tracked.
+      .replace(/<\/?w:(fldSimple|moveTo)\b[^<>]*>/g, "")
+    if (whole === xml) continue
+    parts.set(name, new Blob([whole]))
+    isSame = false
+  }
+  return isSame ? bytes : packArchive(parts)
 }
 
 /** When the markup is read again, a `div` would end the paragraph that aligns it. */

@@ -49,7 +49,8 @@ export const makeExecuteTool = Effect.gen(function* () {
       // The script shows only how the arguments come about. Who is asked must see what they are.
       const ask: ToolContext["ask"] = (request) =>
         untimed(context.ask({ ...request, metadata: { ...request.metadata, input: given.args } }))
-      const answer = yield* execute(given.args, { ...context, ask })
+      // The card is that of the script.
+      const answer = yield* execute(given.args, { ...context, ask, metadata: () => Effect.void })
       return yield* plugins.trigger("tool.execute.after", { ...about, args: given.args }, answer)
     },
     Effect.provideService(Truncate, truncate)

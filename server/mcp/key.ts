@@ -9,6 +9,9 @@ const maxToolName = 64
 export const sanitize = (name: string) =>
   name.replace(/\P{ASCII}+/gu, (letters) => `u${Hash.fast(letters).slice(0, 6)}`).replace(/[^\w-]/g, "_")
 
+/** Whether a key has digests where the written name has letters that a person would want to read. */
+export const hidesLetters = (writtenKey: string) => /\P{ASCII}/u.test(writtenKey)
+
 export const toolName = (name: string) => {
   const key = sanitize(name)
   return key.length <= maxToolName ? key : `${key.slice(0, maxToolName - 7)}_${Hash.fast(key).slice(0, 6)}`

@@ -113,11 +113,14 @@ it.live("reads an answer with Unicode's own line ends, also under a time limit t
   })
 )
 
-it.live("obeys rules that name a server as the user has named it", () => {
+it.live("obeys rules that name a server as the user has named it, and tells that name", () => {
   const permission = { "*": "allow", "知网_*": "deny", 知网_echo: "allow" } as const
   return withServer({ config: { mcp: { 知网: standIn().config }, permission } }, async (server, model) => {
     const ends = await useTools(server, model, [toolKey("知网", "grow")], [toolKey("知网", "echo")])
-    expect(ends).toMatchObject([{ error: expect.stringContaining("rule") }, { output: "{}" }])
+    expect(ends).toMatchObject([
+      { error: expect.stringContaining("rule"), metadata: { toolName: "知网_grow" } },
+      { output: "{}", metadata: { toolName: "知网_echo" } }
+    ])
   })
 })
 

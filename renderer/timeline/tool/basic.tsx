@@ -7,7 +7,7 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Collapsible } from "#renderer/kit/panel/collapsible.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { isPending, type ToolStatus } from "./call.ts"
-import { args, inputLabel } from "./info.ts"
+import { args, inputLabel, writtenName } from "./info.ts"
 import { createDeferredOpen, createOpenState, type OpenStateProps } from "./open.ts"
 import type { ToolRendererProps } from "./registry.ts"
 import "./basic.css"
@@ -147,14 +147,14 @@ export function Subtitle(props: {
 }
 
 /** For a tool without a card of its own. */
-export function GenericTool(props: Pick<ToolRendererProps, "tool" | "input" | "status" | "hideDetails">) {
+export function GenericTool(props: Pick<ToolRendererProps, "tool" | "input" | "metadata" | "status" | "hideDetails">) {
   const { t } = useI18n()
   return (
     <BasicTool
       status={props.status}
       hideDetails={props.hideDetails}
       trigger={{
-        title: t("ui.basicTool.called", { tool: props.tool }),
+        title: t("ui.basicTool.called", { tool: writtenName(props.tool, props.metadata) }),
         subtitle: inputLabel(props.input),
         args: args(props.input)
       }}

@@ -15,9 +15,12 @@ interface ToolInfo {
 export function getToolInfo(i18n: Translator, tool: string, input: JsonRecord = {}, metadata: JsonRecord = {}) {
   const describe = descriptions.get(canonicalTool(tool))
   const text = (name: string) => textOf(input[name])
-  const [icon, title, subtitle] = describe?.({ ...i18n, input, metadata, text }) ?? ["mcp", tool]
+  const [icon, title, subtitle] = describe?.({ ...i18n, input, metadata, text }) ?? ["mcp", writtenName(tool, metadata)]
   return { icon, title, subtitle: subtitle || undefined } satisfies ToolInfo
 }
+
+/** Models know a tool with a Chinese name by another one. */
+export const writtenName = (tool: string, metadata: JsonRecord) => textOf(metadata["toolName"]) || tool
 
 /** What a card that knows nothing of its tool shows of the input: one value as the subtitle, up to three as chips. */
 export const inputLabel = (input: JsonRecord) => LABEL_KEYS.map((key) => textOf(input[key])).find(Boolean)

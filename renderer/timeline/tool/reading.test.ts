@@ -5,7 +5,7 @@ import { getDiagnostics, patchFiles } from "./card/edit/change.ts"
 import { shellText, webAddresses } from "./card/output.ts"
 import { taskSession } from "./card/subagent.ts"
 import { describeToolError } from "./error/text.ts"
-import { args, projectPath } from "./info.ts"
+import { args, getToolInfo, projectPath } from "./info.ts"
 
 const dictionary = await loadDictionary("zh")
 const i18n = createTranslator(
@@ -36,6 +36,11 @@ test.each([
   ["C:\\p\\a.txt", "C:\\p\\", "a.txt"],
   ["/a.txt", "/", "/a.txt"]
 ])("%s seen from %s is %s", (path, directory, shown) => expect(projectPath(path, directory)).toBe(shown))
+
+test("a tool whose name the model can't use is shown by it", () => {
+  expect(getToolInfo(i18n, "u1f_get", {}, { toolName: "知网_get" }).title).toBe("知网_get")
+  expect(getToolInfo(i18n, "lab_get").title).toBe("lab_get")
+})
 
 test("chips are the first three plain values that the subtitle doesn't show", () => {
   expect(args({ path: "a", offset: 0, list: [1], all: false, 年: "2024", more: 1 })).toEqual([

@@ -3,6 +3,7 @@
 import { isRecord } from "#common/json.ts"
 import { type PermissionRequest, type PermissionRuleset } from "#common/permission.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
+import { hidesLetters } from "#server/mcp/key.ts"
 
 const computerUse = "open-computer-use_"
 
@@ -23,7 +24,7 @@ const labels = new Map([
 export const judgedName = (key: string, writtenKey: string, rules: PermissionRuleset) => {
   const placeOfRule = (name: string) => rules.lastIndexOf(evaluate(name, "*", rules))
   const lead = placeOfRule(writtenKey) - placeOfRule(key)
-  return lead > 0 || (lead === 0 && /\P{ASCII}/u.test(writtenKey)) ? writtenKey : key
+  return lead > 0 || (lead === 0 && hidesLetters(writtenKey)) ? writtenKey : key
 }
 
 /** Tools that work the desktop are allowed for one operation on one application at a time. */

@@ -2,7 +2,8 @@
 
 import { Effect, Schema } from "effect"
 import { JsonRecord } from "#common/json-schema.ts"
-import { type McpTool } from "#server/mcp/catalog.ts"
+import { type McpResult, type McpTool } from "#server/mcp/catalog.ts"
+import { hidesLetters } from "#server/mcp/key.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { defineRaw } from "#server/tool/define.ts"
 import { convertMcpResult } from "#server/tool/mcp/content.ts"
@@ -27,12 +28,20 @@ export const makeMcpTools = Effect.gen(function* () {
 const Arguments = Schema.UndefinedOr(JsonRecord)
 
 /** One of them, by its key. */
-export const fromServer = (key: string, { writtenKey, description, inputSchema, execute }: McpTool) =>
-  defineRaw(key, {
+export const fromServer = (key: string, { writtenKey, description, inputSchema, execute }: McpTool) => {
+  const named = hidesLetters(writtenKey) && { toolName: writtenKey }
+  return defineRaw(key, {
     description,
     parameters: Arguments,
     jsonSchema: inputSchema,
-    execute: (args, { ask, rules }) =>
-      Effect.andThen(ask(mcpToolPermission(judgedName(key, writtenKey, rules), args)), execute(args)),
-    convert: convertMcpResult
+    execute: Effect.fnUntraced(function* (args, { ask, rules, metadata }) {
+      if (named) yield* metadata({ metadata: named })
+      yield* ask(mcpToolPermission(judgedName(key, writtenKey, rules), args))
+      return yield* execute(args)
+    }),
+    convert: (answer: McpResult) => {
+      const result = convertMcpResult(answer)
+      return { ...result, metadata: { ...result.metadata, ...named } }
+    }
   })
+}

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { openEditor } from "#renderer/test/editor.tsx"
+import { createSession } from "#renderer/test/state.tsx"
 
 vi.setConfig({ testTimeout: 60_000 })
 
@@ -44,4 +45,22 @@ test("a comment is a chip that opens it, and the same file can be attached twice
   paste(new File(["x"], "笔记.txt"))
   paste(new File(["x"], "笔记.txt"))
   await expect.poll(() => page.getByText("笔记.txt").elements().length).toBe(2)
+})
+
+test("who comes back to a conversation finds its own comments, not those of the other one", async () => {
+  let comments!: ReturnType<typeof useComments>
+  const Probe = () => void (comments = useComments())
+  const { server, location, prompt, show } = await openEditor({ classic: true, beside: Probe })
+  const [own, other] = [location.pathname.split("/").at(-1) ?? "", await createSession(server)]
+  const written = () => comments.all().map(({ comment }) => comment)
+  function write(comment: string) {
+    const { id } = comments.add({ file: "docs/a.md", selection: { start: 1, end: 1 }, comment })
+    prompt.context.add({ type: "file", path: "docs/a.md", comment, commentID: id })
+  }
+  write("太长")
+  show(other)
+  await expect.poll(written).toEqual([])
+  write("太短")
+  show(own)
+  await expect.poll(written).toEqual(["太长"])
 })

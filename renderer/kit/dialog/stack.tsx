@@ -112,7 +112,9 @@ function createDialogStack() {
     })
 
   function clear() {
-    for (const entry of entries) entry.dispose()
+    const shown = untrack(stack)
+    // One that has opened while the next page loads belongs to that page. Disposed of apart from it, it would come back.
+    for (const entry of entries) shown.includes(entry) ? entry.dispose() : void startTransition(entry.dispose)
     change([])
   }
 

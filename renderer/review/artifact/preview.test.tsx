@@ -179,7 +179,7 @@ describe("what is made of a file", () => {
     expect(await prepare(path, file)).toEqual({ type: "text", text })
   })
 
-  test("a table from Chinese Windows or with semicolons is read, and a long one is cut", async () => {
+  test("a table from Chinese Windows, with semicolons or from a web page is read, and a long one is cut", async () => {
     const table = new Uint8Array([0xd6, 0xd0, 0x2c, 0xce, 0xc4])
     expect(await prepare("a.csv", table)).toMatchObject({ sheets: [{ rows: [["中", "文"]] }] })
     expect(await prepare("a.csv", "站点;均值\n甲;1,5")).toMatchObject({
@@ -192,6 +192,13 @@ describe("what is made of a file", () => {
         }
       ]
     })
+    const exported = "<html><table><tr><th colspan=2>题名 <th>年<tr><td>甲<td>乙<td>2024</table>"
+    const rows = [
+      ["题名", "", "年"],
+      ["甲", "乙", "2024"]
+    ]
+    expect(await prepare("CNKI.xls", bytesOf(exported))).toMatchObject({ sheets: [{ rows }] })
+    expect(await prepare("a.xls", "甲\t乙")).toMatchObject({ sheets: [{ rows: [["甲", "乙"]] }] })
     expect(await prepare("a.tsv", "a\tb\n".repeat(10_001))).toMatchObject({ sheets: [{ cut: true }] })
   })
 

@@ -8,8 +8,10 @@ import ods from "#renderer/test/files/table.ods?url"
 import xlsx from "#renderer/test/files/table.xlsx?url"
 import pptx from "#renderer/test/files/talk.pptx?url"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
+import { packArchive } from "./archive/zip.ts"
 import type { ArtifactContent } from "./content.ts"
 import { artifactKind } from "./kind.ts"
+import { unpackOfficeFile } from "./office/package.ts"
 import { createArtifactPane } from "./pane/controller.ts"
 import type { ReadFile } from "./pictures.ts"
 import { preparePreview, type Preview, type PreviewRequest } from "./prepare.ts"
@@ -98,6 +100,29 @@ describe("what is made of a file", () => {
       "word/document.xml": `<w:document xmlns:w="w"><w:body><w:p>${paragraph}</w:p></w:body></w:document>`
     })
     expect((await frameOf("a.docx", document)).texts("p")).toEqual(["图3室外"])
+  })
+
+  test("a slide shows the picture that PowerPoint keeps of a text with a formula", async () => {
+    const parts = await unpackOfficeFile(await fetchBytes(pptx), MIB)
+    async function insert(part: string, before: string, xml: string) {
+      parts.set(part, new Blob([(await parts.get(part)!.text()).replace(before, xml + before)]))
+    }
+    const place = `<a:xfrm><a:off x="0" y="0"/><a:ext cx="952500" cy="952500"/></a:xfrm>`
+    await insert(
+      "ppt/slides/slide1.xml",
+      "</p:spTree>",
+      `<mc:AlternateContent><mc:Choice Requires="a14"><p:sp><p:spPr>${place}</p:spPr><p:txBody><a:p>
+        <a14:m xmlns:a14="a14"/></a:p></p:txBody></p:sp></mc:Choice><mc:Fallback><p:sp><p:spPr>${place}
+        <a:blipFill><a:blip r:embed="formula"/></a:blipFill></p:spPr></p:sp></mc:Fallback></mc:AlternateContent>`
+    )
+    await insert(
+      "ppt/slides/_rels/slide1.xml.rels",
+      "</Relationships>",
+      `<Relationship Id="formula" Type="image" Target="../media/formula.png"/>`
+    )
+    const talk = await packArchive(parts.set("ppt/media/formula.png", new Blob(["abc"])))
+    const { body } = await frameOf("汇报.pptx", new Uint8Array(await talk.arrayBuffer()))
+    expect(Array.from(body.querySelectorAll("img"), ({ src }) => src)).toEqual(["data:image/png;base64,YWJj"])
   })
 
   test("a text document shows no deleted text and no comments, and its notes where they are cited", async () => {

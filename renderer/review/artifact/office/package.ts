@@ -1,4 +1,4 @@
-import { archiveBytes, archiveEntries } from "#renderer/review/artifact/archive/zip.ts"
+import { archiveBytes, archiveEntries, packArchive } from "#renderer/review/artifact/archive/zip.ts"
 
 const MAX_UNPACKED_BYTES = 128 * 1024 * 1024
 /** The formats of before 2007, and the envelope of a newer file that has a password. */
@@ -18,4 +18,23 @@ export async function unpackOfficeFile(bytes: Uint8Array, maxXMLBytes: number) {
     parts.set(entry.filename, part)
   }
   return parts
+}
+
+/** The file, or one in which the parts of that name read as `rewrite` has them. */
+export async function rewriteParts(
+  bytes: Uint8Array<ArrayBuffer>,
+  parts: Map<string, Blob>,
+  name: RegExp,
+  rewrite: (xml: string) => string
+) {
+  let isSame = true
+  for (const [path, part] of parts) {
+    if (!name.test(path)) continue
+    const xml = await part.text()
+    const rewritten = rewrite(xml)
+    if (rewritten === xml) continue
+    parts.set(path, new Blob([rewritten]))
+    isSame = false
+  }
+  return isSame ? bytes.buffer : (await packArchive(parts)).arrayBuffer()
 }

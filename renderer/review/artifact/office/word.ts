@@ -1,6 +1,5 @@
 import { parseAsync, renderDocument } from "docx-preview"
-import { packArchive } from "#renderer/review/artifact/archive/zip.ts"
-import { unpackOfficeFile } from "./package.ts"
+import { rewriteParts, unpackOfficeFile } from "./package.ts"
 import styles from "./pages.css?raw"
 
 /** It is laid out on the page's own thread. A thesis of 300 pages has about 5 MiB. */
@@ -11,8 +10,9 @@ const PIXELS_PER_POINT = 4 / 3
 // An alternative chunk is a web page inside the document.
 const options = { inWrapper: false, useBase64URL: true, renderAltChunks: false, ignoreLastRenderedPageBreak: false }
 
-export async function renderWord(bytes: Uint8Array) {
-  const file = await withWholeText(bytes, await unpackOfficeFile(bytes, MAX_XML_BYTES))
+export async function renderWord(bytes: Uint8Array<ArrayBuffer>) {
+  const parts = await unpackOfficeFile(bytes, MAX_XML_BYTES)
+  const file = await rewriteParts(bytes, parts, /^word\/[^/]+\.xml$/, withWholeText)
   // In a document without a window nothing loads or runs.
   const { body } = document.implementation.createHTMLDocument()
   body.append(...(await renderDocument(await parseAsync(file, options), options)))
@@ -23,25 +23,14 @@ export async function renderWord(bytes: Uint8Array) {
   return { markup, styles, pageWidth: widthPt * PIXELS_PER_POINT }
 }
 
-/** The file, or one that says the same without the elements that the library passes over with all their text. */
-async function withWholeText(bytes: Uint8Array, parts: Map<string, Blob>) {
-  let isSame = true
-  for (const [name, part] of parts) {
-    if (!/^word\/[^/]+\.xml$/.test(name)) continue
-    const xml = await part.text()
-    const whole = xml
-      .replace(/<w:ruby>[^]*?<w:rubyBase>([^]*?)<\/w:rubyBase>\s*<\/w:ruby>/g, (_, base: string) => {
-        const texts = base.matchAll(/<w:t[ >][^]*?<\/w:t>/g)
-        return Array.from(texts, ([text]) => text).join("")
-      })
-      // The number of a figure is a field, and a paragraph may have been moved while changes were tracked.
-      .replace(/<\/?w:(fldSimple|moveTo)\b[^<>]*>/g, "")
-    if (whole === xml) continue
-    parts.set(name, new Blob([whole]))
-    isSame = false
-  }
-  return isSame ? bytes : packArchive(parts)
-}
+/** Without the elements that the library passes over with all their text. */
+const withWholeText = (xml: string) =>
+  xml
+    .replace(/<w:ruby>[^]*?<w:rubyBase>([^]*?)<\/w:rubyBase>\s*<\/w:ruby>/g, (_, base: string) =>
+      Array.from(base.matchAll(/<w:t[ >][^]*?<\/w:t>/g), ([text]) => text).join("")
+    )
+    // The number of a figure is a field, and a sentence may have been moved while changes were tracked.
+    .replace(/<\/?w:(fldSimple|moveTo)\b[^<>]*>/g, "")
 
 /** When the markup is read again, a `div` would end the paragraph that aligns it. */
 function keepInParagraph(drawing: Element) {

@@ -90,16 +90,18 @@ describe("what is made of a file", () => {
     ])
   })
 
-  test("the numbers of figures, moved sentences and words with a pronunciation are there in a Word document", async () => {
+  test("a Word document keeps the numbers of figures, moved sentences, pronounced words and filled-in forms", async () => {
     const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
     const ruby = `<w:r><w:ruby><w:rt>${run("shì")}</w:rt><w:rubyBase>${run("室")}</w:rubyBase></w:ruby></w:r>`
     const paragraph = `${run("图")}<w:fldSimple w:instr="SEQ 图">${run("3")}</w:fldSimple>${ruby}<w:moveTo w:id="1">${run("外")}</w:moveTo>`
+    const filled = (xml: string) => `<w:sdt><w:sdtPr><w:text/></w:sdtPr><w:sdtContent>${xml}</w:sdtContent></w:sdt>`
+    const form = `<w:tbl><w:tr>${filled(`<w:tc>${filled(`<w:p>${run("张三")}</w:p>`)}</w:tc>`)}</w:tr></w:tbl>`
     const document = await zip({
       "_rels/.rels": `<Relationships><Relationship Id="a" Target="word/document.xml"
         Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument"/></Relationships>`,
-      "word/document.xml": `<w:document xmlns:w="w"><w:body><w:p>${paragraph}</w:p></w:body></w:document>`
+      "word/document.xml": `<w:document xmlns:w="w"><w:body><w:p>${paragraph}</w:p>${form}</w:body></w:document>`
     })
-    expect((await frameOf("a.docx", document)).texts("p")).toEqual(["图3室外"])
+    expect((await frameOf("a.docx", document)).texts("p")).toEqual(["图3室外", "张三"])
   })
 
   test("a slide shows the picture that PowerPoint keeps of a text with a formula", async () => {

@@ -29,8 +29,8 @@ const withWholeText = (xml: string) =>
     .replace(/<w:ruby>[^]*?<w:rubyBase>([^]*?)<\/w:rubyBase>\s*<\/w:ruby>/g, (_, base: string) =>
       Array.from(base.matchAll(/<w:t[ >][^]*?<\/w:t>/g), ([text]) => text).join("")
     )
-    // The number of a figure is a field, and a sentence may have been moved while changes were tracked.
-    .replace(/<\/?w:(fldSimple|moveTo)\b[^<>]*>/g, "")
+    // Around the numbers of figures, what was moved while changes were tracked, and what was filled into a form.
+    .replace(/<\/?w:(fldSimple|moveTo|customXml|sdt|sdtContent)\b[^<>]*>/g, "")
 
 /** When the markup is read again, a `div` would end the paragraph that aligns it. */
 function keepInParagraph(drawing: Element) {

@@ -10,7 +10,8 @@ import {
   type PatchOptions,
   type PatchOutput,
   plainDiff,
-  readPatch
+  readPatch,
+  whileFilesVanish
 } from "#server/project/git/diff.ts"
 import { splitNames } from "#server/project/git/name.ts"
 import { type GitError, type GitOptions, gitOutput, gitValue } from "#server/project/git/run.ts"
@@ -141,5 +142,6 @@ const statusItem = (line: string): StatusItem => {
 /** A data set of gigabytes is not read to count its lines. */
 const countLines = (compared: ReadonlyArray<string>, place: GitOptions) => {
   const config = [...(place.config ?? []), "core.bigFileThreshold=64m"]
-  return Effect.map(gitOutput([...plainDiff, "--numstat", "-z", ...compared], { ...place, config }), parseCounts)
+  const output = gitOutput([...plainDiff, "--numstat", "-z", ...compared], { ...place, config })
+  return Effect.map(whileFilesVanish(output), parseCounts)
 }

@@ -72,6 +72,13 @@ export const parseCounts = (output: Buffer): ReadonlyMap<string, LineCounts> =>
     })
   )
 
+/** A file that is taken away while git compares it, as compilers do with theirs, ends the whole comparison. */
+export const whileFilesVanish = <A>(comparing: Effect.Effect<A, GitError>) =>
+  Effect.retry(comparing, {
+    times: 5,
+    while: ({ message }) => /^fatal: (stat '|unable to read files to diff)/m.test(message)
+  })
+
 /** `compared` are the arguments that say what is compared with what. */
 export const readPatch = Effect.fnUntraced(function* (
   compared: ReadonlyArray<string>,
@@ -82,7 +89,7 @@ export const readPatch = Effect.fnUntraced(function* (
   const { exitCode, stdout, stderr, truncated } = yield* runGit(args, { ...place, maxOutputBytes })
   if (exitCode !== 0) return yield* new GitError({ message: stderr.trim() || "git diff failed" })
   return { bytes: stdout, truncated }
-})
+}, whileFilesVanish)
 
 /** Each file's patch, to be shown. A file that became a link has two chunks. */
 export const patchesByFile = (output: PatchOutput): ReadonlyMap<string, string> => {

@@ -38,3 +38,15 @@ export async function rewriteParts(
   }
   return isSame ? bytes.buffer : (await packArchive(parts)).arrayBuffer()
 }
+
+/** Of elements that don't hold one another. One pattern for start and end would take hours in a hostile file. */
+export function replaceElements(xml: string, name: string, replace: (inner: string) => string | undefined) {
+  const [result = "", ...pieces] = xml.split(new RegExp(`(<${name}(?:\\s[^<>]*)?>)`))
+  const end = `</${name}>`
+  return pieces.reduce((before, piece, index) => {
+    if (index % 2 === 0) return before
+    const [start, length] = [pieces[index - 1]!, piece.indexOf(end)]
+    const replaced = length < 0 ? undefined : replace(piece.slice(0, length))
+    return before + (replaced === undefined ? start + piece : replaced + piece.slice(length + end.length))
+  }, result)
+}

@@ -1,5 +1,5 @@
 import { pptxToHtml } from "@jvmr/pptx-to-html"
-import { rewriteParts, unpackOfficeFile } from "./package.ts"
+import { replaceElements, rewriteParts, unpackOfficeFile } from "./package.ts"
 import styles from "./pages.css?raw"
 
 const MAX_XML_BYTES = 24 * 1024 * 1024
@@ -20,9 +20,12 @@ export async function renderSlides(bytes: Uint8Array<ArrayBuffer>) {
 
 /** The library leaves formulas out. PowerPoint keeps a picture of every text box that holds one. */
 const withPicturedFormulas = (xml: string) =>
-  xml.replace(/<mc:AlternateContent\b[^]*?<\/mc:AlternateContent>/g, (both) => {
-    const [, place, picture] =
-      /<mc:Fallback[^]*?(<a:xfrm[^]*?<\/a:xfrm>)[^]*?(<a:blip\s[^]*?)<\/a:blipFill>/.exec(both) ?? []
-    if (!/<a14:m[\s>]/.test(both) || !place || !picture) return both
-    return `<p:pic><p:blipFill>${picture}</p:blipFill><p:spPr>${place}</p:spPr></p:pic>`
+  replaceElements(xml, "mc:AlternateContent", (both) => {
+    const fallback = both.slice(Math.max(0, both.indexOf("<mc:Fallback")))
+    const [offset, extent, picture] = [/<a:off\s[^<>]*>/, /<a:ext\s+cx=[^<>]*>/, /<a:blip\s[^<>]*>/].map(
+      (tag) => tag.exec(fallback)?.[0]
+    )
+    if (!/<a14:m[\s>]/.test(both) || !offset || !extent || !picture) return undefined
+    const blip = picture.replace(/\/?>$/, "/>")
+    return `<p:pic><p:blipFill>${blip}</p:blipFill><p:spPr><a:xfrm>${offset}${extent}</a:xfrm></p:spPr></p:pic>`
   })

@@ -1,5 +1,5 @@
 import { parseAsync, renderDocument } from "docx-preview"
-import { rewriteParts, unpackOfficeFile } from "./package.ts"
+import { replaceElements, rewriteParts, unpackOfficeFile } from "./package.ts"
 import styles from "./pages.css?raw"
 
 /** It is laid out on the page's own thread. A thesis of 300 pages has about 5 MiB. */
@@ -25,10 +25,10 @@ export async function renderWord(bytes: Uint8Array<ArrayBuffer>) {
 
 /** Without the elements that the library passes over with all their text. */
 const withWholeText = (xml: string) =>
-  xml
-    .replace(/<w:ruby>[^]*?<w:rubyBase>([^]*?)<\/w:rubyBase>\s*<\/w:ruby>/g, (_, base: string) =>
-      Array.from(base.matchAll(/<w:t[ >][^]*?<\/w:t>/g), ([text]) => text).join("")
-    )
+  replaceElements(xml, "w:ruby", (ruby) => {
+    const base = ruby.slice(Math.max(0, ruby.indexOf("<w:rubyBase>")))
+    return base.match(/<w:t(\s[^<>]*)?>[^<]*<\/w:t>/g)?.join("")
+  })
     // Around the numbers of figures, what was moved while changes were tracked, and what was filled into a form.
     .replace(/<\/?w:(fldSimple|moveTo|customXml|sdt|sdtContent)\b[^<>]*>/g, "")
 

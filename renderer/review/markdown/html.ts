@@ -32,8 +32,8 @@ export const isLink = (address: string) => /^(https?|mailto):$/.test(URL.parse(a
 export function linkedFile(address: string) {
   const [, path] = /^(?![a-z][a-z\d+.-]*:|[/\\]{2})([^#?]*[^/\\#?]\.\w+?)(:\d+)*([#?].*)?$/i.exec(address) ?? []
   try {
-    // A drive has a slash before it, as in the address of a file.
-    return path && decodeURIComponent(path).replace(/^\/(?=[a-z]:[/\\])/i, "")
+    // A name may hold a plain "%". A drive has a slash before it, as in the address of a file.
+    return path && decodeURIComponent(path.replace(/%(?![\da-f]{2})/gi, "%25")).replace(/^\/(?=[a-z]:[/\\])/i, "")
   } catch {
     return path
   }

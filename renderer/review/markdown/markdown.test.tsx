@@ -127,14 +127,14 @@ test("an answer runs nothing, covers nothing, and loads an image only on a click
 
 test("links, also those in inline code, open through the platform, and files in the panel", async () => {
   const view = await show(
-    "[主页](https://a.org/) `https://b.org/x` [第二章](章节/二.tex#L3) [终稿](论文 终稿.docx) [附录](D:\\论文\\附录.tex:12)",
+    "[主页](https://a.org/) `https://b.org/x` [第二章](章节/二.tex#L3) [终稿](论文 50% (1).docx) [附录](D:\\论文\\_附录.tex:12)",
     { streaming: false }
   )
   await page.getByRole("link", { name: "主页" }).click()
   await page.getByRole("link", { name: /b\.org/ }).click({ button: "middle" })
   for (const name of ["第二章", "终稿", "附录"]) await page.getByRole("link", { name }).click()
   expect(view.openExternal.mock.calls).toEqual([["https://a.org/"], ["https://b.org/x"]])
-  expect(view.openFile.mock.calls.flat()).toEqual(["章节/二.tex", "论文 终稿.docx", "D:\\论文\\附录.tex"])
+  expect(view.openFile.mock.calls.flat()).toEqual(["章节/二.tex", "论文 50% (1).docx", "D:\\论文\\_附录.tex"])
 })
 
 test("sources are numbered as they first occur, and an open card outlives the deltas", async () => {

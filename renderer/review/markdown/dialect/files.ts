@@ -8,14 +8,20 @@ export const files: MarkedExtension = {
   tokenizer: {
     link(source) {
       const link = Tokenizer.prototype.link.call(this, source)
-      if (link) return withRoot(link)
-      const [raw, label, address = ""] = /^(!?\[[^\]\n]*\])\(([^()<>\n]+)\)/.exec(source) ?? []
-      if (!raw || artifactKind(linkedFile(address.replace(DRIVE, "/")) ?? "") === undefined) return undefined
-      const encoded = Tokenizer.prototype.link.call(this, `${label}(<${address}>)`)
+      const [raw, label, address = ""] = LINK.exec(source) ?? []
+      const hasDrive = DRIVE.test(address)
+      if (!raw || (link && !hasDrive) || artifactKind(linkedFile(address.replace(DRIVE, "/")) ?? "") === undefined)
+        return link && withRoot(link)
+      // On Windows a "\" before a "_" or a "." belongs to the path; elsewhere it escapes them.
+      const path = hasDrive ? address.replaceAll("\\", "\\\\") : address
+      const encoded = Tokenizer.prototype.link.call(this, `${label}(<${path}>)`)
       return encoded && { ...withRoot(encoded), raw }
     }
   }
 }
+
+/** Windows calls the second copy of a file "论文 (1).docx". */
+const LINK = /^(!?\[[^\]\n]*\])\(((?:[^()<>\n]|\([^()<>\n]*\))+)\)/
 
 /** Without a slash before it, the drive would pass for the scheme of an address. */
 const withRoot = <Token extends Tokens.Link | Tokens.Image>(token: Token) => ({

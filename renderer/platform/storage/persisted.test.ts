@@ -244,6 +244,8 @@ describe("several windows", () => {
     await Promise.all([shown.ready.promise, y.bind(target).ready.promise])
     const add = (platform: Platform, id: string) =>
       updateUnderLock(target, DEFAULTS, (draft) => draft.list.unshift({ id }), platform)
+    await updateUnderLock(target, DEFAULTS, () => {}, x.platform)
+    expect(disk.drafts.size).toBe(0)
     await Promise.all([add(x.platform, "a"), add(y.platform, "b"), add(x.platform, "c")])
     expect([shown.ids(), disk.drafts.get(ITEM)]).toEqual([["c", "b", "a"], listOf("c", "b", "a")])
   })

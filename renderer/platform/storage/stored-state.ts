@@ -166,7 +166,8 @@ export function createStoredState<T extends object>(
   function write() {
     const [before, text] = [removals, currentText()]
     unsaved = false
-    if (text === base) return
+    // Where nothing is stored, the defaults need not be either.
+    if (text === textOf(base)) return
     const done = send(base, text)
       .then(
         (stored) => {

@@ -368,3 +368,26 @@ test("a drawer slides in, its overlay fades with a drag, and a long drag closes 
   await mouse.up()
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
 })
+
+test("a dialog that opens while a drawer closes leaves the page to the pointer once it is closed itself", async () => {
+  const dialog = await openStack((props) => {
+    const [open, setOpen] = createSignal(true)
+    return (
+      <DialogProvider>
+        {props.children}
+        <Drawer side="right" open={open()} onOpenChange={setOpen}>
+          <DrawerContent>
+            <DrawerTitle>标签页</DrawerTitle>
+            <button onClick={() => setOpen(false)}>设置</button>
+          </DrawerContent>
+        </Drawer>
+      </DialogProvider>
+    )
+  })
+  await button("设置").click()
+  await dialog.show(titled("设置"))
+  await expect.element(page.getByText("标签页")).not.toBeInTheDocument()
+  dialog.close()
+  await expect.poll(() => dialog.active).toBeUndefined()
+  expect(getComputedStyle(document.body).pointerEvents).toBe("auto")
+})

@@ -4,7 +4,8 @@ import Base, { type ContentProps } from "@corvu/drawer"
 import type { ComponentProps } from "solid-js"
 import "./drawer.css"
 
-export const Drawer = Base
+/** The overlay takes what is pressed beside it. Switched off for the page, the pointer could stay off for good. */
+export const Drawer = (props: ComponentProps<typeof Base>) => <Base noOutsidePointerEvents={false} {...props} />
 export const DrawerClose = Base.Close
 /** Names the drawer for assistive technology. */
 export const DrawerTitle = Base.Label

@@ -8,18 +8,21 @@ const TELLING_BYTES = 65_536
 
 export const readableText = (bytes: Uint8Array) => new TextDecoder(encodingOf(bytes)).decode(bytes)
 
-/**
- * Chinese Windows writes GB18030 or Big5, or UTF-16 with its mark when it is asked for Unicode. A text in UTF-8 may have
- * a broken character.
- */
+/** Chinese Windows writes GB18030 or Big5, or UTF-16 with its mark when it is asked for Unicode. */
 function encodingOf(bytes: Uint8Array) {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le"
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be"
   if (isUtf8(bytes)) return "utf-8"
-  const beginning = bytes.subarray(0, TELLING_BYTES)
-  const count = (encoding: string) => new TextDecoder(encoding).decode(beginning).match(COMMON)?.length ?? 0
-  const best = ["big5", "utf-8"].reduce((best, other) => (count(other) > count(best) ? other : best), "gb18030")
-  return count(best) === 0 && isEuropean(beginning) ? "windows-1252" : best
+  // A long English beginning says nothing.
+  const start = bytes.findIndex((byte) => byte > 0x7f)
+  const telling = bytes.subarray(start, start + TELLING_BYTES)
+  const count = (encoding: string, letters: RegExp) =>
+    new TextDecoder(encoding).decode(telling).match(letters)?.length ?? 0
+  // A text in UTF-8 may have a broken character, as in a comment that somebody has pasted.
+  if (count("utf-8", /[^\0-\x7F\uFFFD]/g) >= 3 * count("utf-8", /\uFFFD/g)) return "utf-8"
+  const [simplified, traditional] = [count("gb18030", COMMON), count("big5", COMMON)]
+  if (simplified + traditional === 0 && isEuropean(telling)) return "windows-1252"
+  return traditional > simplified ? "big5" : "gb18030"
 }
 
 /** Accented letters stand alone between plain ones; Chinese characters are mostly pairs of high bytes. */

@@ -66,8 +66,13 @@ test.for<[string, string, Record<string, string>]>([
     { "a.tex": `\\ifx\\a\\b\n\\endinput\n\\fi\\input{c}\n\\endinput\n\\input{old}`, "c.tex": "" }
   ],
   [
+    "ends that need not come",
+    r`\def\stop{\end{document}}\ifshort\end{document}\fi\input{a}\end{document}`,
+    { "a.tex": "" }
+  ],
+  [
     "folders that macros stand for",
-    r`\newcommand{\dir}{图}\def\ch{章}\includegraphics{\dir/a}\input{\ch /一}\input{\ch/gone}`,
+    r`\newcommand{\dir}{图}\def\ch{章}\def\home{/b}\includegraphics{\dir/a}\input{\ch /一}\input{\ch/gone}\input{\home/c}`,
     { "图/a.png": "", "章/一.tex": r`\includegraphics{\dir/b}`, "图/b.pdf": "" }
   ],
   ["files of the distribution", r`\input{glyphtounicode}\includegraphics{example-image-a}`, {}],

@@ -23,8 +23,16 @@ interface Visit {
   directory: string
 }
 
-/** In the order in which pdfTeX and XeTeX try them. */
-const graphicExtensions = ["", ".pdf", ".png", ".jpg", ".jpeg", ".eps", ".bmp", ".PDF", ".PNG", ".JPG", ".JPEG", ".EPS"]
+/** What TeX appends to a name, in the order in which it tries them. */
+const EXTENSIONS: Record<ReferenceKind, readonly string[]> = {
+  tex: ["", ".tex"],
+  bib: [".bib"],
+  cls: [".cls"],
+  sty: [".sty"],
+  bst: [".bst"],
+  graphic: ["", ".pdf", ".png", ".jpg", ".jpeg", ".eps", ".bmp", ".PDF", ".PNG", ".JPG", ".JPEG", ".EPS"],
+  file: [""]
+}
 const PACKAGE_FILE = /\.(cls|sty|def|clo|cfg|bbx|cbx|lbx)$/i
 /** From the root, a home, a drive or a variable, or a command to run. */
 const ROOTED = /^([/~$|]|[a-z]:)/i
@@ -84,10 +92,10 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
     if (isTex(visit.file)) for (const name of possiblePictures(text)) possible.set(name, visit.directory)
     for (const row of references({ path: visit.file, text }, macros)) {
       const { command, target } = row
-      const isRooted = ROOTED.test(target)
-      if (isRooted || (command === "graphicspath" && leavesProject(posix.join(visit.directory, target))))
-        outside.push({ file: visit.file, command, target })
-      else if (command === "graphicspath") graphicsDirs.add(posix.join(visit.directory, target)).add(target)
+      const leaves = command === "graphicspath" && leavesProject(posix.join(visit.directory, target))
+      if (leaves || ROOTED.test(target)) {
+        if (!row.isGuess) outside.push({ file: visit.file, command, target })
+      } else if (command === "graphicspath") graphicsDirs.add(posix.join(visit.directory, target)).add(target)
       // Its \graphicspath may stand in a file that is still in the queue.
       else if (commands[command]?.kind === "graphic") graphics.push([visit, row])
       else await follow(visit, row)
@@ -110,18 +118,13 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
 
 /** The project paths that a target can mean, in the order in which they are tried. */
 function candidates(kind: ReferenceKind, target: string, base: string, graphicsDirs: readonly string[]) {
-  const plain = posix.join(base, target)
-  const paths = {
-    tex: () => [plain, `${plain}.tex`],
-    bib: () => [/\.bib$/i.test(plain) ? plain : `${plain}.bib`],
-    cls: () => [`${plain}.cls`],
-    sty: () => [`${plain}.sty`],
-    bst: () => [/\.bst$/i.test(plain) ? plain : `${plain}.bst`],
-    graphic: () =>
-      [base, ...graphicsDirs].flatMap((from) => graphicExtensions.map((suffix) => posix.join(from, target) + suffix)),
-    file: () => [plain]
-  }[kind]()
-  return paths.map((path) => path.normalize("NFC")).filter((path) => !leavesProject(path))
+  const folders = kind === "graphic" ? [base, ...graphicsDirs] : [base]
+  const paths = folders.map((folder) => posix.join(folder, target).normalize("NFC"))
+  return paths
+    .filter((path) => !leavesProject(path))
+    .flatMap((path) =>
+      path.toLowerCase().endsWith(`.${kind}`) ? [path] : EXTENSIONS[kind].map((extension) => path + extension)
+    )
 }
 
 /** The documents among the texts; without any, all .tex files. */

@@ -46,8 +46,11 @@ const NOT_CODE = new RegExp(
 )
 /** Authors switch passages off like this. One with a conditional or an \else inside is left as it is. */
 const SWITCHED_OFF = /^[ \t]*\\iffalse\b(?:(?!\\if|\\else\b)[^])*?\\fi\b/gm
-/** Where a text can end, and what begins a file that the document writes, with an end of its own. */
-const ENDS = /\\end\{document\}|^[ \t]*\\endinput\b(?!\s*\})|\\begin\{(filecontents\*?)\}/gm
+/**
+ * Where a text can end, unless that stands in a macro or under a condition, and what begins a file that the document
+ * writes, with an end of its own.
+ */
+const ENDS = /(?:\\end\{document\}|^[ \t]*\\endinput\b)(?!\s*(?:\}|\\(?:else|fi)\b))|\\begin\{(filecontents\*?)\}/gm
 const INPUT_PATH = /\\input@path\}?\s*\{((?:\s*\{[^{}]{0,500}\}){1,50})/g
 const MACRO_PICTURE = new RegExp(String.raw`\\includegraphics${OPTIONS}\{([^{}\\#]{0,500})#\d([^{}\\#]{0,500})\}`, "g")
 /** Options may stand on either side of the font's name. */

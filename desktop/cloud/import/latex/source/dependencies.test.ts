@@ -72,8 +72,8 @@ test.for<[string, string, Record<string, string>]>([
   ],
   [
     "folders that macros stand for",
-    r`\newcommand{\dir}{图}\def\ch{章}\def\home{/b}\includegraphics{\dir/a}\input{\ch /一}\input{\ch/gone}\input{\home/c}`,
-    { "图/a.png": "", "章/一.tex": r`\includegraphics{\dir/b}`, "图/b.pdf": "" }
+    r`\newcommand{\dir}{旧}\input{\dir/一}\renewcommand{\dir}{图}\def\ch{章}\def\home{/b}\includegraphics{\dir/a}\input{\ch /一}\input{\ch/gone}\input{\home/c}`,
+    { "旧/一.tex": "", "图/a.png": "", "章/一.tex": r`\includegraphics{\dir/b}`, "图/b.pdf": "" }
   ],
   ["files of the distribution", r`\input{glyphtounicode}\includegraphics{example-image-a}`, {}],
   ["files read under a condition", r`\newif\ifdraft\ifdraft\input{notes}\else\input{a}\fi`, { "a.tex": "" }],

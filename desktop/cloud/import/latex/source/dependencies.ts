@@ -50,7 +50,7 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   const graphicsDirs = new Set<string>()
   const inputDirs = new Set<string>()
   const shownAs = new Set<string>()
-  const macros = new Map<string, string>()
+  const macros = new Map<string, Set<string>>()
   const optional = new Set<string>()
   const graphics: [Visit, Reference][] = []
   const possible = new Map<string, string>()
@@ -87,7 +87,7 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
     const text = await read(visit.file)
     for (const folder of inputFolders(text)) inputDirs.add(posix.join(visit.directory, folder)).add(folder)
     for (const pattern of macroPictures(text)) shownAs.add(pattern)
-    for (const [name, value] of textMacros(text)) macros.set(name, value)
+    for (const [name, value] of textMacros(text)) macros.set(name, new Set(macros.get(name)).add(value))
     for (const name of optionalFiles({ path: visit.file, text })) optional.add(stemOf(name))
     if (isTex(visit.file)) for (const name of possiblePictures(text)) possible.set(name, visit.directory)
     for (const row of references({ path: visit.file, text }, macros)) {

@@ -62,8 +62,10 @@ const FONT = new RegExp(
 const DEFINITION =
   /\\(?:(?:new|renew|provide)command\*?\s{0,20}\{?|def\s{0,20})\\([a-zA-Z]+)\s{0,20}\}?\s{0,20}\{([^{}\\#]{1,200})\}/g
 
-/** With the texts that macros stand for, as far as they are known. */
-export function references({ path, text }: SourceText, macros: ReadonlyMap<string, string> = new Map()): Reference[] {
+/** The texts that each macro has stood for: authors give every chapter's folder the same name. */
+type Macros = ReadonlyMap<string, ReadonlySet<string>>
+
+export function references({ path, text }: SourceText, macros: Macros = new Map()): Reference[] {
   const code = uncomment(text)
   const rows = [
     ...[...code.matchAll(SINGLE)].flatMap(([, command = "", argument = ""]) =>
@@ -78,11 +80,25 @@ export function references({ path, text }: SourceText, macros: ReadonlyMap<strin
     ...[...code.matchAll(BIBLATEX)].flatMap(([, options = ""]) => biblatexStyles(options)),
     ...[...code.matchAll(FONT)].flatMap(([, before = "", name = "", after = ""]) => fontFiles(name, before + after))
   ]
-  return rows.flatMap((row) => {
-    const target = row.target.replace(/\\([a-zA-Z]+)\s*/g, (macro, name: string) => macros.get(name) ?? macro)
-    // What a parameter will stand for is not known here.
-    return target && !/[\\#]/.test(target) ? { ...row, target, isGuess: target !== row.target } : []
-  })
+  return rows.flatMap((row) =>
+    meanings(row.target, macros)
+      // What a parameter will stand for is not known here.
+      .filter((target) => target && !/[\\#]/.test(target))
+      .map((target) => ({ ...row, target, isGuess: target !== row.target }))
+  )
+}
+
+function meanings(target: string, macros: Macros): string[] {
+  const [macro = "", name = ""] = /\\([a-zA-Z]+)\s*/.exec(target) ?? []
+  const texts = macros.get(name)
+  return texts
+    ? [...texts].flatMap((text) =>
+        meanings(
+          target.replace(macro, () => text),
+          macros
+        )
+      )
+    : [target]
 }
 
 /** The macros that stand for a mere text, such as a folder's name. */

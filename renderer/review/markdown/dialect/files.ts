@@ -21,7 +21,7 @@ export const files: MarkedExtension = {
 }
 
 /** Windows calls the second copy of a file "论文 (1).docx". */
-const LINK = /^(!?\[[^\]\n]*\])\(((?:[^()<>\n]|\([^()<>\n]*\))+)\)/
+const LINK = /^(!?\[[^[\]\n]*\])\(((?:[^()<>\n]|\([^()<>\n]*\))+)\)/
 
 /** Without a slash before it, the drive would pass for the scheme of an address. */
 const withRoot = <Token extends Tokens.Link | Tokens.Image>(token: Token) => ({

@@ -238,10 +238,10 @@ describe("what is made of a file", () => {
   })
 
   test("markdown has coloured code, formulas and the head of a manuscript", async () => {
-    const text = "---\ntitle: 论文\n---\n# 标题\n\n$x^2$\n\n```LaTeX\n\\section{引言}\n```"
+    const text = "---\n标题: 论文\n---\n# 标题\n\n$x^2$\n\n```LaTeX\n\\section{引言}\n```"
     const { body, texts } = await frameOf("a.md", text)
     expect([texts("h1, h2"), texts("math msup")]).toEqual([["标题"], ["x2"]])
-    expect(texts('[data-language="yaml"]')).toEqual(["title: 论文"])
+    expect(texts('[data-language="yaml"]')).toEqual(["标题: 论文"])
     expect(body.querySelector('pre[data-language="LaTeX"] [style*="color"]')).not.toBeNull()
   })
 

@@ -3,7 +3,10 @@ import { serve } from "./serve.ts"
 
 serve(async (text: string) => {
   // The head of a manuscript, with its title and bibliography, would be read as rules, paragraphs and headings.
-  const withHead = text.replace(/^---[ \t]*\r?\n([\w-]+:[^]*?\n)(---|\.\.\.)[ \t]*(?=\r?\n|$)/, "~~~~yaml\n$1~~~~\n")
+  const withHead = text.replace(
+    /^---[ \t]*\r?\n([\p{L}\p{N}_-]+:\s[^]*?\n)(---|\.\.\.)[ \t]*(?=\r?\n|$)/u,
+    "~~~~yaml\n$1~~~~\n"
+  )
   const { html, formulas } = await convert(withHead)
   return html
     .replace(/<span data-formula="([^"]*)"><\/span>/g, (_, key: string) => formulas[key] ?? "")

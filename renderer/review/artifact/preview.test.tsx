@@ -219,10 +219,10 @@ describe("what is made of a file", () => {
         }
       ]
     })
-    const exported = "<html><table><tr><th colspan=2>题名 <th>年<tr><td>甲<td>乙<td>2024</table>"
+    const exported = "<html><table><tr><th rowspan=2>年<th colspan=2>题名 <th>页<tr><td>甲<td>乙<td>3</table>"
     const rows = [
-      ["题名", "", "年"],
-      ["甲", "乙", "2024"]
+      ["年", "题名", "", "页"],
+      ["", "甲", "乙", "3"]
     ]
     expect(await prepare("CNKI.xls", bytesOf(exported))).toMatchObject({ sheets: [{ rows }] })
     expect(await prepare("a.xls", "甲\t乙")).toMatchObject({ sheets: [{ rows: [["甲", "乙"]] }] })

@@ -3,7 +3,7 @@ import { decodeText } from "#renderer/review/artifact/content.ts"
 import { extensionOf } from "#renderer/review/artifact/kind.ts"
 import { readWorkbook } from "#renderer/review/artifact/worker/jobs.ts"
 import { delimitedRows, separatorOf } from "./delimited.ts"
-import { toSheet } from "./sheet.ts"
+import { MAX_COLUMNS, toSheet } from "./sheet.ts"
 
 export async function readSheets(bytes: Uint8Array, path: string, signal: AbortSignal) {
   const extension = extensionOf(path)
@@ -26,9 +26,24 @@ function writtenRows(text: string) {
   if (!/<table[\s>]|^\s*<\?xml/i.test(text)) return delimitedRows(text, separatorOf(text))
   const rows = new DOMParser().parseFromString(text, "text/html").querySelectorAll("tr")
   if (rows.length === 0) throw new Error("document")
-  return Array.from(rows, (row) =>
-    Array.from(row.cells).flatMap((cell) => [cell.textContent.trim(), ...Array<string>(cell.colSpan - 1).fill("")])
-  )
+  return inColumns(Array.from(rows, (row) => Array.from(row.cells)))
+}
+
+/** A merged cell has its text in the first place that it covers, and keeps the others empty. */
+function inColumns(rows: HTMLTableCellElement[][]) {
+  const texts: string[][] = rows.map(() => [])
+  for (const [index, cells] of rows.entries()) {
+    const row = texts[index]!
+    let column = 0
+    for (const { textContent, rowSpan, colSpan } of cells) {
+      while (row[column] !== undefined) column++
+      const end = Math.min(column + colSpan, MAX_COLUMNS + 1)
+      for (const covered of texts.slice(index, index + rowSpan))
+        for (let place = column; place < end; place++) covered[place] = ""
+      if (column < end) row[column] = textContent.trim()
+    }
+  }
+  return texts
 }
 
 /** Without them the values still show, and a broken file is the reader's to refuse. */

@@ -51,8 +51,8 @@ export function createActivity({ data, update, journal, reader }: SessionService
         batch(() => {
           update((draft) => ids.forEach((id) => copy(name, id, now, draft)))
           // Some servers list the runs of all directories; a request is listed only where it waits.
-          const known = name === "session_status" ? directories : undefined
-          for (const id of ids) locate(id, known?.get(id) ?? directory)
+          const home = (id: string) => held.info[id]?.directory ?? directories.get(id)
+          for (const id of ids) locate(id, (name === "session_status" && home(id)) || directory)
         })
       }
     )

@@ -120,13 +120,15 @@ test("asks and statuses that change while their lists are read stay as the event
   expect(store.data.permission["s"]).toEqual([])
 })
 
-test("an ask stays when another directory is read whose server lists the runs of all", async () => {
+test("an ask and a run stay where they are when another directory is read whose server lists the runs of all", async () => {
   const store = createTestStore({
-    statuses: async () => ({ s: { type: "busy" } }),
+    statuses: async () => ({ s: { type: "busy" }, quiet: { type: "busy" } }),
     permissions: async (directory) => (directory === "/论文" ? [permission("per_1")] : [])
   })
+  store.remember(session("quiet", { directory: "/论文" }))
   for (const directory of ["/别处", "/论文", "/别处"]) await store.activity.refresh(directory)
   expect(store.data.permission["s"]).toHaveLength(1)
+  expect(Object.fromEntries(store.activity.active())).toEqual({ s: "/论文", quiet: "/论文" })
 })
 
 test("after a gap a shown session is read again at once, another one when it is next asked for", async () => {

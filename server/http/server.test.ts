@@ -10,15 +10,18 @@ import { assert, it } from "@effect/vitest"
 import { Cause, Effect, Exit, Layer, Logger } from "effect"
 import { createKestruneClient } from "#common/client/client.ts"
 import { NamedError } from "#common/named-error.ts"
+import { type Workspace } from "#common/workspace.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
 import { ConfigJsonError } from "#server/config/error.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
+import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { ModelNotFoundError } from "#server/provider/error.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { OwnServer } from "#server/runtime/own-server.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
+import { SessionStatus } from "#server/session/status.ts"
 import { call, listenWith, open, sessionIn, sessionsWith } from "#test/listener.ts"
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), "http-")))
@@ -107,6 +110,33 @@ it.live("answers with the errors that a route declares, and with a full disk", (
     const { status, body } = yield* call(`${url}/auth/${longKey}`, { method: "DELETE" })
     assert.deepStrictEqual([status, body.name], [507, "DiskFullError"])
     assert.include(body.data.message, "The disk that holds /data is full")
+  })
+)
+
+it.live("tells what runs in the folder that a request names, also by its workspace, or else in all", () =>
+  Effect.gen(function* () {
+    const workspace = { id: "wrk_1", type: "worktree", name: "a", projectID: "p", timeUsed: 0 } as Workspace
+    const { url } = yield* listenWith(
+      Layer.mergeAll(
+        Layer.mock(SessionStatus, {
+          list: () => Effect.succeed({ ses_1: { type: "busy" } }),
+          listAll: () => Effect.succeed({ ses_1: { type: "busy" }, ses_2: { type: "busy" } })
+        }),
+        Layer.mock(WorkspaceService, {
+          status: () => [],
+          get: () => Effect.succeed(workspace),
+          target: () => Effect.succeed({ type: "local", directory: root })
+        })
+      )
+    )
+    for (const [query, expected] of [
+      ["", ["ses_1", "ses_2"]],
+      [`?directory=${root}`, ["ses_1"]],
+      ["?workspace=wrk_1", ["ses_1"]]
+    ] as const) {
+      const { body } = yield* call(`${url}/session/status${query}`)
+      assert.deepStrictEqual(Object.keys(body), [...expected], query)
+    }
   })
 )
 

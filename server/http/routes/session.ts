@@ -131,7 +131,9 @@ export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "sess
     }),
     status: Effect.fn("SessionHttpApi.status")(function* ({ query, request }) {
       const status = yield* SessionStatus
-      return yield* query.directory || request.headers[directoryHeader] ? status.list() : status.listAll()
+      const { workspaceID } = yield* WorkspaceRouteContext
+      const place = query.directory || request.headers[directoryHeader] || workspaceID
+      return yield* place ? status.list() : status.listAll()
     }),
 
     get: Effect.fn("SessionHttpApi.get")(({ params }) => asStored(routedSession(params.sessionID))),

@@ -79,9 +79,11 @@ const normalizeMessages = (messages: Messages, model: ProviderModel): Messages =
       ? ({ ...message, content: sanitizeSurrogates(message.content) } as ModelMessage)
       : mapParts(message, normalize)
   )
-  // Many models refuse to go on from an answer that stands last.
-  return messages.at(-1)?.role === "assistant" ? [...normalized, { role: "user", content: "Continue." }] : normalized
+  return messages.at(-1)?.role === "assistant" ? [...normalized, { role: "user", content: goOn }] : normalized
 }
+
+/** Many models refuse to go on from an answer that stands last. */
+export const goOn = "Continue."
 
 /** A server that wants its thinking back in a field refuses every answer without it, also one that had no thought. */
 const withThinkingField = (messages: Messages, model: ProviderModel): Messages => {

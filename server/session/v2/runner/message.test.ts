@@ -1,10 +1,16 @@
 import { assert, it } from "@effect/vitest"
 import { type AssistantItem, type AssistantMessage, type SessionMessage } from "#common/v2/message.ts"
+import { emptyProvider } from "#common/v2/provider.ts"
 import { type ContentPart } from "#server/llm/message.ts"
 import { toLLMMessage, toLLMMessages } from "#server/session/v2/runner/message.ts"
 
 const time = { created: 1 }
-const model = { id: "m1", providerID: "p", capabilities: { tools: true, input: ["text"], output: [] } }
+const model = {
+  id: "m1",
+  providerID: "p",
+  api: { id: "m1", ...emptyProvider("p").api },
+  capabilities: { tools: true, input: ["text"], output: [] }
+}
 const answer = (content: ReadonlyArray<AssistantItem>, more: Partial<AssistantMessage> = {}): SessionMessage => ({
   id: "msg_1",
   type: "assistant",
@@ -92,6 +98,19 @@ it("makes one message of what the user says before an answer", () => {
   const told = toLLMMessages([said("一"), said("二"), answer([{ type: "text", id: "t", text: "三", time }])], model)
   assert.deepStrictEqual(
     told.map(({ content }) => content.map((part) => "text" in part && part.text)),
-    [["一", "二"], ["三"]]
+    [["一", "二"], ["三"], ["Continue."]]
+  )
+})
+
+it.each([
+  ["gpt-5.2", ["text", "media"]],
+  ["m1", ["text", "text"]]
+])("shows a picture to %s, of which only the name is known, as far as it sees any", (id, expected) => {
+  const file = { uri: "data:image/png;base64,iVBORw0KGgo=", mime: "image/png" }
+  const unknown = { ...model, api: { ...model.api, id }, capabilities: { tools: false, input: [], output: [] } }
+  const [said] = toLLMMessage({ id: "msg_1", type: "user", text: "看", files: [file], time }, unknown)
+  assert.deepStrictEqual(
+    said!.content.map(({ type }) => type),
+    expected
   )
 })

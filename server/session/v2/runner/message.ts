@@ -14,11 +14,14 @@ import {
   ToolResultPart
 } from "#server/llm/message.ts"
 import { type ProviderMetadata, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
-import { cannotRead, mimeToModality } from "#server/provider/message.ts"
+import { cannotRead, goOn, mimeToModality } from "#server/provider/message.ts"
 import { seesPictures } from "#server/provider/model/family.ts"
 import { unused } from "#server/session/tool/results.ts"
 
-/** Two messages of the user in a row are one: many models only know conversations that take turns. */
+/**
+ * Two messages of the user in a row are one, and she has the last word: many models only know conversations that take
+ * turns, and don't go on from an answer that was stopped.
+ */
 export const toLLMMessages = (
   messages: ReadonlyArray<SessionMessage>,
   model: Parameters<typeof toLLMMessage>[1]
@@ -29,7 +32,7 @@ export const toLLMMessages = (
     if (last?.role !== "user" || next.role !== "user") told.push(next)
     else told[told.length - 1] = { ...last, content: [...last.content, ...next.content] }
   }
-  return told
+  return told.at(-1)?.role === "assistant" ? [...told, Message.user(goOn)] : told
 }
 
 /** Some servers count their calls anew in every answer, and providers refuse a conversation with two calls of one name. */
@@ -44,7 +47,7 @@ const withDistinctCalls = (messages: ReadonlyArray<SessionMessage>): ReadonlyArr
 /** `model` is the one that is asked now: what another one has thought, it gets as plain text. */
 export const toLLMMessage = (
   message: SessionMessage,
-  model: Pick<ModelV2, "id" | "providerID" | "capabilities">
+  model: Pick<ModelV2, "id" | "providerID" | "api" | "capabilities">
 ): ReadonlyArray<Message> => {
   switch (message.type) {
     case "agent-switched":
@@ -79,8 +82,8 @@ const said = (
 ): Message => ({ id, role: "user", content, ...(Object.keys(metadata).length > 0 && { metadata }) })
 
 /** Of a model that a user has added herself, often nothing is known but its name. */
-const readableBy = ({ id, capabilities: { input } }: Pick<ModelV2, "id" | "capabilities">) =>
-  input.length === 0 && seesPictures(id) ? ["image"] : input
+const readableBy = ({ api, capabilities: { input } }: Pick<ModelV2, "api" | "capabilities">) =>
+  input.length === 0 && seesPictures(api.id) ? ["image"] : input
 
 /** Files that models don't look at were read when they were attached, and their text stands in the conversation. */
 const attached = ({ mime, uri, name }: FileAttachment, readable: ReadonlyArray<string>): TextPart | MediaPart => {

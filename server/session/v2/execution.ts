@@ -65,8 +65,9 @@ function* make() {
   const { run, wake, interrupt: stop, active } = yield* makeRunCoordinator(drain)
   const interrupt = (sessionID: string) =>
     Effect.suspend(() => Effect.andThen(beginnings.get(sessionID)?.await ?? Effect.void, stop(sessionID)))
+  // Of these nothing has to be shown any more.
   const stopDeleted = events.listen(({ type, data }) =>
-    type === Event.SessionDeleted.type ? interrupt((data as { readonly sessionID: string }).sessionID) : Effect.void
+    type === Event.SessionDeleted.type ? stop((data as { readonly sessionID: string }).sessionID) : Effect.void
   )
   yield* Effect.acquireRelease(stopDeleted, (stop) => stop)
 

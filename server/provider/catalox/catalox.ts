@@ -56,7 +56,7 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
   const loading = yield* Semaphore.make(1)
   const cacheFile = url === undefined ? undefined : join(Path.cache, `models-${Hash.fast(url)}.json`)
   let known: Feed | undefined
-  let failedMs = -Infinity
+  let failures = 0
 
   const isFresh = (file: string) =>
     Effect.gen(function* () {
@@ -91,14 +91,14 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
   })
 
   const get = Effect.fn("Catalox.populate")(function* () {
-    const askedMs = yield* Clock.currentTimeMillis
+    const failuresBefore = failures
     const answer = Effect.gen(function* () {
       // Whoever has waited for a load that failed does not wait for the next one too.
-      if (known === undefined && failedMs >= askedMs) return {}
+      if (known === undefined && failures > failuresBefore) return {}
       return (known ??= yield* load)
     })
     return yield* answer.pipe(
-      Effect.tapError(() => Effect.map(Clock.currentTimeMillis, (now) => void (failedMs = now))),
+      Effect.tapError(() => Effect.sync(() => failures++)),
       loading.withPermit,
       Effect.catch((error) => Effect.as(logFailure(error), {}))
     )

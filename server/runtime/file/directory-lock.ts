@@ -93,22 +93,17 @@ const folderOf = (key: string, { dir = join(Path.state, "locks") }: LockOptions)
 const hold = (folder: string, token: string, staleMs: number) => {
   const beat = () => utimes(join(folder, "heartbeat"), new Date(), new Date(), () => {})
   const heartbeat = setInterval(beat, Math.max(100, staleMs / 3)).unref()
-  return {
-    release: whenReleased(
-      attempt(() => {
-        clearInterval(heartbeat)
-        return release(folder, token)
-      })
-      // The lock is free by now, even if another program keeps the folder from being deleted.
-    ).pipe(
-      Effect.flatMap((aside) =>
-        Effect.ignore(
-          attempt(() => removeFolder(aside)),
-          { log: "Warn" }
-        )
-      )
+  const free = attempt(() => {
+    clearInterval(heartbeat)
+    return release(folder, token)
+  })
+  // The lock is free by then, even if another program keeps the folder from being deleted.
+  const remove = (aside: string) =>
+    Effect.ignore(
+      attempt(() => removeFolder(aside)),
+      { log: "Warn" }
     )
-  }
+  return { release: Effect.flatMap(whenReleased(free), remove) }
 }
 
 const attempt = <A>(work: () => A) =>

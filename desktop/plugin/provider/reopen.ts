@@ -1,6 +1,7 @@
 // A project reads its providers once, as it opens. One that opened while the gateway was away is opened again.
 
 import { setTimeout as sleep } from "node:timers/promises"
+import { isAtWork } from "#common/client/at-work.ts"
 import type { KestruneClient } from "#common/client/client.ts"
 
 export interface Project {
@@ -30,11 +31,8 @@ export function createReopener(hasModels: () => Promise<boolean>) {
     isWatching = false
   }
 
-  /** Closing a project ends its turns and its terminals. */
   async function reopenIfIdle({ directory, client }: Project) {
-    const [{ data: turns }, { data: terminals }] = await Promise.all([client.session.status(), client.pty.list()])
-    if (!turns || !terminals) throw new Error("The server did not say what is running")
-    if (terminals.length > 0 || Object.values(turns).some(({ type }) => type !== "idle")) return
+    if (await isAtWork(client)) return
     // Asking has opened it if it was closed, and then it has the models.
     if (lacking.delete(directory)) await client.instance.dispose()
   }

@@ -151,6 +151,31 @@ test("whoever connects a provider while an answer is under way is told that this
   await expect.poll(() => sync().session.data.session_working(sessionID)).toBe(false)
 })
 
+test("a key that is given in a conversation ends neither an answer nor a terminal, and is used at once", async () => {
+  const server = await startServer()
+  const { client, directory, model } = server
+  const { baseURL = "" } = (await client.config.get()).data.provider!["scripted"]!.options!
+  const campus = { npm: "@ai-sdk/openai-compatible", options: { baseURL }, models: { m1: {} } }
+  await client.global.config.update({ config: { provider: { campus } } })
+  await openDialog(server, () => <DialogConnectProvider directory={() => directory} />, {
+    fetchCustomProviderModels: async () => found
+  })
+  await model.say(["开始", { gate: "never" }])
+  const sessionID = await createSession(server, { title: "综述" })
+  await client.session.promptAsync({ sessionID, parts: [{ type: "text", text: "写综述" }] })
+  await client.pty.create({ command: "sleep", args: ["100"] })
+  await expect.poll(() => model.headers()).toHaveLength(1)
+
+  await button(/campus/).click()
+  await field("API 密钥").fill("k")
+  expect(page.getByText(/会中断进行中的回答/).query()).toBeNull()
+  await userEvent.keyboard("{Enter}")
+  await closed()
+  expect((await client.pty.list()).data.map(({ status }) => status)).toEqual(["running"])
+  expect((await client.session.status()).data[sessionID]?.type).toBe("busy")
+  expect(await prompt(server, "campus", "m1")).toMatchObject({ authorization: "Bearer k" })
+})
+
 test("a wrong code is refused in its field, and the right one connects", async () => {
   async function provider(input: RequestInfo | URL, init?: RequestInit) {
     const request = new Request(input, init)

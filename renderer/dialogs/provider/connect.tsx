@@ -43,8 +43,15 @@ export function DialogConnectProvider(props: ConnectProviderProps) {
     setTitle(t("provider.custom.title"))
     return (
       <>
-        <WorkingWarning />
-        <Show when={!custom} fallback={<CustomProviderForm preset={preset} onTitle={setTitle} />}>
+        <Show
+          when={!custom}
+          fallback={
+            <>
+              <WorkingWarning />
+              <CustomProviderForm preset={preset} onTitle={setTitle} />
+            </>
+          }
+        >
           <ProviderConnection
             provider={listed ?? { id, name: id, options: {}, models: {} }}
             directory={directory()}

@@ -4,6 +4,7 @@ import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { IntegrationMethod } from "#renderer/sync/server/api/records.ts"
 import { ProblemCard, ProviderForm } from "../form.tsx"
+import { WorkingWarning } from "../working.tsx"
 import { Choices } from "./choices.tsx"
 import { createConnection, type Step } from "./controller.ts"
 import { ProviderApiKeyForm } from "./key.tsx"
@@ -19,6 +20,8 @@ export function ProviderConnection(props: {
   const { t } = useLanguage()
   const connection = createConnection(props)
   const provider = () => props.provider.name
+  /** A key for one folder does not: that folder is started anew only while nothing runs in it. */
+  const stopsAnswers = () => !props.directory || "method" in connection.step()
   untrack(() => props.setBack(connection.back))
 
   createComputed(() => {
@@ -79,8 +82,13 @@ export function ProviderConnection(props: {
   }
 
   return (
-    <Show when={connection.step()} keyed>
-      {(step) => draw(step)}
-    </Show>
+    <>
+      <Show when={stopsAnswers()}>
+        <WorkingWarning />
+      </Show>
+      <Show when={connection.step()} keyed>
+        {(step) => draw(step)}
+      </Show>
+    </>
   )
 }

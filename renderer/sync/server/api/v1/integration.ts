@@ -1,5 +1,6 @@
 // Signing in to a provider of models on a first-generation server.
 
+import { isAtWork } from "#common/client/at-work.ts"
 import type { ProviderAuthMethod } from "#common/provider-auth.ts"
 import { serverErrorBody } from "../../error.ts"
 import type { At, Given, RequestOptions, SharedApi } from "../api.ts"
@@ -44,7 +45,8 @@ export function integrationOperations(at: ClientAt): SharedApi["integration"] {
     connect: {
       async key(input, options) {
         await at(input).auth.set({ providerID: input.integrationID, auth: { type: "api", key: input.key } }, options)
-        await reload(input)
+        // Our own server's folders learn of a key as they are, and a running analysis must not end for it.
+        if (!(await isAtWork(at(input)))) await reload(input)
       }
     },
     oauth: {

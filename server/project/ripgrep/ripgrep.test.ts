@@ -51,6 +51,7 @@ describe("glob", () => {
 
   it.live.each<[string, ReadonlyArray<string>]>([
     ["[1] Müller.pdf", ["文献/[1] Mu\u0308ller.pdf"]],
+    ["**/[1] Mü*.pdf", ["文献/[1] Mu\u0308ller.pdf"]],
     ["**/*müller*", ["文献/[1] Mu\u0308ller.pdf"]],
     ["./*.pdf", ["a.pdf"]]
   ])("finds %s as the user means it", ([pattern, expected]) => {

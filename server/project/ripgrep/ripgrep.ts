@@ -1,6 +1,6 @@
 // Names and contents of files, found by ripgrep.
 
-import { basename, isAbsolute, relative } from "node:path"
+import { isAbsolute, relative } from "node:path"
 import { Context, Effect, Glob, Layer } from "effect"
 import { type FileEntry, type FileMatch } from "#common/file.ts"
 import { inGb18030 } from "#server/project/ripgrep/pattern.ts"
@@ -104,9 +104,9 @@ const pathFilter = (
     return { args: [], matches: (path) => !matches(path) }
   }
   const below = slashed(isAbsolute(pattern) ? relative(cwd, pattern) : pattern).replace(/^(\.\/)+/, "")
-  const isInFolder = slashed(pattern).includes("/")
-  const wanted = comparable(below)
-  const glob = Glob.make(isInFolder ? wanted : `**/${wanted}`)
+  const wanted = comparable(slashed(pattern).includes("/") ? below : `**/${below}`)
+  // "[草稿] *.md" also means the files that are called so.
+  const globs = [...new Set([wanted, wanted.replace(/(?<!\\)\[/g, "[[]")])].map((text) => Glob.make(text))
   const namesHidden = /(^|[/{,])\./.test(below)
   // A file type spares ripgrep the look into other files. It speaks of names only, and cannot hold a colon.
   const [, name = ""] = /^(?:[^{[]*\/)?([^/:[\\]+)$/.exec(below) ?? []
@@ -118,8 +118,7 @@ const pathFilter = (
     ],
     matches: (path) => {
       const text = comparable(path)
-      // "[草稿] 1.md" also means itself.
-      return Glob.match(glob, text) || (isInFolder ? text : basename(text)) === wanted
+      return globs.some((glob) => Glob.match(glob, text))
     }
   }
 }

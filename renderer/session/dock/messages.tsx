@@ -69,9 +69,11 @@ export function SessionRevertDock(props: RevertDock) {
         onToggle={() => setCollapsed(!collapsed())}
       >
         <Icon name="reset" />
-        {plural("session.revertDock.summary", props.items.length)}
-        <span data-slot="dock-preview">{collapsed() && props.items[0]?.text}</span>
-        <span data-slot="dock-note">{t("session.revertDock.final")}</span>
+        <div data-slot="dock-summary">
+          {plural("session.revertDock.summary", props.items.length)}
+          <span data-slot="dock-preview">{collapsed() && props.items[0]?.text}</span>
+          <span data-slot="dock-note">{t("session.revertDock.final")}</span>
+        </div>
       </FoldHeader>
       <Show when={props.warning}>
         <div data-slot="dock-warning" role="alert">

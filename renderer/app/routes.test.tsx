@@ -196,10 +196,14 @@ test("the side panel and the terminal stand beside the conversation, and take it
   expect(box(terminal).top).toBeGreaterThan(box(side).bottom)
 })
 
-test("whoever asks for the changes is told that there are none", async () => {
-  const server = await startServer()
-  await openApp(server, sessionHref(ServerConnection.key(server.connection), await createSession(server)))
-  await expect.element(editor).toBeVisible()
-  await userEvent.keyboard("{Control>}{Shift>}R{/Shift}{/Control}")
-  await expect.element(page.getByText(/还没有更改|上一轮没有更改文件/)).toBeVisible()
-})
+test.for(["by the shortcut", "by the button"])(
+  "whoever asks for the changes %s is told that there are none",
+  async (how) => {
+    const server = await startServer()
+    await openApp(server, sessionHref(ServerConnection.key(server.connection), await createSession(server)))
+    await expect.element(editor).toBeVisible()
+    if (how === "by the button") await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
+    else await userEvent.keyboard("{Control>}{Shift>}R{/Shift}{/Control}")
+    await expect.element(page.getByText(/还没有更改|上一轮没有更改文件/)).toBeVisible()
+  }
+)

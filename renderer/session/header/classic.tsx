@@ -2,7 +2,6 @@
 
 import { Show } from "solid-js"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
-import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSessionSlots } from "../slots.ts"
@@ -11,21 +10,35 @@ import { StatusPopoverV2 } from "./status.tsx"
 import { PanelToggle } from "./toggle.tsx"
 
 export default function ClassicActions() {
-  const [slots, { view }, { fileTree }, command] = [useSessionSlots(), useSessionLayout(), useLayout(), useCommand()]
+  const [slots, { view }, { fileTree }] = [useSessionSlots(), useSessionLayout(), useLayout()]
   const width = createWindowWidth()
-  // Through the command, which also hands the focus to the terminal.
-  const terminal = { opened: view().terminal.opened, toggle: () => command.trigger("terminal.toggle") }
   return (
     <>
       <OpenInAppV2 />
       <StatusPopoverV2 />
       <Show when={slots.terminal}>
-        <PanelToggle command="terminal.toggle" icon="terminal" controls="terminal-panel" panel={terminal} />
+        <PanelToggle
+          command="terminal.toggle"
+          icon="terminal"
+          controls="terminal-panel"
+          opened={view().terminal.opened()}
+        />
       </Show>
       {/* A small window has tabs instead. */}
       <Show when={slots.createSidePanel && width() >= DESKTOP_WIDTH}>
-        <PanelToggle command="review.toggle" icon="review" controls="review-panel" panel={view().reviewPanel} />
-        <PanelToggle command="fileTree.toggle" icon="file-tree" controls="file-tree-panel" panel={fileTree} />
+        <PanelToggle
+          command="review.toggle"
+          icon="review"
+          controls="review-panel"
+          opened={view().reviewPanel.opened()}
+        />
+        <PanelToggle
+          command="fileTree.toggle"
+          icon="file-tree"
+          controls="file-tree-panel"
+          opened={fileTree.opened()}
+          onToggle={fileTree.toggle}
+        />
       </Show>
     </>
   )

@@ -40,7 +40,7 @@ export function SessionHeader() {
               command="review.toggle"
               icon="sidebar-right"
               controls="review-panel"
-              panel={view().reviewPanel}
+              opened={view().reviewPanel.opened()}
             />
           </Show>
         </Show>

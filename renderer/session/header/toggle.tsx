@@ -10,7 +10,9 @@ interface PanelToggleProps {
   icon: IconName
   /** The id of the panel's element. */
   controls: string
-  panel: { opened: () => boolean; toggle: () => void }
+  opened: boolean
+  /** By default the command, which also leads to what she has asked for. */
+  onToggle?: () => void
 }
 
 export function PanelToggle(props: PanelToggleProps) {
@@ -21,11 +23,11 @@ export function PanelToggle(props: PanelToggleProps) {
       <IconButton
         variant="ghost-muted"
         icon={props.icon}
-        {...(props.panel.opened() && { state: "pressed" })}
+        {...(props.opened && { state: "pressed" })}
         aria-label={label()}
-        aria-expanded={props.panel.opened()}
+        aria-expanded={props.opened}
         aria-controls={props.controls}
-        onClick={() => props.panel.toggle()}
+        onClick={() => (props.onToggle ? props.onToggle() : command.trigger(props.command))}
       />
     </TooltipKeybind>
   )

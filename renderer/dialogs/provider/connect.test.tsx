@@ -157,7 +157,7 @@ test("a key that is given in a conversation ends neither an answer nor a termina
   const { baseURL = "" } = (await client.config.get()).data.provider!["scripted"]!.options!
   const campus = { npm: "@ai-sdk/openai-compatible", options: { baseURL }, models: { m1: {} } }
   await client.global.config.update({ config: { provider: { campus } } })
-  await openDialog(server, () => <DialogConnectProvider directory={() => directory} />, {
+  const { show } = await openDialog(server, () => <DialogConnectProvider directory={() => directory} />, {
     fetchCustomProviderModels: async () => found
   })
   await model.say(["开始", { gate: "never" }])
@@ -174,6 +174,11 @@ test("a key that is given in a conversation ends neither an answer nor a termina
   expect((await client.pty.list()).data.map(({ status }) => status)).toEqual(["running"])
   expect((await client.session.status()).data[sessionID]?.type).toBe("busy")
   expect(await prompt(server, "campus", "m1")).toMatchObject({ authorization: "Bearer k" })
+
+  // A provider's entry in the configuration starts the folders anew.
+  await show()
+  await button(/自定义服务商/).click()
+  await expect.element(page.getByText(/关闭已打开的终端/)).toBeVisible()
 })
 
 test("a wrong code is refused in its field, and the right one connects", async () => {

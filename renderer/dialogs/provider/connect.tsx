@@ -47,7 +47,7 @@ export function DialogConnectProvider(props: ConnectProviderProps) {
           when={!custom}
           fallback={
             <>
-              <WorkingWarning />
+              <WorkingWarning directory={directory()} />
               <CustomProviderForm preset={preset} onTitle={setTitle} />
             </>
           }

@@ -1,22 +1,34 @@
-import { createMemo, Show } from "solid-js"
+import { createMemo, createResource, Show } from "solid-js"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
 
-/** The server starts its folders anew after a change of its providers, which stops the turns that run in them. */
-export function WorkingWarning() {
-  const [sync, { t }] = [useServerSync(), useLanguage()]
+/**
+ * The server starts its folders anew after a change of its providers, which stops the turns that run in them and closes
+ * their terminals. Of those it knows the ones in `directory`.
+ */
+export function WorkingWarning(props: { directory?: string | undefined }) {
+  const [sync, sdk, { t }] = [useServerSync(), useServerSDK(), useLanguage()]
   const isWorking = createMemo(() => {
     const { session_status, session_working } = sync().session.data
     return Object.keys(session_status).some(session_working)
   })
+  const [hasTerminals] = createResource(
+    () => props.directory,
+    async (directory) => {
+      const listed = await sdk().api.pty.list({ location: { directory } }).catch(failed("list the terminals"))
+      return listed?.data.some(({ status }) => status === "running")
+    }
+  )
   return (
-    <Show when={isWorking()}>
+    <Show when={isWorking() || hasTerminals()}>
       <Card variant="warning" role="status">
         <CardTitle>
           <Icon name="warning" />
-          {t("settings.server.working")}
+          {t(hasTerminals() ? "settings.server.restarts" : "settings.server.working")}
         </CardTitle>
       </Card>
     </Show>

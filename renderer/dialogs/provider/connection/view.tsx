@@ -84,7 +84,7 @@ export function ProviderConnection(props: {
   return (
     <>
       <Show when={stopsAnswers()}>
-        <WorkingWarning />
+        <WorkingWarning directory={props.directory} />
       </Show>
       <Show when={connection.step()} keyed>
         {(step) => draw(step)}

@@ -75,7 +75,8 @@ function* make() {
   /** Windows that show other folders have no other way to learn of it. */
   const announce = Effect.fnUntraced(function* (integrationID: string) {
     revision++
-    yield* events.publish(Event.ConnectionUpdated, { integrationID })
+    // What is stored has happened, whatever a listener makes of it.
+    yield* Effect.ignoreCause(events.publish(Event.ConnectionUpdated, { integrationID }), { log: "Warn" })
   })
 
   return Auth.of({

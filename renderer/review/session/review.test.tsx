@@ -58,14 +58,17 @@ test("of many unfolded files only those near the view are drawn, and a long chan
 
 test("the reader's place in a file is found again while the list grows, until she scrolls herself", async () => {
   const [height, setHeight] = createSignal(300)
+  const [pictureHeight, setPictureHeight] = createSignal(30)
   const save = vi.fn()
+  let memory!: ReturnType<typeof createScrollMemory>
   const { container } = await mount(() => {
-    const memory = createScrollMemory({ x: 0, y: 40, file: "二.md" }, save)
+    memory = createScrollMemory({ x: 0, y: 40, file: "二.md" }, save)
     return (
       <ScrollView style={{ height: "200px" }} viewportRef={memory.attach} onScroll={memory.handleScroll}>
         <div>
           <div data-path="一.md" style={{ height: `${height()}px` }} />
-          <div data-path="二.md" style={{ height: "1000px" }} />
+          <div data-path="二.md" style={{ height: "970px" }} />
+          <div data-path="图.png" style={{ height: `${pictureHeight()}px` }} />
         </div>
       </ScrollView>
     )
@@ -82,4 +85,8 @@ test("the reader's place in a file is found again while the list grows, until sh
   setHeight(3000)
   await expect.poll(() => viewport.scrollHeight).toBe(4000)
   expect(viewport.scrollTop).toBe(500)
+  memory.goTo("图.png")
+  await expect.poll(() => viewport.scrollTop).toBe(3800)
+  setPictureHeight(600)
+  await expect.poll(() => viewport.scrollTop).toBe(3970)
 })

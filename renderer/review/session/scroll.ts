@@ -9,17 +9,24 @@ const GESTURES = ["wheel", "pointerdown", "touchstart", "keydown"]
  */
 export function createScrollMemory(saved: ScrollPosition | undefined, save: (place: ScrollPosition) => void) {
   let viewport: HTMLElement | undefined
-  let isRestoring = saved?.file !== undefined
+  let place = saved
+  let isRestoring = place?.file !== undefined
   const stopRestoring = () => void (isRestoring = false)
   const topOf = (element: HTMLElement) => element.getBoundingClientRect().top
 
   function restore() {
-    const section = isRestoring && viewport?.querySelector<HTMLElement>(`[data-path="${CSS.escape(saved!.file!)}"]`)
-    if (section) viewport!.scrollTop += topOf(section) + saved!.y - topOf(viewport!)
+    const section = isRestoring && viewport?.querySelector<HTMLElement>(`[data-path="${CSS.escape(place!.file!)}"]`)
+    if (section) viewport!.scrollTop += topOf(section) + place!.y - topOf(viewport!)
   }
 
   return {
-    stopRestoring,
+    /** The top of a file, also where the list can't be scrolled that far yet. */
+    goTo(file: string) {
+      place = { x: 0, y: 0, file }
+      isRestoring = true
+      save(place)
+      restore()
+    },
     attach(element: HTMLElement) {
       viewport = element
       const growth = new ResizeObserver(restore)

@@ -1,4 +1,4 @@
-import { createEffect, splitProps } from "solid-js"
+import { createEffect, on, splitProps } from "solid-js"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { SessionReview, type SessionReviewProps } from "./review.tsx"
 import { createScrollMemory } from "./scroll.ts"
@@ -10,7 +10,12 @@ export function SessionReviewTab(props: TabProps) {
   const { view } = useSessionLayout()
   const scroll = createScrollMemory(view().scroll("review"), (place) => view().setScroll("review", place))
   const [, rest] = splitProps(props, ["children"])
-  createEffect(() => props.focusedFile && scroll.stopRestoring())
+  createEffect(
+    on(
+      () => props.focusedFile,
+      (file) => file && scroll.goTo(file)
+    )
+  )
   return (
     <SessionReview
       {...rest}

@@ -63,7 +63,7 @@ test.for<[string, string, Record<string, string>]>([
   [
     "old passages behind the end",
     `\\begin{filecontents}{b.tex}\\end{document}\\end{filecontents}\\input{a}\\end{document}\\input{old}`,
-    { "a.tex": `\\ifx\\a\\b\n\\endinput\n\\fi\\input{c}\n\\endinput\n\\input{old}`, "c.tex": "" }
+    { "a.tex": `\\ifx\\a\\b\n\\endinput\n\\fi\\input{c}\n\\endinput\n\\input{old}\\figref`, "c.tex": "" }
   ],
   [
     "ends that need not come",

@@ -131,13 +131,12 @@ export const macroPictures = (text: string) =>
 export const uncomment = (text: string) => untilEnd(text.replace(NOT_CODE, " ").replace(SWITCHED_OFF, ""))
 
 function untilEnd(code: string) {
-  const lastConditional = code.lastIndexOf("\\fi")
   let next = 0
   for (const { 0: mark, 1: written, index } of code.matchAll(ENDS)) {
     if (index < next) continue
     if (written) next = code.indexOf(`\\end{${written}}`, index)
     // An \endinput may hold only under a condition.
-    else if (mark === "\\end{document}" || index > lastConditional) return code.slice(0, index)
+    else if (mark === "\\end{document}" || !/\\fi\b/.test(code.slice(index))) return code.slice(0, index)
     if (next < 0) break
   }
   return code

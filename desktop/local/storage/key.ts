@@ -1,7 +1,7 @@
 // The secret of this installation, from which every signature is made.
 
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto"
-import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs"
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 
 export type Key = ReturnType<typeof openKey>
@@ -30,7 +30,6 @@ function readOrMake(path: string) {
   if (kept?.length === KEY_BYTES) return kept
   if (kept) console.warn("The key was damaged and is replaced")
   const secret = randomBytes(KEY_BYTES)
-  writeFileSync(`${path}.tmp`, secret, { mode: 0o600, flush: true })
-  renameSync(`${path}.tmp`, path)
+  writeFileSync(path, secret, { mode: 0o600, flush: true })
   return secret
 }

@@ -2,9 +2,10 @@
 
 import { execFile } from "node:child_process"
 import { existsSync } from "node:fs"
-import { mkdir, rename, rm } from "node:fs/promises"
+import { mkdir, rm } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { promisify } from "node:util"
+import { move } from "#desktop/cloud/held.ts"
 import { copyProgram } from "#desktop/shell/files/copy-program.ts"
 import { write } from "#desktop/shell/log/log.ts"
 
@@ -41,7 +42,7 @@ export async function installCli(source: string, version: string, userDataPath: 
   await mkdir(dirname(path), { recursive: true })
   try {
     await copyProgram(source, temporary, 0o755)
-    await rename(temporary, path)
+    await move(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true })
     throw error

@@ -2,10 +2,11 @@
 
 import { execFile } from "node:child_process"
 import { randomUUID } from "node:crypto"
-import { mkdir, rename, writeFile } from "node:fs/promises"
+import { mkdir, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { promisify } from "node:util"
 import { isLoopback } from "#common/loopback.ts"
+import { move } from "#desktop/cloud/held.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { type Account, accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { USERNAME } from "../message.ts"
@@ -79,7 +80,7 @@ export async function startAccountCli({ program, userDataPath, account, secrets 
 async function writePassword(folder: string, password: string) {
   const temporary = join(folder, `password.${randomUUID()}.tmp`)
   await writeFile(temporary, password, { flag: "wx", mode: 0o600 })
-  await rename(temporary, join(folder, "password"))
+  await move(temporary, join(folder, "password"))
 }
 
 /** The pages send the password wherever this leads. */

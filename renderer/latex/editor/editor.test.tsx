@@ -120,6 +120,7 @@ test("a CR LF file keeps its line ends, each of which is one step for the cursor
     [10, "{Alt>}{ArrowUp}{/Alt}", "  甲\r\n\r\n丙\r\n乙"],
     [3, "{ArrowDown}x", "  甲\r\nx\r\n乙\r\n丙"],
     [7, "{ControlOrMeta>}{Enter}{/ControlOrMeta}x", "  甲\r\n\r\n乙\r\nx\r\n丙"],
+    [5, "{ControlOrMeta>}{Enter}{/ControlOrMeta}x", "  甲\r\n\r\nx\r\n乙\r\n丙"],
     [5, "{Shift>}{Tab}{/Shift}x", "  甲\r\nx\r\n乙\r\n丙"]
   ] as const
   for (const [cursor, keys, expected] of cases) {

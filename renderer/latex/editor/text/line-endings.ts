@@ -1,8 +1,10 @@
 // The editor holds a file unit for unit, so that its positions are those of the shared text. A line of a CR LF file
 // therefore ends in a CR, which is hidden here and made to behave as one with its LF.
 
+import { indentService } from "@codemirror/language"
 import {
   type ChangeSpec,
+  countColumn,
   EditorSelection,
   EditorState,
   type Extension,
@@ -26,6 +28,8 @@ const hideReturns = ViewPlugin.define(
 
 export const lineEndings: Extension = [
   EditorState.lineSeparator.of("\n"),
+  // A new line goes in as far as the one before it, whose CR would count for a blank.
+  indentService.of(({ state }, at) => countColumn(/^[ \t]*/.exec(state.doc.lineAt(at).text)![0], state.tabSize)),
   EditorView.clipboardInputFilter.of((text) => text.replace(/\r\n?/g, "\n")),
   hideReturns,
   Prec.highest(EditorView.domEventHandlers({ keydown: stepOverReturn })),

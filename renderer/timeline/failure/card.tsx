@@ -8,6 +8,8 @@ import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettingsDialog } from "#renderer/platform/settings/dialog.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
 import { useLocal } from "#renderer/state/model/local.ts"
 import { createRevert, type MessageActions } from "../message/user.tsx"
@@ -124,11 +126,14 @@ export function RowFailure(props: { error: unknown; onRetry: () => void }) {
 }
 
 function Remedy(props: { cause: FailureCause }) {
-  const [dialogs, local, { t }] = [useModelDialogs(), useLocal(), useLanguage()]
+  const [dialogs, local, { t }, { general }] = [useModelDialogs(), useLocal(), useLanguage(), useSettings()]
+  const openProviders = useSettingsDialog("providers")
+  /** The settings can mend a key as well as an address. The classic ones have no such page. */
+  const mendProvider = () => (openProviders && general.newLayoutDesigns() ? openProviders() : dialogs.connect())
   return (
     <Switch>
       <Match when={remedies[props.cause] === "provider"}>
-        <Button size="compact" onClick={() => void dialogs.connect()}>
+        <Button size="compact" onClick={() => void mendProvider()}>
           {t("ui.failure.action.provider")}
         </Button>
       </Match>

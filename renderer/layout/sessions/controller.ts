@@ -6,6 +6,7 @@ import type { Session } from "#common/session.ts"
 import { useProjectDialog } from "#renderer/dialogs/project/open.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { isStillDraft } from "#renderer/prompt/send/promote.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 import { isManagedFolder } from "#renderer/state/project/workspace.ts"
@@ -59,7 +60,9 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
   const rows = createMemo(() => {
     if (!authorized() || !organization.ready()) return []
     return sidebarRows({
-      sessions: index().sessions(),
+      sessions: index()
+        .sessions()
+        .filter(({ id }) => !isStillDraft(id)),
       opened: bundle().projects.list(),
       organization: organization.arrangement(),
       draft: activeDraft(),

@@ -186,7 +186,8 @@ test("a draft becomes one session for its menu, however often that fails, and ke
   const server = await startServer()
   const { tabs, servers, sdk } = await openSidebar(server)
   const draft = await tabs.newDraft({ server: servers.key(), directory: server.directory }, "写引言")
-  const step = vi.fn().mockRejectedValueOnce(new Error("面板没有准备好"))
+  const prepared = Promise.withResolvers<void>()
+  const step = vi.fn(() => prepared.promise).mockRejectedValueOnce(new Error("面板没有准备好"))
   onTestFinished(listenTo("quorvel:session-prepare", ({ register }) => register(step)))
 
   await choose("新对话", "r")
@@ -195,6 +196,9 @@ test("a draft becomes one session for its menu, however often that fails, and ke
 
   await page.getByRole("listitem").getByRole("button", { name: "对话操作" }).first().click()
   await page.getByRole("menuitem", { name: /重命名/ }).click()
+  // Never beside its own session.
+  await expect.poll(() => listed()).toEqual(["新对话"])
+  prepared.resolve()
   await expect.element(field).toHaveFocus()
   await userEvent.keyboard("Intro{Enter}")
   await expect.poll(() => listed()).toEqual(["Intro"])

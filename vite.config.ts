@@ -31,18 +31,6 @@ export default defineConfig({
       }
     ]
   },
-  css: {
-    postcss: {
-      // Fonts come from the disk in a moment. Their own style sheets would show the text in another one until then, which
-      // flashes at each start.
-      plugins: [
-        {
-          postcssPlugin: "blank-until-loaded",
-          Declaration: { "font-display": (declaration) => void (declaration.value = "block") }
-        }
-      ]
-    }
-  },
   server: { host: "127.0.0.1", fs: { allow: [root, realpathSync(`${root}/node_modules`)] } },
   worker: {
     format: "es",

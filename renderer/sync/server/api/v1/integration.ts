@@ -44,9 +44,10 @@ export function integrationOperations(at: ClientAt): SharedApi["integration"] {
     },
     connect: {
       async key(input, options) {
-        await at(input).auth.set({ providerID: input.integrationID, auth: { type: "api", key: input.key } }, options)
+        const [client, providerID] = [at(input), input.integrationID]
+        await client.auth.set({ providerID, auth: { type: "api", key: input.key } }, options)
         // Our own server's folders learn of a key as they are, and a running analysis must not end for it.
-        if (!(await isAtWork(at(input)))) await reload(input)
+        if (!(await isAtWork(client)) || !(await offers(client, providerID))) await reload(input)
       }
     },
     oauth: {
@@ -86,6 +87,9 @@ export function integrationOperations(at: ClientAt): SharedApi["integration"] {
     }
   }
 }
+
+const offers = async (client: ReturnType<ClientAt>, providerID: string) =>
+  (await client.config.providers()).data.providers.some(({ id }) => id === providerID)
 
 const integrationMethod = ({ type, label, prompts }: ProviderAuthMethod, position: number): IntegrationMethod =>
   type === "api" ? { type: "key", label } : { type: "oauth", id: String(position), label, prompts }

@@ -1,4 +1,4 @@
-// A project reads its providers once, as it opens. One that opened while the gateway was away is opened again.
+// A project asks its plugins for models as it opens. One that opened while the gateway was away is opened again.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { isAtWork } from "#common/client/at-work.ts"

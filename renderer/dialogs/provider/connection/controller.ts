@@ -98,7 +98,7 @@ export function createConnection(props: { provider: ConnectableProvider; directo
 
   function complete(stored?: Promise<unknown>) {
     const [{ client, protocol }, { directory }] = [sdk(), props]
-    // An open folder reads its keys once, and a connection that names no folder is meant for all of them.
+    // On other servers than ours an open folder reads its keys once. A connection that names none is meant for all.
     async function reachFolders() {
       await stored
       if (!directory && (await protocol) === "v1") await client.global.dispose()

@@ -44,7 +44,7 @@ export function useSaveEditedProvider(before: EditedProvider) {
     if (moves) await client.global.config.update({ config: { provider: { [providerID]: withoutCredentials(before) } } })
     await sync.updateConfig({ provider: { [providerID]: editPatch(before, input) } })
     if (key) await client.auth.set({ providerID, auth: { type: "api", key } })
-    // An open folder reads its keys once.
+    // An open folder of another server than ours reads its keys once.
     if (key || config.env?.[0] !== before.env) await client.global.dispose()
     const added = Object.keys(config.models).filter((id) => !Object.hasOwn(before.models, id))
     for (const modelID of added) models.setVisibility({ providerID, modelID }, true)

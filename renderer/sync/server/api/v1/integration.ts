@@ -21,7 +21,7 @@ interface Attempt {
 export function integrationOperations(at: ClientAt): SharedApi["integration"] {
   const attempts = new Map<string, Attempt>()
 
-  /** An open folder reads its providers once. */
+  /** On other servers than ours an open folder reads its providers once. */
   async function reload(input: Target) {
     await at(input).instance.dispose()
     if (input.location?.directory) await at().instance.dispose()

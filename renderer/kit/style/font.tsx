@@ -1,6 +1,9 @@
 import { onCleanup, onMount } from "solid-js"
 
-/** Fetches the fonts of the first answer while the page is idle, so that its lines don't change shape as they arrive. */
+/**
+ * Fetches the fonts of the first page and the first answer while the page is idle, so that their lines don't change shape
+ * as the fonts arrive.
+ */
 export function Font() {
   onMount(() => {
     const idle = requestIdleCallback(() => {
@@ -16,5 +19,6 @@ export function Font() {
 const samples = {
   "Inter Variable": "a",
   "JetBrains Mono Variable": "a",
-  "Noto Sans SC Variable": "的研究方法与数据分析，文献综述、摘要及结论。假设检验显著；审稿编译引用（逻辑阐释）"
+  "Noto Sans SC Variable": "的研究方法与数据分析，文献综述、摘要及结论。假设检验显著；审稿编译引用（逻辑阐释）梳理",
+  "Noto Serif SC Variable": "今天，从哪一段写起？我的文档知识库"
 }

@@ -31,7 +31,8 @@ export interface ShellSidebar {
   close(): void
   /** Brings the conversation into view. */
   reveal(): void
-  showConversation(target?: { sessionID: string } | { draftID: string }): void
+  /** A directory stands for its next conversation, which has no draft of its own in the classic design. */
+  showConversation(target?: { sessionID: string } | { draftID: string } | { directory: string }): void
   /** A panel of the workbench stands beside the conversation. */
   panelOpen(): boolean
   hidePanel(): void

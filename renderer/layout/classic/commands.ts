@@ -6,14 +6,15 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { useSidebarDocked } from "#renderer/state/layout/docked-sidebar.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
-import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { sessionStateKey } from "#renderer/state/route/session.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import type { ClassicLayout } from "./controller.ts"
 import { stepFrom } from "./cycle.ts"
+import { useVisit } from "./visit.ts"
 
 type Step = `${"session" | "project"}.${"previous" | "next"}` | `session.${"previous" | "next"}.unseen`
 
@@ -23,19 +24,23 @@ export function registerClassicCommands(classic: ClassicLayout) {
   const [command, navigate, sdk, { t }] = [useCommand(), useNavigate(), useServerSDK(), useLanguage()]
   const [{ sidebar, mobileSidebar, view }, isDocked, workbench] = [useLayout(), useSidebarDocked(), useShellSidebar()]
   const { place, projects, sessions, workspaces } = classic
-  const cycles = createCycles()
+  const [cycles, visit] = [createCycles(), useVisit()]
 
   const under = (category: string, options: readonly CommandOption[]) =>
     options.map((option) => ({ ...option, category }))
 
   function startSession() {
     const directory = place.directory() ?? projects.current()?.worktree
-    workbench?.showConversation()
     workbench?.reveal()
-    if (!directory) return navigate("/")
+    if (!directory) {
+      workbench?.showConversation()
+      return navigate("/")
+    }
     // A small window would show them in place of the composer.
     if (innerWidth < DESKTOP_WIDTH) view(() => sessionStateKey(sdk().scope, directory)).reviewPanel.close()
-    navigate(legacyNewSessionHref(directory))
+    visit.newSession(directory)
+    // Its page may have been there all along.
+    queueMicrotask(() => focusEditor(activeEditor()))
   }
 
   const toggleSidebar = () => (isDocked() ? sidebar : mobileSidebar).toggle()

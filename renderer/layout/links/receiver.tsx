@@ -1,6 +1,5 @@
 // Opens a draft where a link points. A folder's configuration and plugins run when it opens, so a new one is asked about.
 
-import { useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, createSignal, onCleanup, Show, untrack } from "solid-js"
 import type { DesktopApi } from "#common/bridge.ts"
 import { pathKey } from "#common/path-key.ts"
@@ -11,11 +10,11 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useVisit } from "../classic/visit.ts"
 import { type DeepLink, isPlainLocalPath, parseDeepLink } from "./link.ts"
 
 export function DeepLinks(props: { subscribe: DesktopApi["onDeepLink"] }) {
@@ -50,7 +49,7 @@ export function DeepLinks(props: { subscribe: DesktopApi["onDeepLink"] }) {
 
 function createDeepLinks(subscribe: DesktopApi["onDeepLink"]) {
   const [server, tabs, sidebar, slots] = [useServer(), useTabs(), useShellSidebar(), useInterfaceSlots()]
-  const [{ os }, { t }, { general }, navigate] = [usePlatform(), useLanguage(), useSettings(), useNavigate()]
+  const [{ os }, { t }, { general }, visit] = [usePlatform(), useLanguage(), useSettings(), useVisit()]
   const [waiting, setWaiting] = createSignal<readonly DeepLink[]>([])
 
   // Until somebody has signed in, links wait in the bridge.
@@ -74,9 +73,8 @@ function createDeepLinks(subscribe: DesktopApi["onDeepLink"]) {
     server.projects.touch(directory)
     sidebar?.reveal()
     if (!general.newLayoutDesigns()) {
-      sidebar?.showConversation()
       const search = prompt ? `?${new URLSearchParams({ prompt })}` : ""
-      return navigate(legacyNewSessionHref(directory) + search)
+      return visit.newSession(directory, search)
     }
     sidebar?.showConversation({ draftID })
     await tabs.newDraft({ server: server.key(), directory }, prompt, undefined, { draftID })

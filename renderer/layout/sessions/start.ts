@@ -12,11 +12,11 @@ import {
   type PreparationFailure,
   type PreparationPhase
 } from "#renderer/session/draft/readiness/preparation.ts"
-import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useVisit } from "../classic/visit.ts"
 import { NO_PROJECT } from "./list/projects.ts"
 
 export function createSessionStart(input: {
@@ -29,7 +29,7 @@ export function createSessionStart(input: {
 }) {
   const { sidebar, scope, bundle } = input
   const [tabs, location, navigate, { t }] = [useTabs(), useLocation(), useNavigate(), useLanguage()]
-  const [workspaces, pickDirectory] = [useManagedWorkspaces(), useDirectoryPicker()]
+  const [workspaces, pickDirectory, visit] = [useManagedWorkspaces(), useDirectoryPicker(), useVisit()]
   const hasTabs = useSettings().general.newLayoutDesigns
   const [state, update] = createState<{ phase: PreparationPhase; error?: PreparationFailure | undefined }>({
     phase: "idle"
@@ -51,8 +51,7 @@ export function createSessionStart(input: {
         sidebar.showConversation({ draftID })
         await tabs.newDraft({ server, directory }, undefined, undefined, { draftID, signal })
       } else {
-        sidebar.showConversation()
-        navigate(legacyNewSessionHref(directory))
+        visit.newSession(directory)
       }
       input.onStarted(directory)
       sidebar.reveal()

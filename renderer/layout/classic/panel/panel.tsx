@@ -1,17 +1,16 @@
 // The panel beside the rail: one project, its workspaces and their conversations.
 
-import { useNavigate } from "@solidjs/router"
 import { createMemo, createSignal, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { useClassicLayout } from "../controller.ts"
 import { SortableList } from "../sidebar/sorting/list.tsx"
 import { SortableWorkspace } from "../sidebar/workspace/group.tsx"
 import { LocalWorkspace } from "../sidebar/workspace/local.tsx"
 import { WorkspaceDragOverlay } from "../sidebar/workspace/overlay.tsx"
+import { useVisit } from "../visit.ts"
 import { ProjectHeader } from "./header.tsx"
 import { EmptyProjects, GettingStarted } from "./notice.tsx"
 import "./panel.css"
@@ -49,11 +48,11 @@ interface ListProps {
 }
 
 function Sessions(props: ListProps) {
-  const [{ sidebar, sessions }, navigate, { t }] = [useClassicLayout(), useNavigate(), useLanguage()]
+  const [{ sidebar, sessions }, visit, { t }] = [useClassicLayout(), useVisit(), useLanguage()]
 
   function start() {
     sidebar.clearHoverProjectSoon()
-    navigate(legacyNewSessionHref(props.project.worktree))
+    visit.newSession(props.project.worktree)
   }
 
   return (

@@ -14,7 +14,6 @@ import { useLayout } from "#renderer/state/layout/layout.ts"
 import { displayName } from "#renderer/state/project/avatar.ts"
 import { updateProject } from "#renderer/state/project/update.ts"
 import { effectiveWorkspaceOrder } from "#renderer/state/project/workspace.ts"
-import { legacyNewSessionHref, legacySessionHref } from "#renderer/state/route/address.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
 import type { LocalProject, ServerBundle } from "#renderer/sync/server/bundle.ts"
 import { useServerBundle } from "#renderer/sync/server/context.ts"
@@ -22,6 +21,7 @@ import { formatServerError } from "#renderer/sync/server/error.ts"
 import { stepFrom } from "../cycle.ts"
 import type { Place } from "../place.ts"
 import type { ClassicRecord } from "../record.ts"
+import { useVisit } from "../visit.ts"
 import type { WorkspaceList } from "../workspace/list.ts"
 
 export function createProjectNavigation(
@@ -35,7 +35,7 @@ export function createProjectNavigation(
     useNavigate(),
     useLanguage()
   ]
-  const pickDirectory = useDirectoryPicker()
+  const [pickDirectory, visit] = [useDirectoryPicker(), useVisit()]
   const requests = createFreshness()
   /** The root of the project whose session is being looked for. */
   const [opening, setOpening] = createSignal<string>()
@@ -49,8 +49,8 @@ export function createProjectNavigation(
     const session = await findSession(bundle, root)
     if (!isWanted()) return
     setOpening()
-    if (!session) return navigate(legacyNewSessionHref(root))
-    navigate(legacySessionHref(session.directory, session.id))
+    if (session) visit.session(session)
+    else visit.newSession(root)
   }
 
   /** The session that was open last, else the one that changed last. */

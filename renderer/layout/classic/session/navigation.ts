@@ -1,22 +1,21 @@
 // The sessions of the panel in the order in which it shows them, and the ways from one to another.
 
-import { useNavigate } from "@solidjs/router"
 import { createMemo, createSignal, onCleanup } from "solid-js"
 import type { Session } from "#common/session.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
-import { legacySessionHref } from "#renderer/state/route/address.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { useServerBundle } from "#renderer/sync/server/context.ts"
 import { stepFrom } from "../cycle.ts"
 import type { Place } from "../place.ts"
 import { sortedRootSessions } from "../sidebar/session/order.ts"
+import { useVisit } from "../visit.ts"
 import type { WorkspaceList } from "../workspace/list.ts"
 import { createPrefetch } from "./prefetch.ts"
 
 const REORDER_MS = 60_000
 
 export function createSessionNavigation(place: Place, workspaces: WorkspaceList) {
-  const [bundle, navigate, notification] = [useServerBundle({}), useNavigate(), useNotification()]
+  const [bundle, visit, notification] = [useServerBundle({}), useVisit(), useNotification()]
   const { prefetchSession, warm } = createPrefetch(bundle)
   const [sortNow, setSortNow] = createSignal(Date.now())
   const timer = setInterval(() => setSortNow(Date.now()), REORDER_MS)
@@ -38,7 +37,7 @@ export function createSessionNavigation(place: Place, workspaces: WorkspaceList)
     if (!session) return
     prefetchSession(session, "high")
     warm(navList(), navList().indexOf(session))
-    navigate(legacySessionHref(session.directory, session.id))
+    visit.session(session)
   }
 
   function navigateSessionByUnseen(offset: number) {

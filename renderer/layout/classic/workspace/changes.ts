@@ -1,14 +1,12 @@
 // Making, resetting and deleting a workspace. Each takes several requests, which go on when the user has long been
 // elsewhere: they work on the server that they began with, and move the window only while it still shows that server.
 
-import { useNavigate } from "@solidjs/router"
 import { batch, onCleanup } from "solid-js"
 import { pathKey, samePath } from "#common/path-key.ts"
 import type { State } from "#renderer/kit/state.ts"
 import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
 import { listAllSessions } from "#renderer/sync/read/normalize.ts"
 import type { LocalProject, ServerBundle } from "#renderer/sync/server/bundle.ts"
@@ -17,11 +15,12 @@ import { formatServerError } from "#renderer/sync/server/error.ts"
 import { clearWorkspaceTerminals } from "#renderer/terminal/list/record.ts"
 import type { Place } from "../place.ts"
 import type { ClassicRecord } from "../record.ts"
+import { useVisit } from "../visit.ts"
 import type { WorkspaceList } from "./list.ts"
 
 export function createWorkspaceChanges([record, update]: State<ClassicRecord>, place: Place, list: WorkspaceList) {
   const [currentBundle, platform] = [useServerBundle({}), usePlatform()]
-  const [navigate, { t }] = [useNavigate(), useLanguage()]
+  const [visit, { t }] = [useVisit(), useLanguage()]
   let [isMounted, isCreating] = [true, false]
   onCleanup(() => (isMounted = false))
 
@@ -50,7 +49,7 @@ export function createWorkspaceChanges([record, update]: State<ClassicRecord>, p
           draft.workspaceOrder[root] = [directory, ...others]
         })
       })
-      if (isShown(bundle)) navigate(legacyNewSessionHref(directory))
+      if (isShown(bundle)) visit.newSession(directory)
       const outcome = await worktrees.outcome(directory)
       if (outcome?.status === "failed") throw new Error(outcome.message)
     } catch (error) {
@@ -63,7 +62,7 @@ export function createWorkspaceChanges([record, update]: State<ClassicRecord>, p
     const bundle = currentBundle()
     const { sdk, sync } = bundle
     // Its page would go on reading a folder that is being taken away.
-    if (isOpen(directory)) navigate(legacyNewSessionHref(root))
+    if (isOpen(directory)) visit.newSession(root)
     const request = () => sdk.client.worktree.remove({ directory: root, worktreeRemoveInput: { directory } })
     try {
       await sdk.worktrees.change(directory, () => sync.project.changeWorktree(directory, "remove", request))
@@ -83,7 +82,7 @@ export function createWorkspaceChanges([record, update]: State<ClassicRecord>, p
       bundle.projects.remove(directory)
       bundle.projects.open(root)
     })
-    if (isShown(bundle) && isOpen(directory)) navigate(legacyNewSessionHref(root))
+    if (isShown(bundle) && isOpen(directory)) visit.newSession(root)
   }
 
   function forget(root: string, directory: string) {
@@ -113,7 +112,7 @@ export function createWorkspaceChanges([record, update]: State<ClassicRecord>, p
     } finally {
       dismissToast(progress)
     }
-    const start = () => isShown(bundle) && navigate(legacyNewSessionHref(directory))
+    const start = () => isShown(bundle) && visit.newSession(directory)
     showToast({
       subjectID: directory,
       variant: "success",

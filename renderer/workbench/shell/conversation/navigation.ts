@@ -1,10 +1,11 @@
 // Leaves the list of documents for a conversation that was chosen in it.
 
 import { createComputed, createMemo, createSignal, on } from "solid-js"
+import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { accountKey } from "../state/account.ts"
 import type { ShellStore } from "../state/state.ts"
 
-type ConversationTarget = { sessionID: string } | { draftID: string }
+type ConversationTarget = Parameters<ShellSidebar["showConversation"]>[0]
 
 export function createConversationNavigation({ state, setState }: ShellStore) {
   const [pending, setPending] = createSignal<ConversationTarget>()
@@ -18,9 +19,9 @@ export function createConversationNavigation({ state, setState }: ShellStore) {
   const hasArrived = createMemo(() => {
     const target = pending()
     if (!target) return false
-    return "sessionID" in target
-      ? target.sessionID === state.conversationID
-      : target.draftID === state.conversationDraftID
+    if ("sessionID" in target) return target.sessionID === state.conversationID
+    if ("draftID" in target) return target.draftID === state.conversationDraftID
+    return !state.conversationID && target.directory === state.projectDirectory
   })
   // The conversation may come back with the list open, as she had left it.
   createComputed(on(hasArrived, (arrived) => arrived && show()))

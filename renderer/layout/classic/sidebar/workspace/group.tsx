@@ -1,11 +1,12 @@
 // One workspace of the panel: its head, and the sessions below it while it is open.
 
-import { useNavigate, useParams } from "@solidjs/router"
+import { useParams } from "@solidjs/router"
 import { createMemo, createSignal, Show } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
+import { useVisit } from "../../visit.ts"
 import type { WorkspaceSidebarContext } from "../context.ts"
 import { WorkspaceActions } from "./actions.tsx"
 import { useDirectorySessions } from "./directory-sessions.ts"
@@ -23,7 +24,7 @@ interface SortableWorkspaceProps {
 
 /** Belongs in a `SortableList` whose keys are the directories. */
 export function SortableWorkspace(props: SortableWorkspaceProps) {
-  const [sync, navigate] = [useServerSync(), useNavigate()]
+  const [sync, visit] = [useServerSync(), useVisit()]
   const [menuOpen, setMenuOpen] = createSignal(false)
   const [pendingRename, setPendingRename] = createSignal(false)
   const editor = () => props.ctx.editor
@@ -83,7 +84,7 @@ export function SortableWorkspace(props: SortableWorkspaceProps) {
           showResetWorkspaceDialog={props.ctx.showResetWorkspaceDialog}
           showDeleteWorkspaceDialog={props.ctx.showDeleteWorkspaceDialog}
           clearHoverProjectSoon={props.ctx.clearHoverProjectSoon}
-          navigateToNewSession={() => navigate(`/${slug()}/session`)}
+          navigateToNewSession={() => visit.newSession(props.directory)}
         />
       </div>
       <Show when={open()}>

@@ -265,6 +265,8 @@ export async function wander(desk: Desk, { seed, steps = Infinity, durationMs = 
     taken.push("go back to a new conversation")
     const isOpen = async () => (await look(app.frame)).isModal || (await look(page)).isModal
     const editor = desk.editor.filter({ visible: true }).first()
+    // What shows only while the pointer rests on it may lie over the composer.
+    await page.mouse.move(1, 1)
     do {
       while (await isOpen()) {
         await ((await look(app.frame)).isModal ? app.frame : page).keyboard.press("Escape")

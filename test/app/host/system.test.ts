@@ -69,14 +69,18 @@ test("the folder dialog can create the folder that it answers with", async () =>
   expect((await chosen).filePaths).toEqual([join(papers, "图表", "附录")])
 })
 
-test("the save dialog asks before it names a file that exists, and saves in a folder that was only typed", async () => {
-  const chosen = app.main(({ dialog }, defaultPath) => dialog.showSaveDialog({ defaultPath }), join(papers, "封面.png"))
+test("the save dialog asks before it names a file that exists, saves in a folder that was only typed, and adds the extension", async () => {
+  const chosen = app.main(
+    ({ dialog }, defaultPath) =>
+      dialog.showSaveDialog({ defaultPath, filters: [{ name: "图片", extensions: ["png"] }] }),
+    join(papers, "封面.png")
+  )
   await button("保存").click()
   await app.frame.getByRole("alertdialog").getByRole("button", { name: "取消" }).click()
-  await app.frame.getByLabel("名称").fill("封底.png")
+  await app.frame.getByLabel("名称").fill("封底 2.1 版")
   await app.frame.getByLabel("位置").fill(join(papers, ".."))
   await button("保存").click()
-  expect(await chosen).toEqual({ canceled: false, filePath: join(papers, "../封底.png") })
+  expect(await chosen).toEqual({ canceled: false, filePath: join(papers, "../封底 2.1 版.png") })
 })
 
 test("a right click opens the program's menu, whose roles act on the page through the clipboard", async () => {

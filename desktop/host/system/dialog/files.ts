@@ -41,8 +41,12 @@ async function browse(frame: Frame, options: Options, wants: Listing["wants"], m
       if (step.kind === "cancel") return []
       const typed = step.kind === "choose" ? step.names : [step.kind === "go" ? step.path : step.name]
       const paths = typed.map((one) => resolve(shown.folder, one.replace(/^~(?=\/)/, homedir)))
-      const [path = shown.folder] = paths
-      const kind = await kindOf(path)
+      let [path = shown.folder] = paths
+      let kind = await kindOf(path)
+      if (wants === "name" && step.kind === "choose" && kind !== "folder") {
+        path = withExtension(path, options.filters)
+        kind = await kindOf(path)
+      }
 
       if (step.kind === "create") await attempt(mkdir(path).then(() => enter(path)))
       else if (step.kind === "choose" && wants === "folders" && kind === "folder")
@@ -55,6 +59,13 @@ async function browse(frame: Frame, options: Options, wants: Listing["wants"], m
   } finally {
     frame.tell("dismiss", box)
   }
+}
+
+/** A file that is saved under a bare name would open in no program. */
+function withExtension(path: string, [filter]: Electron.FileFilter[] = []) {
+  const [extension = "*"] = filter?.extensions ?? []
+  const isNamed = filter?.extensions.some((one) => path.toLowerCase().endsWith(`.${one.toLowerCase()}`))
+  return extension === "*" || isNamed ? path : `${path}.${extension}`
 }
 
 const byName = new Intl.Collator("zh", { numeric: true })

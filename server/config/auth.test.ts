@@ -59,7 +59,7 @@ it.live("reads credentials from the environment and never stores them", () =>
   }).pipe(provided)
 )
 
-it.live("tells of who signs in and out, but not of a renewed token", () => {
+it.live("tells of who signs in and out, also with another account, but not of a renewed token", () => {
   const told: Array<unknown> = []
   const events = Layer.mock(EventV2Bridge, { publish: (_, data) => Effect.sync(() => told.push(data) as never) })
   const services = LayerNode.compile(Auth.node, [[EventV2Bridge.node, events]])
@@ -68,7 +68,9 @@ it.live("tells of who signs in and out, but not of a renewed token", () => {
     const tokens = (access: string) => ({ type: "oauth", access, refresh: "r", expires: 0 }) as const
     yield* auth.set("a", tokens("first"))
     yield* auth.set("a", tokens("renewed"))
+    assert.lengthOf(told, 1)
+    yield* auth.set("a", { ...tokens("other"), accountId: "lab" })
     yield* auth.remove("a")
-    assert.deepStrictEqual(told, [{ integrationID: "a" }, { integrationID: "a" }])
+    assert.deepStrictEqual(told, Array(3).fill({ integrationID: "a" }))
   }).pipe(Effect.provide(services))
 })

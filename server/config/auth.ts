@@ -84,9 +84,9 @@ function* make() {
     get: (key) => Effect.map(all(), (entries) => entries[key]),
     set: Effect.fn("Auth.set")(function* (key, entry) {
       const name = withoutSlashes(key)
-      const isRenewal = entry.type === "oauth" && (yield* all())[name]?.type === "oauth"
+      const known = (yield* all())[name]
       yield* change({ [name]: entry }, [key, `${name}/`])
-      if (!isRenewal) yield* announce(name)
+      if (known === undefined || !isRenewal(known, entry)) yield* announce(name)
     }),
     remove: Effect.fn("Auth.remove")(function* (key) {
       const name = withoutSlashes(key)
@@ -96,6 +96,13 @@ function* make() {
     revision: () => revision
   })
 }
+
+/** Whether the account is still the same. */
+const isRenewal = (known: AuthInfo, entry: AuthInfo) =>
+  known.type === "oauth" &&
+  entry.type === "oauth" &&
+  known.accountId === entry.accountId &&
+  known.enterpriseUrl === entry.enterpriseUrl
 
 const decodeEntry = Schema.decodeUnknownResult(AuthInfo)
 const withoutSlashes = (key: string) => key.replace(/\/+$/, "")

@@ -2,7 +2,7 @@ import { mkdtempSync, realpathSync, symlinkSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
-import { Effect, Latch, Layer, Scope } from "effect"
+import { Effect, Fiber, Latch, Layer, Scope } from "effect"
 import { type GlobalEvent } from "#common/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -11,7 +11,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { projectIn } from "#test/instance.ts"
 
 /** A store whose instances take a moment to open and to close, and write down both. */
-const makeStore = (check: Effect.Effect<void, Error> = Effect.void) => {
+const makeStore = (check: Effect.Effect<void, Error> = Effect.void, ending = Effect.sleep("5 millis")) => {
   const diary: Array<string> = []
   const bootstrap = Layer.succeed(InstanceBootstrap, {
     locate: (directory) => Effect.succeed({ worktree: directory, project: projectIn(directory) }),
@@ -24,7 +24,7 @@ const makeStore = (check: Effect.Effect<void, Error> = Effect.void) => {
       yield* Scope.addFinalizer(
         scope,
         Effect.andThen(
-          Effect.sleep("50 millis"),
+          ending,
           Effect.sync(() => diary.push("closed"))
         )
       )
@@ -111,17 +111,17 @@ describe("dispose", () => {
   })
 
   it.live("lets nobody in early when settings change twice in a row", () => {
-    const { diary, layer } = makeStore()
+    const ended = Latch.makeUnsafe()
+    const { diary, layer } = makeStore(Effect.void, Effect.asVoid(ended.await))
     return Effect.gen(function* () {
       const { load, disposeAll } = yield* InstanceStore
-      yield* load({ directory })
-      const waiter = Effect.ignore(load({ directory }))
-      yield* Effect.all(
-        [disposeAll(), waiter, Effect.delay(disposeAll(), "10 millis"), Effect.delay(waiter, "20 millis")],
-        {
-          concurrency: "unbounded"
-        }
+      const enter = Effect.ignore(load({ directory }))
+      yield* enter
+      const begun = yield* Effect.forEach([disposeAll(), enter, disposeAll(), enter], (work) =>
+        Effect.tap(Effect.forkChild(work), Effect.sleep("10 millis"))
       )
+      yield* ended.open
+      yield* Fiber.joinAll(begun)
       assert.deepStrictEqual(diary, ["opening", "open", "closed", "opening", "open"])
     }).pipe(Effect.provide(layer))
   })

@@ -84,7 +84,7 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
 
   // The queue grows while it is read.
   for (const visit of queue) {
-    const text = await read(visit.file)
+    const text = uncomment(await read(visit.file))
     for (const folder of inputFolders(text)) inputDirs.add(posix.join(visit.directory, folder)).add(folder)
     for (const pattern of macroPictures(text)) shownAs.add(pattern)
     for (const [name, value] of textMacros(text)) macros.set(name, new Set(macros.get(name)).add(value))
@@ -139,11 +139,12 @@ export function mainCandidates(sources: readonly SourceText[]) {
 /** The PDF files that were compiled from a document beside them, unless one is shown as a picture. */
 export function compiledOutputs(paths: readonly string[], sources: readonly SourceText[]) {
   const documents = new Set(sources.filter(({ text }) => DOCUMENT_CLASS.test(text)).map(({ path }) => path))
-  const targets = sources
+  const read = sources.map(({ path, text }) => ({ path, text: uncomment(text) }))
+  const targets = read
     .flatMap((source) => references(source))
     .flatMap(({ command, target }) => (commands[command]?.kind === "graphic" ? target : []))
-  const names = new Set(sources.flatMap(({ text }) => [...possiblePictures(text)]))
-  for (const pattern of new Set(sources.flatMap(({ text }) => macroPictures(text))))
+  const names = new Set(read.flatMap(({ text }) => [...possiblePictures(text)]))
+  for (const pattern of new Set(read.flatMap(({ text }) => macroPictures(text))))
     for (const name of names) targets.push(pattern.split("*").join(name))
   const shown = new Set(targets.map((target) => posix.basename(target).replace(/\.pdf$/i, "")))
   return paths.filter((path) => {

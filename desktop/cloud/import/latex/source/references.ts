@@ -1,4 +1,4 @@
-// Finds the files that a LaTeX text names.
+// Finds the files that a LaTeX text names. `uncomment` comes first: all others take its result.
 
 import { posix } from "node:path"
 import { commands } from "./commands.ts"
@@ -66,19 +66,18 @@ const DEFINITION =
 type Macros = ReadonlyMap<string, ReadonlySet<string>>
 
 export function references({ path, text }: SourceText, macros: Macros = new Map()): Reference[] {
-  const code = uncomment(text)
   const rows = [
-    ...[...code.matchAll(SINGLE)].flatMap(([, command = "", argument = ""]) =>
+    ...[...text.matchAll(SINGLE)].flatMap(([, command = "", argument = ""]) =>
       targetsOf(command, argument).map((target) => ({ command, target: unquoted(target), base: "" }))
     ),
-    ...[...code.matchAll(IMPORT)].map(([, command = "", folder = "", file = ""]) => {
+    ...[...text.matchAll(IMPORT)].map(([, command = "", folder = "", file = ""]) => {
       const base = command.startsWith("sub") ? posix.dirname(path).replace(/^\.$/, "") : ""
       const directory = folder.trim() || "."
       return { command, target: posix.join(directory, file.trim()), base, directory: posix.join(base, directory) }
     }),
-    ...[...code.matchAll(BARE)].map(([, command = "", target = ""]) => ({ command, target, base: "" })),
-    ...[...code.matchAll(BIBLATEX)].flatMap(([, options = ""]) => biblatexStyles(options)),
-    ...[...code.matchAll(FONT)].flatMap(([, before = "", name = "", after = ""]) => fontFiles(name, before + after))
+    ...[...text.matchAll(BARE)].map(([, command = "", target = ""]) => ({ command, target, base: "" })),
+    ...[...text.matchAll(BIBLATEX)].flatMap(([, options = ""]) => biblatexStyles(options)),
+    ...[...text.matchAll(FONT)].flatMap(([, before = "", name = "", after = ""]) => fontFiles(name, before + after))
   ]
   return rows.flatMap((row) =>
     meanings(row.target, macros)
@@ -103,29 +102,28 @@ function meanings(target: string, macros: Macros): string[] {
 
 /** The macros that stand for a mere text, such as a folder's name. */
 export const textMacros = (text: string) =>
-  [...uncomment(text).matchAll(DEFINITION)].map(([, name = "", value = ""]) => [name, value] as const)
+  [...text.matchAll(DEFINITION)].map(([, name = "", value = ""]) => [name, value] as const)
 
 /** The files that the text tests for, writes itself, or reads under a condition: it may well compile without them. */
 export function optionalFiles({ path, text }: SourceText) {
-  const code = uncomment(text)
-  const passages = [...code.matchAll(CONDITIONAL)].map(([passage]) => passage).join("\n")
+  const passages = [...text.matchAll(CONDITIONAL)].map(([passage]) => passage).join("\n")
   return [
-    ...[...code.matchAll(OPTIONAL)].map(([, name = ""]) => name.trim()),
+    ...[...text.matchAll(OPTIONAL)].map(([, name = ""]) => name.trim()),
     ...references({ path, text: passages }).map(({ target }) => target)
   ]
 }
 
 /** Documents wrap \includegraphics in macros of their own, so any argument may name a picture. */
 export const possiblePictures = (text: string) =>
-  new Set([...uncomment(text).matchAll(PLAIN_ARGUMENT)].map(([, name = ""]) => name.trim()))
+  new Set([...text.matchAll(PLAIN_ARGUMENT)].map(([, name = ""]) => name.trim()))
 
 /** Where the text has TeX look for its inputs, too. */
 export const inputFolders = (text: string) =>
-  [...uncomment(text).matchAll(INPUT_PATH)].flatMap(([, folders = ""]) => foldersIn(folders))
+  [...text.matchAll(INPUT_PATH)].flatMap(([, folders = ""]) => foldersIn(folders))
 
 /** What its own macros make of the names that they are given: "图/*" for `\includegraphics{图/#1}`. */
 export const macroPictures = (text: string) =>
-  [...uncomment(text).matchAll(MACRO_PICTURE)].map(([, before = "", after = ""]) => `${before}*${after}`)
+  [...text.matchAll(MACRO_PICTURE)].map(([, before = "", after = ""]) => `${before}*${after}`)
 
 /** Also without what is only shown as code, switched off, or kept behind the end. */
 export const uncomment = (text: string) => untilEnd(text.replace(NOT_CODE, " ").replace(SWITCHED_OFF, ""))

@@ -1,13 +1,13 @@
 // A page with a prompt and its submission on a real server, without an editor.
 
 import { useLocation, useNavigate } from "@solidjs/router"
-import { createSignal, type JSX, type ParentProps } from "solid-js"
+import type { JSX, ParentProps } from "solid-js"
 import { expect, onTestFinished } from "vitest"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { type ComposerOptions, createPromptSubmit, useSendingServer } from "#renderer/prompt/send/submit.ts"
-import { type PromptMode, promptText, textPart } from "#renderer/prompt/state/parts.ts"
+import { promptText, textPart } from "#renderer/prompt/state/parts.ts"
 import { PromptProvider, usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { sessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -50,23 +50,18 @@ export async function openComposer(server: TestServer, setup: ComposerSetup = {}
 
 function useComposer(options: ComposerOptions) {
   const prompt = usePrompt()
-  const [mode, setMode] = createSignal<PromptMode>("normal")
   const history: string[] = []
   const element = Object.assign(document.createElement("div"), { tabIndex: 0 })
   const handle = { element, focus: () => element.focus(), caret: () => undefined, setCaret() {} }
   const submission = createPromptSubmit({
     ...options,
     prompt,
-    mode,
-    setMode,
     editor: () => handle,
     addToHistory: (parts) => history.push(promptText(parts))
   })
   return {
     ...submission,
     prompt,
-    mode,
-    setMode,
     history,
     element,
     type: (text: string) => prompt.set([textPart(text)], text.length),

@@ -21,7 +21,7 @@ import type { PromptHistory } from "../history/store.ts"
 import { type InlinePart, isImage, type Prompt, promptLength, promptText, textPart } from "../state/parts.ts"
 import type { PromptSession } from "../state/stored.ts"
 import { activeSuggestionID, initialState, mentionQuery, transitionPromptInputV2 } from "./machine.ts"
-import type { PromptInputV2Command, PromptInputV2Event } from "./machine.ts"
+import type { PromptInputV2Command, PromptInputV2Event, PromptInputV2State } from "./machine.ts"
 import { createPromptInputV2Store } from "./store.ts"
 import { createSuggestionList, type SuggestionSources } from "./suggestion/list.ts"
 import { createSurface, type Surface } from "./surface/surface.ts"
@@ -47,7 +47,8 @@ const MAX_CLASSIC_MENTIONS = 10
 export function createPromptInputV2Controller(input: ControllerInput) {
   const { prompt } = input
   const store = createPromptInputV2Store(prompt)
-  const [state, setState] = createSignal(initialState)
+  const [view, setView] = createSignal(initialState)
+  const state = (): PromptInputV2State => ({ ...view(), mode: prompt.mode() })
   const [surface, setSurface] = createSignal<Surface>()
   const list = createSuggestionList(
     () => state().popover,
@@ -71,7 +72,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
   /** Tab or Enter came before the search had answered, and counts for its best row. */
   let isChoiceWaiting = false
 
-  // Mode, list and history position belong to the prompt that was shown.
+  // List and history position belong to the prompt that was shown.
   createEffect(on(prompt.capture, reset, { defer: true }))
 
   createEffect(() => {
@@ -89,7 +90,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
 
   function reset() {
     endBrowsing()
-    setState(initialState)
+    setView(initialState)
   }
 
   /** The recalled prompt stays. The attachments and comments that it took the place of would be nowhere any more. */
@@ -105,7 +106,10 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     const { state: next, commands, handled } = transitionPromptInputV2(before, event, prompt.store[0], input.classic)
     if (event.type !== "popover.results") isChoiceWaiting = false
     if (next.mode !== before.mode) endBrowsing()
-    setState(next)
+    batch(() => {
+      setView(next)
+      if (next.mode !== before.mode) prompt.setMode(next.mode)
+    })
     const action = event.type === "popover.select" && event.item.action
     if (!action) {
       commands.forEach(execute)

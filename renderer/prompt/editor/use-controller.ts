@@ -49,12 +49,9 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
     onSubmit: () => void submit(),
     onStop: () => void submission.abort()
   })
-  const mode = createMemo(() => editor.state.mode)
   const wiring = mergeProps(props, {
     prompt,
     editor: editor.surface,
-    mode,
-    setMode: (mode: PromptMode) => editor.dispatch({ type: `mode.${mode}` }),
     model: () => props.controls.model.selection,
     addToHistory(parts: Prompt, mode: PromptMode) {
       editor.endBrowsing()
@@ -65,7 +62,9 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
     beforeWordSubmit: () => props.beforeSubmit?.() ?? true
   })
   const submission = createPromptSubmit(wiring)
-  const blank = createMemo(() => isBlank({ prompt: prompt.current(), context: prompt.context.items(), mode: mode() }))
+  const blank = createMemo(() =>
+    isBlank({ prompt: prompt.current(), context: prompt.context.items(), mode: prompt.mode() })
+  )
   let isAdmitting = false
 
   /** The next prompt may follow as soon as this one has left the editor, however long the server takes. */
@@ -111,7 +110,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
       title: t("prompt.action.attachFile"),
       category: t("command.category.prompt"),
       keybind: "mod+u",
-      disabled: editor.state.mode === "shell" || !editor.surface(),
+      disabled: prompt.mode() === "shell" || !editor.surface(),
       onSelect: editor.pick
     }
   ])
@@ -141,7 +140,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
       editor.attach(element)
       props.ref?.(element)
     },
-    mode,
+    mode: prompt.mode,
     working,
     blank,
     submit,

@@ -16,7 +16,6 @@ function composer({ hidden = false, ...overrides }: Partial<HandoffComposer> & {
     prompt,
     editor,
     send,
-    mode: () => "normal" as const,
     session: () => "ses_1",
     beforeSubmit: () => true
   }

@@ -3,14 +3,13 @@
 import { latexSelectionLimit } from "#renderer/platform/event/handoff.ts"
 import { answerRequests } from "#renderer/platform/event/window.ts"
 import { type EditorHandle, focusEditor, isEditorShown } from "../composer/handle.ts"
-import { type Prompt, promptLength, type PromptMode } from "../state/parts.ts"
+import { type Prompt, promptLength } from "../state/parts.ts"
 import type { PromptSession } from "../state/stored.ts"
 import { appendKnowledgeReference, appendLatexSelection, latexCompileFixParts, wordInputParts } from "./payload.ts"
 
 export interface HandoffComposer {
-  prompt: Pick<PromptSession, "ready" | "current" | "set">
+  prompt: Pick<PromptSession, "ready" | "current" | "mode" | "set">
   editor: () => EditorHandle | undefined
-  mode: () => PromptMode
   session: () => string | undefined
   /** False refuses. */
   beforeSubmit: () => boolean | Promise<boolean>
@@ -25,7 +24,9 @@ export function registerHandoffs(composer: HandoffComposer) {
 
   function isAvailable() {
     const editor = composer.editor()
-    return !isStopped && composer.prompt.ready() && composer.mode() === "normal" && !!editor && isEditorShown(editor)
+    return (
+      !isStopped && composer.prompt.ready() && composer.prompt.mode() === "normal" && !!editor && isEditorShown(editor)
+    )
   }
 
   function insert(append: (prompt: Prompt) => Prompt) {

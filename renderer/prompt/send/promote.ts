@@ -125,7 +125,11 @@ function keepCopying(from: PromptSession, to: PromptSession) {
   copy()
   return createRoot((stop) => {
     // The draft is emptied when it is discarded, which is no edit of hers.
-    createComputed(() => from.dirty() && to.set(from.current(), from.cursor()))
+    createComputed(() => {
+      if (!from.dirty()) return
+      to.set(from.current(), from.cursor())
+      to.setMode(from.mode())
+    })
     return stop
   })
 }

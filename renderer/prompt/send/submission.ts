@@ -5,15 +5,17 @@ import type { PromptState } from "../state/state.ts"
 import type { OutgoingPrompt } from "./post.ts"
 
 type Content = Pick<OutgoingPrompt, "prompt" | "context">
+type Taken = Pick<OutgoingPrompt, "prompt" | "context" | "mode">
 
 export type TakenPrompt = ReturnType<typeof takePrompt>
 
 /** Takes a prompt out of its editor at once, but for what is to be `left` there, and can put it back. */
-export function takePrompt(from: PromptState, { prompt, context }: Content, left: readonly ImagePart[] = []) {
+export function takePrompt(from: PromptState, { prompt, context, mode }: Taken, left: readonly ImagePart[] = []) {
   const emptied = [...DEFAULT_PROMPT, ...left]
   let target = from
   batch(() => {
     target.set(emptied, 0)
+    target.setMode("normal")
     for (const { key } of context) target.context.remove(key)
   })
 
@@ -33,6 +35,7 @@ export function takePrompt(from: PromptState, { prompt, context }: Content, left
       if (isReplaced()) return undefined
       batch(() => {
         target.set(prompt, promptLength(prompt))
+        target.setMode(mode)
         for (const item of context) target.context.add(item)
       })
       return target

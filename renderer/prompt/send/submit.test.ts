@@ -257,10 +257,10 @@ test("a command counts as sent while its turn still runs, and a shell line leave
   await expect.poll(working).toBe(false)
 
   const image = (await richPrompt(page)).at(-1)!
-  page.setMode("shell")
+  page.prompt.setMode("shell")
   page.prompt.set([textPart("echo 你好"), image])
   await page.handleSubmit()
-  expect([page.mode(), page.prompt.current()]).toEqual(["normal", [textPart(""), image]])
+  expect([page.prompt.mode(), page.prompt.current()]).toEqual(["normal", [textPart(""), image]])
   await expect.poll(working).toBe(false)
   expect([(await stored()).length, notices()]).toEqual([2, []])
 })

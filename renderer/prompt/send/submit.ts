@@ -45,8 +45,6 @@ export interface ComposerOptions {
 interface PromptSubmitInput extends ComposerOptions {
   prompt: PromptSession
   editor: Accessor<EditorHandle | undefined>
-  mode: Accessor<PromptMode>
-  setMode: (mode: PromptMode) => void
   /** The session's own choice unless given. */
   model?: Accessor<ModelSelection> | undefined
   /** Runs while the prompt and its comments are still in the editor. */
@@ -69,7 +67,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
 
   async function handleSubmit(event?: Event) {
     event?.preventDefault()
-    const [state, mode] = [input.prompt.capture(), input.mode()]
+    const [state, mode] = [input.prompt.capture(), input.prompt.mode()]
     const prompt = clonePromptParts(state.current())
     const context = mode === "shell" ? [] : state.context.items().map(keyedItem)
     // A second Enter while the session is being made would make another one. Her text goes on to the new session.
@@ -81,7 +79,6 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     // A shell line can't carry attachments, so they wait for the next prompt.
     const taken = takePrompt(state, outgoing, mode === "shell" ? prompt.filter(isImage) : [])
     const returnComments = mode === "normal" ? input.takeComments?.() : undefined
-    input.setMode("normal")
     input.closePopover?.()
     input.onSubmit?.()
     // It may take minutes, and an attachment that nobody holds soon loses its address.
@@ -90,7 +87,6 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     const restored = taken.restore()
     if (restored === state) returnComments?.()
     if (!isMounted || restored !== input.prompt.capture()) return
-    input.setMode(mode)
     showPrompt()
   }
 
@@ -178,11 +174,11 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   function loadFollowup({ prompt, context, messageID }: FollowupEdit) {
     const state = input.prompt.capture()
     if (state.dirty()) {
-      input.addToHistory(clonePromptParts(state.current()), input.mode())
+      input.addToHistory(clonePromptParts(state.current()), state.mode())
       tellTypedKept(t)
     }
     batch(() => {
-      input.setMode("normal")
+      state.setMode("normal")
       state.set(prompt, promptLength(prompt))
       for (const item of context) state.context.add(item)
       if (messageID) setUnconfirmed(state, { prompt, context }, messageID)
@@ -223,7 +219,6 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     registerHandoffs({
       prompt: input.prompt,
       editor: input.editor,
-      mode: input.mode,
       session: () => params.id,
       beforeSubmit: () => input.beforeWordSubmit?.() ?? true,
       async send(prompt) {

@@ -15,5 +15,5 @@ test.for([
   ],
   [{ prompt: [{ ...picture, blob: null }], cursor: "3", model: {} }, [textPart("")]]
 ])("a damaged record keeps the parts that are whole (%#)", ([stored, prompt]) => {
-  expect(mendPromptRecord(stored)).toEqual({ prompt, context: { items: [] } })
+  expect(mendPromptRecord(stored)).toEqual({ prompt, mode: "normal", context: { items: [] } })
 })

@@ -12,11 +12,12 @@ const REQUIRED_TEXTS = new Map<unknown, readonly string[]>([
 
 export function mendPromptRecord(stored: unknown) {
   if (!isRecord(stored)) return {}
-  const { prompt, cursor, model, context } = stored
+  const { prompt, mode, cursor, model, context } = stored
   const items = isRecord(context) && Array.isArray(context["items"]) ? context["items"] : []
   return {
     ...stored,
     prompt: mendParts(prompt),
+    mode: mode === "shell" ? mode : "normal",
     cursor: typeof cursor === "number" ? cursor : undefined,
     model: hasTexts(model, ["providerID", "modelID"]) ? model : undefined,
     context: { items: items.filter((item) => hasTexts({ comment: "", ...item }, ["key", "path", "comment"])) }

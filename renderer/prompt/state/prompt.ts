@@ -55,6 +55,8 @@ function createPrompt(): PromptContext {
     current: () => current().current(),
     cursor: () => current().cursor(),
     dirty: () => current().dirty(),
+    mode: () => current().mode(),
+    setMode: (mode) => current().setMode(mode),
     set: (prompt, cursor, scope) => capture(scope).set(prompt, cursor),
     reset: (scope) => capture(scope).reset(),
     model: { current: () => current().model.current(), set: (model) => current().model.set(model) },

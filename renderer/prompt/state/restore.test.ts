@@ -43,14 +43,18 @@ test.each([
 })
 
 test.each([
-  [undefined, "草稿"],
-  ["新写的", "新写的"]
-])("a refused revert, with %s typed meanwhile, leaves %s", async (typed, expected) => {
+  [undefined, "草稿", "shell"],
+  ["新写的", "新写的", "normal"]
+])("a refused revert, with %s typed meanwhile, leaves %s in %s mode", async (typed, expected, mode) => {
   const prompt = createPromptStateValue(createState(promptStore({ prompt: "草稿" })))
+  prompt.setMode("shell")
   const [rollback, fail] = [vi.fn(), vi.fn()]
   await runPromptRollbackMutation({
     capturePrompt: prompt.capture,
-    optimistic: (state) => state.set([textPart("旧消息")]),
+    optimistic(state) {
+      state.reset()
+      state.set([textPart("旧消息")])
+    },
     async request() {
       if (typed) prompt.set([textPart(typed)])
       throw new Error("no")
@@ -58,8 +62,9 @@ test.each([
     rollback,
     fail
   })
-  expect([promptText(prompt.current()), rollback.mock.calls, fail.mock.calls]).toEqual([
+  expect([promptText(prompt.current()), prompt.mode(), rollback.mock.calls, fail.mock.calls]).toEqual([
     expected,
+    mode,
     [[]],
     [[new Error("no")]]
   ])

@@ -34,7 +34,7 @@ export async function runPromptRollbackMutation<Result>(steps: {
   fail: (error: unknown) => void
 }) {
   const prompt = steps.capturePrompt()
-  const before = clonePromptParts(prompt.current())
+  const [before, mode] = [clonePromptParts(prompt.current()), prompt.mode()]
   batch(() => steps.optimistic(prompt))
   const shown = clonePromptParts(prompt.current())
   try {
@@ -44,7 +44,9 @@ export async function runPromptRollbackMutation<Result>(steps: {
     batch(() => {
       steps.rollback()
       // What she has typed since is newer than either prompt.
-      if (arePromptsEqual(prompt.current(), shown)) prompt.set(before)
+      if (!arePromptsEqual(prompt.current(), shown)) return
+      prompt.set(before)
+      prompt.setMode(mode)
     })
     steps.fail(error)
   }

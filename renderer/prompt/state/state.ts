@@ -3,10 +3,20 @@
 import type { State } from "#renderer/kit/state.ts"
 import type { ModelKey } from "#renderer/state/model/key.ts"
 import { type ContextItemInput, isCommentItem, keyedItem, type PromptContextItem } from "./items.ts"
-import { arePromptsEqual, clonePromptParts, DEFAULT_PROMPT, type Prompt, type PromptPart, textPart } from "./parts.ts"
+import {
+  arePromptsEqual,
+  clonePromptParts,
+  DEFAULT_PROMPT,
+  type Prompt,
+  type PromptMode,
+  type PromptPart,
+  textPart
+} from "./parts.ts"
 
 export interface PromptRecord {
   prompt: PromptPart[]
+  /** Kept with the text: a command line that comes back must not go out as a message. */
+  mode: PromptMode
   /** Unknown means at the end. */
   cursor?: number | undefined
   model?: PromptModel | undefined
@@ -28,6 +38,8 @@ export interface PromptState {
   current: () => Prompt
   cursor: () => number | undefined
   dirty: () => boolean
+  mode: () => PromptMode
+  setMode: (mode: PromptMode) => void
   model: { current: () => PromptModel | undefined; set: (model: PromptModel | undefined) => void }
   context: ReturnType<typeof createContextActions> & { items: () => readonly PromptContextItem[] }
   set: (prompt: Prompt, cursor?: number) => void
@@ -41,6 +53,7 @@ export const promptStore = (
   seed: { prompt?: string | undefined; model?: PromptModel | undefined } = {}
 ): PromptRecord => ({
   prompt: [textPart(seed.prompt ?? "")],
+  mode: "normal",
   ...(seed.prompt !== undefined && { cursor: seed.prompt.length }),
   ...(seed.model && { model: { ...seed.model } }),
   context: { items: [] }
@@ -54,6 +67,7 @@ export function createPromptStateValue(store: State<PromptRecord>, updateBeside 
     current: () => record.prompt,
     cursor: () => record.cursor,
     dirty: () => !arePromptsEqual(record.prompt, DEFAULT_PROMPT),
+    mode: () => record.mode,
     model: {
       current: () => record.model,
       set: (model) => updateBeside((draft) => (draft.model = model && { ...model }))
@@ -73,7 +87,12 @@ function createPromptActions(update: Update) {
       if (cursor !== undefined) draft.cursor = cursor
     })
   }
-  return { set, reset: () => set(DEFAULT_PROMPT, 0) }
+  const setMode = (mode: PromptMode) => update((draft) => (draft.mode = mode))
+  function reset() {
+    set(DEFAULT_PROMPT, 0)
+    setMode("normal")
+  }
+  return { set, setMode, reset }
 }
 
 function createContextActions(update: Update) {

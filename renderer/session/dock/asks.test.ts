@@ -93,6 +93,20 @@ test("an answer in her own words that came too late, or was dismissed, comes bac
   }
 })
 
+test("a half-typed command line is still one when a question gives the message box back", async () => {
+  const { replies, ask } = await asked([question(["甲"])])
+  await userEvent.keyboard("{Escape}")
+  const editor = page.getByRole("textbox", { name: "消息" })
+  await expect.element(editor).toHaveFocus()
+  await userEvent.keyboard("!echo 1")
+  ask()
+  await expect.element(editor).not.toBeInTheDocument()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(editor).toHaveFocus()
+  await userEvent.keyboard("2{Enter}")
+  await expect.poll(() => replies.at(-1)).toContain('"command":"echo 12"')
+})
+
 test("the engine's question has its own dock, which keeps the choice when a reply fails", async () => {
   const { replies } = await asked(
     [question(["XeLaTeX", "pdfLaTeX"], { header: LATEX_ENGINE_HEADER, custom: false })],

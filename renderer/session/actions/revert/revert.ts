@@ -72,6 +72,7 @@ export function createRevertActions(input: {
     keepOwn(state)
     returnComments(partsOf(messageID))
     if (!messageID) return state.reset()
+    state.setMode("normal")
     const parts = promptOf(messageID)
     state.set(parts, promptLength(parts))
   }

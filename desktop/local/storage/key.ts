@@ -28,7 +28,11 @@ export function openKey(directory: string) {
 function readOrMake(path: string) {
   const kept = existsSync(path) ? readFileSync(path) : undefined
   if (kept?.length === KEY_BYTES) return kept
-  if (kept) console.warn("The key was damaged and is replaced")
+  if (kept) {
+    console.warn("The key was damaged and is replaced")
+    // A file that exists would keep its own mode.
+    chmodSync(path, 0o600)
+  }
   const secret = randomBytes(KEY_BYTES)
   writeFileSync(path, secret, { mode: 0o600, flush: true })
   return secret

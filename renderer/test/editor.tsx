@@ -21,6 +21,8 @@ import "#renderer/style.css"
 
 interface EditorSetup extends Pick<PromptInputV2Options, "beforeSubmit"> {
   classic?: boolean
+  /** In place of a session. */
+  draft?: boolean
   files?: Record<string, string>
   platform?: Platform
   immersive?: ImmersiveDock
@@ -29,7 +31,7 @@ interface EditorSetup extends Pick<PromptInputV2Options, "beforeSubmit"> {
 
 export async function openEditor(setup: EditorSetup = {}) {
   const server = await startServer({ files: { "docs/a.md": "甲", "引言.tex": "乙", ...setup.files } })
-  const sessionID = await createSession(server, { title: "草稿" })
+  const sessionID = setup.draft ? "" : await createSession(server, { title: "草稿" })
   const view = () => (
     <ShellSidebarProvider value={{ immersive: setup.immersive } as ShellSidebar}>
       <Composer {...setup} />

@@ -5,6 +5,7 @@ import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import { heirOf } from "../send/promote.ts"
 import { type ImagePart, type InlinePart, isImage, textPart } from "../state/parts.ts"
 import type { PromptState } from "../state/state.ts"
 import { asUtf8, attachmentMime } from "./type.ts"
@@ -51,11 +52,12 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
   }
 
   /** False when the file's type is not supported. */
-  async function add(file: File, target: PromptState, fromClipboard: boolean) {
+  async function add(file: File, pastedInto: PromptState, fromClipboard: boolean) {
     const mime = await attachmentMime(file)
     if (!mime) return false
     const bytes = mime === "text/plain" ? await asUtf8(file, locale() === "zht" ? "big5" : "gb18030") : file
     const blob = await platform.draftStore.putBlob(bytes)
+    const target = heirOf(pastedInto)
     const sourcePath = platform.getPathForFile?.(file) || undefined
     const part: ImagePart = { type: "image", id: crypto.randomUUID(), filename: file.name, sourcePath, mime, blob }
     // Each picture from the system clipboard gets a new name.

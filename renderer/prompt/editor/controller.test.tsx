@@ -148,6 +148,21 @@ test("a file that is slow to store lands in the prompt that it was pasted into; 
   expect([first.current().filter(isImage).length, cards()]).toEqual([1, 0])
 })
 
+test("a file that is still being stored when its draft becomes a conversation lands in the conversation", async () => {
+  const platform = createTestPlatform()
+  const { server, editor, location, paste } = await openEditor({ platform, draft: true })
+  await server.model.say("好")
+  const stored = Promise.withResolvers<{ id: string; url: string }>()
+  vi.spyOn(platform.draftStore, "putBlob").mockReturnValueOnce(stored.promise)
+  await userEvent.keyboard("写引言")
+  editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }))
+  paste(picture())
+  await expect.poll(() => location.pathname).toContain("/session/")
+  await expect.poll(server.model.requests).toHaveLength(1)
+  stored.resolve({ id: "1", url: "data:," })
+  await expect.poll(cards).toBe(1)
+})
+
 test("a command chosen from the menu goes in front of the text and its mentions; one with an action runs", async () => {
   const { drop, editor, text } = await openEditor()
   await userEvent.keyboard("/agent{Enter}")

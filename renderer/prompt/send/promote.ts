@@ -11,6 +11,7 @@ import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
 import { upsert } from "#renderer/sync/read/sorted.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { isEditorComposing, untilComposed } from "../composer/handle.ts"
+import type { PromptState } from "../state/state.ts"
 import { type PromptSession, tabPrompt } from "../state/stored.ts"
 import type { SendingServer } from "./post.ts"
 
@@ -39,6 +40,11 @@ const promoting = new WeakMap<PromptSession, DraftPromotion>()
 
 /** Until the session's page has taken over. A send from this prompt would make a second session. */
 export const isBeingPromoted = (prompt: PromptSession) => promoting.has(prompt)
+
+const heirs = new WeakMap<PromptState, PromptState>()
+
+/** Where a file goes that was still being read when its draft became a session. */
+export const heirOf = (prompt: PromptState) => heirs.get(prompt) ?? prompt
 
 const [successors, setSuccessors] = createSignal<ReadonlyMap<DraftPromotion, string>>(new Map())
 
@@ -94,7 +100,11 @@ async function promote(input: DraftPromotion) {
     input.onCreated?.(session, prompt)
     announceQuorvelSessionCreated(session.id, session.directory, draftID)
     await untilComposed()
-    if (draftID) return tabs.promoteDraft(draftID, tab)
+    if (draftID) {
+      await tabs.promoteDraft(draftID, tab)
+      heirs.set(input.prompt, prompt)
+      return
+    }
     await input.show?.(session)
     input.prompt.reset()
   }

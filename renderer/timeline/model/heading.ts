@@ -8,7 +8,8 @@ const headingForms = [
 
 /** What the model says that it is thinking about. */
 export function reasoningHeading(reasoning: string) {
-  const text = reasoning.replace(/\r\n?/g, "\n")
+  // A model may get stuck writing blanks, over which the forms would take seconds.
+  const text = reasoning.replace(/\r\n?/g, "\n").replace(/(?<=\S)[ \t]{2,}/g, " ")
   for (const [index, form] of headingForms.entries()) {
     const found = form.exec(text)?.[1] ?? ""
     const heading = cleanHeading(index === 0 ? found.replace(/<[^>]*>/g, " ").replace(/\s+/g, " ") : found)

@@ -167,3 +167,6 @@ test.each([
   ["见[文献](https://a.test)\n---", "见文献"],
   ["只有 **一部分** 加粗", undefined]
 ])("the heading of %j", (text, heading) => expect(reasoningHeading(text)).toBe(heading))
+
+test("a heading with very many blanks is found at once", () =>
+  expect(reasoningHeading(`# 核对${" ".repeat(200_000)}引用`)).toBe("核对 引用"))

@@ -37,6 +37,8 @@ test("in the classic design a mention may begin within a word, and a command in 
     { type: "key.down", key: "!", ctrl: false, ids: [] }
   ] as const
   expect(run("zhang@pk", input).state.popover).toEqual({ type: "context", query: "pk" })
+  expect(run("请看@a.md", input).state.popover).toEqual({ type: "context", query: "a.md" })
+  expect(run("name@pku.edu.cn", input).state.popover.type).toBe("closed")
   expect(run("|ls", exclamation)).toMatchObject({ handled: true, state: { mode: "shell" } })
   expect(run("l|s", exclamation).handled).toBe(false)
 })

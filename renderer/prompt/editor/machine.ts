@@ -120,7 +120,9 @@ export function mentionQuery(record: Readonly<PromptRecord>, withinWords = false
   const start = before.lastIndexOf("@")
   const query = before.slice(start + 1)
   if (start < 0 || /[\s，。；！？]/.test(query)) return undefined
-  if (!withinWords && !endsAtWordBoundary(before.slice(0, start))) return undefined
+  const word = before.slice(0, start)
+  const isAddress = /\w$/.test(word) && /^[\w-]+\./.test(query)
+  if (isAddress || (!withinWords && !endsAtWordBoundary(word))) return undefined
   const parts = withOffsets(record.prompt)
   const isPlain = parts.some((part) => part.type === "text" && part.start <= start && before.length <= part.end)
   return isPlain ? { start, query } : undefined

@@ -67,10 +67,14 @@ export const isInFolder = (db: SqlClient.SqlClient, path: string) =>
   // LIKE would take the "_" of "my_paper" for any character.
   db`instr(path || '/', ${`${path}/`}) = 1`
 
+export const isTitled = (db: SqlClient.SqlClient, search: string) =>
+  // LIKE would take the "%" of "50%" for any text.
+  db`instr(lower(title), lower(${search})) > 0`
+
 const conditions = (db: SqlClient.SqlClient, { roots, start, search }: SessionFilter) => [
   ...(roots === true ? [db`parent_id IS NULL`] : []),
   ...(start === undefined ? [] : [db`session.time_updated >= ${start}`]),
-  ...(search === undefined ? [] : [db`title LIKE ${`%${search}%`}`])
+  ...(search === undefined ? [] : [isTitled(db, search)])
 ]
 
 const withProject = ({ project_name: name, project_worktree: worktree, ...row }: Row): GlobalSession => {

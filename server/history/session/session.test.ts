@@ -282,6 +282,7 @@ it.effect("lists the sessions of the folder, those in use first", () =>
       assert.deepStrictEqual(yield* titles(), ["older", "newer"])
       assert.deepStrictEqual(yield* titles({ roots: true }), ["older"])
       assert.deepStrictEqual(yield* titles({ search: "NEW" }), ["newer"])
+      assert.deepStrictEqual(yield* titles({ search: "n%w" }), [])
       assert.deepStrictEqual(yield* titles({ start: 10 }), ["older"])
 
       // The folder was moved, and a link left in its place.

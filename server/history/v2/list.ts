@@ -3,7 +3,7 @@
 import { Effect } from "effect"
 import { type SqlClient } from "effect/sql"
 import { type ListAnchor } from "#common/v2/session.ts"
-import { isInFolder } from "#server/history/session/list.ts"
+import { isInFolder, isTitled } from "#server/history/session/list.ts"
 import { type SessionRow } from "#server/history/session/row.ts"
 import { infoFromRow } from "#server/history/v2/info.ts"
 import { type Order, reading } from "#server/history/v2/page.ts"
@@ -31,7 +31,7 @@ export const listSessions = Effect.fnUntraced(function* (db: SqlClient.SqlClient
   if (project !== undefined) where.push(db`project_id = ${project}`)
   if (subpath) where.push(isInFolder(db, subpath))
   if (parentID !== undefined) where.push(parentID === null ? db`parent_id IS NULL` : db`parent_id = ${parentID}`)
-  if (search !== undefined) where.push(db`title LIKE ${`%${search}%`}`)
+  if (search !== undefined) where.push(isTitled(db, search))
   if (anchor !== undefined) {
     const place = db`(${anchor.time}, ${anchor.id})`
     where.push(isAscending ? db`(time_created, id) > ${place}` : db`(time_created, id) < ${place}`)

@@ -217,5 +217,6 @@ it.effect("lists of sessions go on after their anchor, also among sessions of on
     assert.deepStrictEqual(yield* read("ses_x2", "previous", "asc"), ["ses_x0", "ses_x1"])
     assert.lengthOf(yield* store.list({ project: "p", subpath: "a_b" }), 2)
     assert.lengthOf(yield* store.list({ search: "第3" }), 1)
+    assert.lengthOf(yield* store.list({ search: "第_章" }), 0)
   }).pipe(Effect.provide(storage))
 )

@@ -73,6 +73,21 @@ it.live(
 )
 
 it.live(
+  "runs the lines of a command once that is sent again, before and after its prompt is stored",
+  talk(
+    { config: { command: { count: { template: "!`echo line >> ran; sleep 0.2; cat ran`" } } } },
+    async ({ model, server, session, post }) => {
+      model.say("ok")
+      const request = { messageID: "msg_again", command: "count", arguments: "" }
+      const [first, again] = await Promise.all([post("command", request), post("command", request)])
+      assert.deepStrictEqual([again, await post("command", request)], [first, first])
+      assert.strictEqual(readFileSync(join(server.project, "ran"), "utf8"), "line\n")
+      assert.lengthOf(await server.messages(session), 2)
+    }
+  )
+)
+
+it.live(
   "stops a template's command with the session, and stores nothing",
   talk(
     { config: { command: { slow: { template: "!`touch begun; sleep 60`" } } } },

@@ -134,14 +134,19 @@ function* make() {
     return input.noReply === true ? message : yield* loop(input.sessionID, message.info.id)
   })
 
+  const createUserMessage = (input: PromptInput) => once(input, store(input))
+
+  const store = (input: PromptInput) => telling(input.sessionID, runs.admit(input.sessionID, storeUserMessage(input)))
+
   /** A client that is not sure whether its prompt has arrived sends it again. */
-  const createUserMessage = (input: PromptInput) => {
-    const { sessionID, messageID } = input
-    const store = telling(sessionID, runs.admit(sessionID, storeUserMessage(input)))
-    if (messageID === undefined) return store
-    // Until the first one is stored, its files are being read.
+  const once = <E>(
+    { sessionID, messageID }: Pick<PromptInput, "sessionID" | "messageID">,
+    create: Effect.Effect<StoredMessage, E>
+  ) => {
+    if (messageID === undefined) return create
+    // Until the first one is stored, its files are being read and the lines of its template run.
     return arriving.withLock(messageID)(
-      Effect.catchTag(messages.get({ sessionID, messageID }), "NotFoundError", () => store)
+      Effect.catchTag(messages.get({ sessionID, messageID }), "NotFoundError", () => create)
     )
   }
 
@@ -177,7 +182,8 @@ function* make() {
 
   const command = Effect.fn("SessionPrompt.command")(function* (input: CommandInput) {
     const { sessionID, command: name } = input
-    const answer = yield* prompt(yield* telling(sessionID, commandPrompt(input)))
+    const message = yield* once(input, Effect.flatMap(telling(sessionID, commandPrompt(input)), store))
+    const answer = yield* loop(sessionID, message.info.id)
     yield* events.publish(Event.CommandExecuted, {
       name,
       sessionID,

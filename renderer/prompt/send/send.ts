@@ -3,6 +3,7 @@
 import { generateID } from "#common/identifier.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { pathOnServer } from "#renderer/sync/server/path.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import { isImage } from "../state/parts.ts"
 import { isStored, type OutgoingPrompt, post, type SendingServer, type SessionAddress } from "./post.ts"
 import { blobDataUrl, buildRequestParts, type BuiltPart, toOptimisticPart } from "./request.ts"
@@ -28,6 +29,9 @@ type SendOutcome =
   /** `unconfirmedID`: the message may have arrived all the same, so a retry must carry this id. */
   | { status: "failed"; error: unknown; unconfirmedID?: string | undefined }
 
+/** The prompts on their way. */
+const leaving = new Set<{ sessionID: string; isStopped: boolean }>()
+
 /** By message id, the parts of attempts that may still arrive. A retry posts the same ones, not a second set. */
 const unconfirmedParts = new Map<string, BuiltPart[]>()
 
@@ -40,10 +44,31 @@ export async function sendPrompt(input: SendInput): Promise<SendOutcome> {
   return outcome
 }
 
+/** Stops what the session does, and what a prompt on its way would begin. Never rejects. */
+export async function stopSession(sdk: ServerSDK, session: SessionAddress) {
+  for (const prompt of leaving) prompt.isStopped ||= prompt.sessionID === session.sessionID
+  await interrupt(sdk, session)
+}
+
+const interrupt = (sdk: ServerSDK, { sessionID, directory }: SessionAddress) =>
+  sdk
+    .createApi(directory)
+    .session.interrupt({ sessionID })
+    .catch((error: unknown) => console.warn("Could not stop the session", error))
+
 async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome> {
+  const session = typeof input.session === "function" ? await input.session() : input.session
+  const prompt = { sessionID: session.sessionID, isStopped: false }
+  leaving.add(prompt)
+  const outcome = await sendTo(session, input, undo).finally(() => leaving.delete(prompt))
+  // The request to stop carries no attachments, and has overtaken the prompt.
+  if (prompt.isStopped && outcome.status === "sent") await interrupt(input.server.sdk, session)
+  return outcome
+}
+
+async function sendTo(session: SessionAddress, input: SendInput, undo: (() => void)[]): Promise<SendOutcome> {
   const { server, outgoing } = input
   const { sdk } = server
-  const session = typeof input.session === "function" ? await input.session() : input.session
   const { sessionID, directory } = session
 
   const hideBusy = input.optimisticBusy === false ? undefined : showBusy(server, sessionID)

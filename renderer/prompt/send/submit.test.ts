@@ -225,6 +225,21 @@ test("a send waits for its worktree, and comes back when it is stopped or the wo
   expect(network.posts).toBe(1)
 })
 
+test("a stop ends a prompt too that reaches the server after it", async () => {
+  const { server, network, page, working } = await open()
+  await server.model.say([{ gate: "answer" }, "好的"])
+  const gate = Promise.withResolvers<void>()
+  network.answer = (request) => (isPost(request) ? gate.promise.then(() => fetch(request)) : undefined)
+  page.prompt.set(await richPrompt(page))
+  const sending = page.handleSubmit()
+  await expect.poll(() => network.posts).toBe(1)
+  await page.abort()
+  gate.resolve()
+  await sending
+  await expect.poll(async () => (await server.client.session.status()).data).toEqual({})
+  await expect.poll(working).toBe(false)
+})
+
 test("a picture outlives a long wait for the worktree", async () => {
   const { server, page, stored } = await open()
   const { sdk } = page.server()

@@ -25,7 +25,7 @@ import type { FollowupDraft, FollowupEdit } from "./followup.ts"
 import type { OutgoingPrompt, SendingServer } from "./post.ts"
 import { isBeingPromoted, promoteDraftToSession } from "./promote.ts"
 import { createConversationRecord } from "./recorder.ts"
-import { sendPrompt } from "./send.ts"
+import { sendPrompt, stopSession } from "./send.ts"
 import { setUnconfirmed, type TakenPrompt, takePrompt } from "./submission.ts"
 import { cancelWorktreeWait } from "./worktree.ts"
 
@@ -193,9 +193,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     sync.session.update((draft) => (draft.todo[sessionID] = []))
     input.onAbort?.()
     if (cancelWorktreeWait(connection, sessionID)) return
-    await sdk()
-      .api.session.interrupt({ sessionID })
-      .catch((error: unknown) => console.warn("Could not stop the session", error))
+    await stopSession(connection, { sessionID, directory: sdk().directory })
   }
 
   createEffect(() => {

@@ -2,6 +2,7 @@
 
 import { createComputed, createRoot, onCleanup } from "solid-js"
 import type { SendingServer, SessionAddress } from "#renderer/prompt/send/post.ts"
+import { stopSession } from "#renderer/prompt/send/send.ts"
 import { serverErrorBody } from "#renderer/sync/server/error.ts"
 
 const IDLE_LIMIT_MS = 5000
@@ -27,17 +28,14 @@ export async function requestRevert(server: SendingServer, session: SessionAddre
 }
 
 /** An interrupt answers before the run has ended. */
-async function halt({ sdk, sync }: SendingServer, { sessionID, directory }: SessionAddress) {
-  await sdk
-    .createApi(directory)
-    .session.interrupt({ sessionID })
-    .catch((error: unknown) => console.warn("Could not stop the session", error))
+async function halt({ sdk, sync }: SendingServer, session: SessionAddress) {
+  await stopSession(sdk, session)
 
   const idle = Promise.withResolvers<void>()
   const stopWatching = createRoot((dispose) => {
     const timer = setTimeout(idle.resolve, IDLE_LIMIT_MS)
     onCleanup(() => clearTimeout(timer))
-    createComputed(() => sync.session.data.session_working(sessionID) || idle.resolve())
+    createComputed(() => sync.session.data.session_working(session.sessionID) || idle.resolve())
     return dispose
   })
   await idle.promise.finally(stopWatching)

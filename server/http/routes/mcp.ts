@@ -9,7 +9,7 @@ import { BadRequest, badRequest } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
-import { type McpNotFoundError } from "#server/mcp/error.ts"
+import { type McpError, type McpNotFoundError } from "#server/mcp/error.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 
 const query = WorkspaceRoutingQuery
@@ -44,7 +44,7 @@ export const McpGroup = HttpApiGroup.make("mcp")
       params,
       query,
       success: McpAuthStart.annotate({ description: "OAuth flow started" }),
-      error: [UnsupportedOAuthError, McpServerNotFoundError]
+      error: [UnsupportedOAuthError, badRequest, McpServerNotFoundError]
     }).annotateMerge(operation("mcp.auth.start", "Start MCP OAuth")),
     HttpApiEndpoint.post("authCallback", "/mcp/:name/auth/callback", {
       params,
@@ -57,7 +57,7 @@ export const McpGroup = HttpApiGroup.make("mcp")
       params,
       query,
       success: signedIn,
-      error: [UnsupportedOAuthError, McpServerNotFoundError]
+      error: [UnsupportedOAuthError, badRequest, McpServerNotFoundError]
     }).annotateMerge(operation("mcp.auth.authenticate", "Authenticate MCP OAuth")),
     HttpApiEndpoint.delete("authRemove", "/mcp/:name/auth", {
       params,
@@ -94,19 +94,13 @@ export const McpHandlers = HttpApiBuilder.group(api.add(McpGroup), "mcp", (handl
       return yield* MCP.use((mcp) => mcp.add(name, config))
     }),
     authStart: Effect.fn("McpHttpApi.authStart")(({ params: { name } }) =>
-      Effect.flatMap(withOAuth(name), (mcp) =>
-        Effect.catchTags(mcp.startAuth(name), { ...unknownServer, "MCP.Error": Effect.die })
-      )
+      Effect.flatMap(withOAuth(name), (mcp) => Effect.catchTags(mcp.startAuth(name), signInFailures))
     ),
     authCallback: Effect.fn("McpHttpApi.authCallback")(({ params: { name }, payload: { code } }) =>
-      MCP.use((mcp) => mcp.finishAuth(name, code)).pipe(
-        Effect.catchTags({ ...unknownServer, "MCP.Error": ({ message }) => Effect.fail(new BadRequest({ message })) })
-      )
+      MCP.use((mcp) => mcp.finishAuth(name, code)).pipe(Effect.catchTags(signInFailures))
     ),
     authAuthenticate: Effect.fn("McpHttpApi.authAuthenticate")(({ params: { name } }) =>
-      Effect.flatMap(withOAuth(name), (mcp) =>
-        Effect.catchTags(mcp.authenticate(name), { ...unknownServer, "MCP.Error": Effect.die })
-      )
+      Effect.flatMap(withOAuth(name), (mcp) => Effect.catchTags(mcp.authenticate(name), signInFailures))
     ),
     authRemove: Effect.fn("McpHttpApi.authRemove")(({ params: { name } }) =>
       MCP.use((mcp) => mcp.removeAuth(name)).pipe(
@@ -127,6 +121,11 @@ export const McpHandlers = HttpApiBuilder.group(api.add(McpGroup), "mcp", (handl
 const unknownServer = {
   "MCP.NotFoundError": ({ name }: McpNotFoundError) =>
     Effect.fail(new McpServerNotFoundError({ name, message: `MCP server not found: ${name}` }))
+}
+
+const signInFailures = {
+  ...unknownServer,
+  "MCP.Error": ({ message }: McpError) => Effect.fail(new BadRequest({ message }))
 }
 
 const withOAuth = Effect.fnUntraced(function* (name: string) {

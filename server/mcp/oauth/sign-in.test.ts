@@ -121,7 +121,7 @@ scenario("lets the newer of two sign-ins win, and no stranger end either", async
     expect([answer.status, await answer.text()]).toEqual([status, expect.stringContaining(detail)])
   }
   await fetch(olderUrl)
-  expect(await older).toContain("500")
+  expect(await older).toContain("OAuth state mismatch")
   await fetch(newerUrl)
   expect(await newer).toEqual(connected)
 })
@@ -131,7 +131,7 @@ scenario("keeps the old credentials when the user refuses a new sign-in", async 
   const before = readFileSync(stage.file, "utf8")
   const refused = stage.authenticate().catch(String)
   await fetch(`${stage.callback}?error=access_denied&state=${new URL(await stage.opened(2)).searchParams.get("state")}`)
-  expect(await refused).toContain("500")
+  expect(await refused).toMatch(/400 .*access_denied/)
   expect(readFileSync(stage.file, "utf8")).toBe(before)
 })
 

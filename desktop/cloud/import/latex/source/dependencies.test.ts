@@ -37,7 +37,11 @@ test.for<[string, string, Record<string, string>]>([
     { "beamerthemeOwn.sty": "", "gb.bbx": "", "gb.cbx": "" }
   ],
   ["comments", r`50\% \input{a} \\% \input{b}`, { "a.tex": "" }],
-  ["shown code", r`\verb|\input{a}| \begin{lstlisting}\input{b}\end{lstlisting} \verb|%| \input{c}`, { "c.tex": "" }],
+  [
+    "shown code",
+    r`\verb|\input{a}| \begin{lstlisting}\input{b}\end{lstlisting} \begin{mycode}\end{document}\end{mycode} \verb|%| \input{c}`,
+    { "c.tex": "" }
+  ],
   ["a passage switched off", `\\iffalse\n\\input{a}\n\\fi\n\\iffalse x\\else\\input{b}\\fi`, { "b.tex": "" }],
   ["macros", r`\input{\dir/a}\newcommand\p[1]{\includegraphics{#1}}\inputencoding{utf8}`, {}],
   [

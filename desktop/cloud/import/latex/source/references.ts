@@ -34,10 +34,13 @@ const OPTIONAL = new RegExp(String.raw`\\(?:IfFileExists|begin\{filecontents\*?\
 /** Without another one inside. */
 const CONDITIONAL = /\\if[a-zA-Z@]+(?:(?!\\if|\\fi\b)[^]){0,20000}?\\fi\b/g
 
-/** In one pass, since each of them can hold the beginning of another. */
+/**
+ * Comments, and code that is only shown, also in environments of the author's own such as "pycode". In one pass, since
+ * each of them can hold the beginning of another.
+ */
 const NOT_CODE = new RegExp(
   [
-    String.raw`\\begin\{(?<name>verbatim\*?|Verbatim|semiverbatim|lstlisting|minted|comment)\}[^]*?(?:\\end\{\k<name>\}|$)`,
+    String.raw`\\begin\{(?<name>[a-zA-Z]*(?:[vV]erbatim|[cC]ode)\*?|lstlisting|minted|comment)\}[^]*?(?:\\end\{\k<name>\}|$)`,
     String.raw`\\(?:verb\*?|lstinline)(?<mark>[^\sa-zA-Z[{]).{0,500}?\k<mark>`,
     String.raw`\\[\\%]`,
     "%.*"

@@ -194,6 +194,9 @@ test("the side panel and the terminal stand beside the conversation, and take it
   await expect.element(editor).not.toBeInTheDocument()
   expect(box(side).width).toBeGreaterThan(500)
   expect(box(terminal).top).toBeGreaterThan(box(side).bottom)
+
+  await userEvent.keyboard("{Control>}l{/Control}")
+  await expect.element(editor).toHaveFocus()
 })
 
 test.for(["by the shortcut", "by the button"])(

@@ -6,6 +6,8 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { FileOpener } from "#renderer/review/markdown/widget/links.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { MessageTimeline } from "#renderer/timeline/list/timeline.tsx"
@@ -43,9 +45,19 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
     scroll: { resume: scroll.resumeScroll, element: scroll.scroller, markGesture: scroll.markScrollGesture }
   })
   useSessionCommands({ actions, ...(sidePanel && { panel: sidePanel.commands }) })
-  const { t } = useLanguage()
+  const [{ t }, { view }, { fileTree }] = [useLanguage(), useSessionLayout(), useLayout()]
+
+  let panel: HTMLElement | undefined
+
+  function returnToPrompt() {
+    // In a small window the side panel lies over the conversation.
+    const isCovered = panel?.checkVisibility({ visibilityProperty: true }) === false
+    if (isCovered) for (const cover of [view().reviewPanel, fileTree]) cover.close()
+    composer.focusPrompt()
+  }
+
   useCommand().register("session-navigation", () => [
-    focusInputCommand(t, composer.focusPrompt),
+    focusInputCommand(t, returnToPrompt),
     ...MESSAGE_STEPS.map(({ id, keybind, offset }) => ({
       id,
       keybind,
@@ -58,18 +70,19 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
   document.addEventListener("keydown", composer.handleKeyDown)
   onCleanup(() => document.removeEventListener("keydown", composer.handleKeyDown))
 
-  return { model, scroll, actions, composer, files: useFileAccess(sidePanel?.showFile) }
+  const attach = (element: HTMLElement) => void (panel = element)
+  return { model, scroll, actions, composer, attach, files: useFileAccess(sidePanel?.showFile) }
 }
 
 export function ConversationPanel(props: { sessionID: string; conversation: ReturnType<typeof createConversation> }) {
   // oxlint-disable-next-line solid/reactivity -- it outlives this panel
-  const { model, scroll, actions, composer, files } = props.conversation
+  const { model, scroll, actions, composer, attach, files } = props.conversation
   const { t } = useLanguage()
   const region = composer.children()
   focusEditorOnArrival()
 
   return (
-    <SessionPanelFrame>
+    <SessionPanelFrame ref={attach}>
       <Switch fallback={<SessionLoading />}>
         <Match when={model.ready()}>
           <FileOpener.Provider value={files.onOpenFile}>

@@ -4,7 +4,11 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./frame.css"
 
 /** The sheet on which a conversation lies: a column that fills its place and lets its content shrink. */
-export const SessionPanelFrame = (props: ParentProps) => <div data-component="session-panel">{props.children}</div>
+export const SessionPanelFrame = (props: ParentProps<{ ref?: (element: HTMLElement) => void }>) => (
+  <div ref={props.ref} data-component="session-panel">
+    {props.children}
+  </div>
+)
 
 /** Keeps the place of the messages, and says so only when they take long. */
 export function SessionLoading() {

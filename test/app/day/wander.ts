@@ -272,7 +272,8 @@ export async function wander(desk: Desk, { seed, steps = Infinity, durationMs = 
         await ((await look(app.frame)).isModal ? app.frame : page).keyboard.press("Escape")
         await page.waitForTimeout(100)
       }
-      // What the last step has opened may come only now, and take the shortcut for itself.
+      // A list of suggestions takes the shortcut for itself, as does what the last step opens only now.
+      await page.keyboard.press("Escape")
       await page.keyboard.press("Control+n")
       await page.waitForTimeout(300)
     } while (!(await editor.isVisible()) || (await isOpen()))

@@ -19,7 +19,7 @@ function encodingOf(bytes: Uint8Array) {
   const count = (encoding: string, letters: RegExp) =>
     new TextDecoder(encoding).decode(telling).match(letters)?.length ?? 0
   // A text in UTF-8 may have a broken character, as in a comment that somebody has pasted.
-  if (count("utf-8", /[^\0-\x7F\uFFFD]/g) >= 3 * count("utf-8", /\uFFFD/g)) return "utf-8"
+  if (count("utf-8", /[^\0-\x7F\uFFFD]/g) >= 2 * count("utf-8", /\uFFFD/g)) return "utf-8"
   const [simplified, traditional] = [count("gb18030", COMMON), count("big5", COMMON)]
   if (simplified + traditional === 0 && isEuropean(telling)) return "windows-1252"
   return traditional > simplified ? "big5" : "gb18030"

@@ -9,7 +9,7 @@ test.for<[string, string | Buffer, unknown[][]]>([
   ["GB18030 far below", Buffer.from(`${"61".repeat(70_000)}0abde1b9b9`, "hex"), [["a".repeat(70_000)], ["结构"]]],
   ["Big5", Buffer.from("bb79aababdd52cadc8", "hex"), [["語的調", "值"]]],
   ["accents of Windows", Buffer.from("Müller,Größe", "latin1"), [["Müller", "Größe"]]],
-  ["a broken letter", Buffer.from("4772c3b6c39f652cc39ce96c", "hex"), [["Größe", "Ü\uFFFDl"]]],
+  ["a broken letter", Buffer.from("4772c3b6c39f652ce96c", "hex"), [["Größe", "\uFFFDl"]]],
   ["UTF-16", Buffer.from("\uFEFF图\t片", "utf16le"), [["图", "片"]]],
   ["a mark and CR LF", "\uFEFFa,b\r\nc\r\n", [["a", "b"], ["c"]]],
   ["more semicolons outside quotes", '"a,,,";b;c,d', [["a,,,", "b", "c,d"]]],

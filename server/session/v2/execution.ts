@@ -64,7 +64,11 @@ function* make() {
 
   const { run, wake, interrupt: stop, active } = yield* makeRunCoordinator(drain)
   const interrupt = (sessionID: string) =>
-    Effect.suspend(() => Effect.andThen(beginnings.get(sessionID)?.await ?? Effect.void, stop(sessionID)))
+    Effect.suspend(() => {
+      const begun = beginnings.get(sessionID)?.await ?? Effect.void
+      // What hangs at its beginning must end all the same.
+      return Effect.andThen(Effect.timeoutOption(begun, "10 seconds"), stop(sessionID))
+    })
   // Of these nothing has to be shown any more.
   const stopDeleted = events.listen(({ type, data }) =>
     type === Event.SessionDeleted.type ? stop((data as { readonly sessionID: string }).sessionID) : Effect.void

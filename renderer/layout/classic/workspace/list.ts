@@ -9,7 +9,7 @@ import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import type { Place } from "../place.ts"
 import type { ClassicRecord } from "../record.ts"
-import type { RowDrag } from "../sidebar/sorting/list.tsx"
+import type { RowDrag } from "../sidebar/sorting/dragging.tsx"
 
 export type WorkspaceList = ReturnType<typeof createWorkspaceList>
 

@@ -3,9 +3,23 @@
 import { type CollisionDetector, CollisionPriority, CollisionType } from "@dnd-kit/abstract"
 import { RestrictToVerticalAxis } from "@dnd-kit/abstract/modifiers"
 import { DragDropProvider, DragOverlay, useDraggable, useDroppable } from "@dnd-kit/solid"
-import { createEffect, For, onMount } from "solid-js"
+import { createEffect, For, type JSX, onMount } from "solid-js"
 import { CancelOnEscape, dragPlugins, pointerSensor } from "#renderer/kit/panel/drag.ts"
-import type { RowDrag, RowDragHandlers } from "./list.tsx"
+
+/** What is dragged, and the row of the same list that it is over. */
+export interface RowDrag {
+  draggable: string
+  droppable: string | undefined
+}
+
+export interface RowDragHandlers {
+  onDragStart: (drag: RowDrag) => void
+  /** Each time that it comes over another row. The list's order changes meanwhile, not at the end. */
+  onDragOver: (drag: RowDrag) => void
+  onDragEnd: () => void
+  /** What follows the pointer. */
+  renderOverlay: () => JSX.Element
+}
 
 const sensors = [pointerSensor("input")]
 const plugins = dragPlugins({ x: 0, y: 0.05 })

@@ -1,19 +1,5 @@
 import { createSignal, For, type JSX, lazy, Show } from "solid-js"
-
-/** What is dragged, and the row of the same list that it is over. */
-export interface RowDrag {
-  draggable: string
-  droppable: string | undefined
-}
-
-export interface RowDragHandlers {
-  onDragStart: (drag: RowDrag) => void
-  /** Each time that it comes over another row. The list's order changes meanwhile, not at the end. */
-  onDragOver: (drag: RowDrag) => void
-  onDragEnd: () => void
-  /** What follows the pointer. */
-  renderOverlay: () => JSX.Element
-}
+import type { RowDragHandlers } from "./dragging.tsx"
 
 interface SortableListProps extends RowDragHandlers {
   /** In their order; also the rows' own ids. */

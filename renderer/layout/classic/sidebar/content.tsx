@@ -3,7 +3,8 @@ import { IconButton } from "#renderer/kit/control/button.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip, TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
-import { type RowDrag, SortableList } from "./sorting/list.tsx"
+import type { RowDrag } from "./sorting/dragging.tsx"
+import { SortableList } from "./sorting/list.tsx"
 import "./content.css"
 
 interface SidebarContentProps {

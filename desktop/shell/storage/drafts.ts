@@ -1,9 +1,10 @@
 // Unsent prompts and their attachments, in one SQLite file.
 
 import { createHash } from "node:crypto"
-import { appendFileSync, existsSync, renameSync } from "node:fs"
+import { appendFileSync, existsSync } from "node:fs"
 import { DatabaseSync } from "node:sqlite"
 import { isRecord } from "#common/json.ts"
+import { moveSync } from "#desktop/cloud/held.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { createSaver, setAside } from "./trouble.ts"
 
@@ -70,7 +71,7 @@ function openOrReplace(file: string) {
     const code = isRecord(error) ? error["errcode"] : undefined
     if (code !== SQLITE_CORRUPT && code !== SQLITE_NOTADB) throw error
     const keptAt = setAside(file)
-    if (existsSync(`${file}-wal`)) renameSync(`${file}-wal`, `${keptAt}-wal`)
+    if (existsSync(`${file}-wal`)) moveSync(`${file}-wal`, `${keptAt}-wal`)
     return open(file)
   }
 }

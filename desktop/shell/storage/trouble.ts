@@ -1,7 +1,7 @@
 // What goes wrong with stored data while nobody waits for an answer, and the user must still hear of.
 
 import { EventEmitter } from "node:events"
-import { renameSync } from "node:fs"
+import { moveSync } from "#desktop/cloud/held.ts"
 import { timeStamp, write } from "#desktop/shell/log/log.ts"
 
 export const storageTrouble = new EventEmitter<{
@@ -17,7 +17,7 @@ const failing = new Set<string>()
 /** Keeps a file that can't be read under another name, where nothing overwrites it. */
 export function setAside(file: string) {
   const keptAt = `${file}.damaged-${timeStamp()}`
-  renameSync(file, keptAt)
+  moveSync(file, keptAt)
   write("storage", "set a damaged file aside", { keptAt }, "error")
   storageTrouble.emit("damaged", keptAt)
   return keptAt

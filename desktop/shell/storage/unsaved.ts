@@ -2,8 +2,9 @@
 // next start.
 
 import { randomBytes } from "node:crypto"
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { moveSync } from "#desktop/cloud/held.ts"
 import { timeStamp, write } from "#desktop/shell/log/log.ts"
 import { storageTrouble } from "./trouble.ts"
 
@@ -33,6 +34,6 @@ export function tellOfUnsavedTexts(root: string) {
 
 function tell(path: string) {
   const [title = "", ...text] = readFileSync(path + NEW, "utf8").split("\n")
-  renameSync(path + NEW, path)
+  moveSync(path + NEW, path)
   storageTrouble.emit("unsaved", title, text.join("").trim() ? path : undefined)
 }

@@ -1,8 +1,9 @@
 // What the user made before she had an account stays hers: it moves along to the first account that she signs in to.
 
-import { existsSync, mkdirSync, readdirSync, renameSync } from "node:fs"
+import { existsSync, mkdirSync, readdirSync } from "node:fs"
 import { join } from "node:path"
 import { isPageStoreName, storeName } from "#common/store-name.ts"
+import { moveSync } from "#desktop/cloud/held.ts"
 import { closeStores } from "#desktop/shell/storage/store/store.ts"
 import { type AccountStorage, DRAFTS_FILE, scopedWindowId } from "./layout.ts"
 
@@ -21,7 +22,7 @@ export function takeOverPlainStorage(userDataPath: string, signedOut: AccountSto
 /** One rename, so a crash can't split conversations from their drafts. The server and the drafts must be closed. */
 export function moveAccountFolder(from: AccountStorage, to: AccountStorage, windowIds: readonly string[]) {
   closeStores(from.preferences)
-  renameSync(from.root, to.root)
+  moveSync(from.root, to.root)
   renameWindowStores(to.preferences, windowIds, from.name, to.name)
 }
 
@@ -33,5 +34,5 @@ function renameWindowStores(folder: string, windowIds: readonly string[], from: 
 }
 
 function move(from: string, to: string) {
-  if (existsSync(from) && !existsSync(to)) renameSync(from, to)
+  if (existsSync(from) && !existsSync(to)) moveSync(from, to)
 }

@@ -1,8 +1,9 @@
 // Small key-value stores, each one JSON object in a file of its name.
 
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
 import { isRecord, parseJson } from "#common/json.ts"
+import { moveSync } from "#desktop/cloud/held.ts"
 import { createSaver, setAside } from "#desktop/shell/storage/trouble.ts"
 
 export type Store = ReturnType<typeof openStore>
@@ -66,7 +67,7 @@ function save(file: string, values: Map<string, unknown>) {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
   try {
     writeFileSync(temporary, JSON.stringify(Object.fromEntries(values), null, "\t"), { mode: 0o600, flush: true })
-    renameSync(temporary, file)
+    moveSync(temporary, file)
   } finally {
     rmSync(temporary, { force: true })
   }

@@ -20,6 +20,12 @@ export function ensureLoopbackNoProxy(environment = process.env) {
   }
 }
 
+/** Names a proxy to the programs that this one starts. */
+export function nameProxy(address: string, environment = process.env) {
+  for (const name of ["http_proxy", "https_proxy"]) environment[name] = environment[name.toUpperCase()] = address
+  ensureLoopbackNoProxy(environment)
+}
+
 /** A sandbox that has started the app leaves variables behind that name a proxy of its own. */
 export function removeSandboxProxy(environment = process.env) {
   const ports = [SANDBOX_PROXY_PORT, environment["RPC_PROXY_DEST_OVERRIDE"]?.split(":")[1]]

@@ -21,7 +21,7 @@ import { registerBridge } from "./shell/bridge/register.ts"
 import { isolatedOnboardingRoot } from "./shell/environment/isolated.ts"
 import { preferAppEnv } from "./shell/environment/login-shell.ts"
 import { configureQuorvel } from "./shell/environment/product.ts"
-import { relaySystemProxy } from "./shell/environment/system-proxy/relay.ts"
+import { followSystemProxy } from "./shell/environment/system-proxy/relay.ts"
 import { browserUserAgent } from "./shell/environment/user-agent.ts"
 import { fileHandlers } from "./shell/files/handlers.ts"
 import { createDebugExport } from "./shell/log/export.ts"
@@ -30,7 +30,7 @@ import { createMenu } from "./shell/menu/menu.ts"
 import { nativeT } from "./shell/native-text.ts"
 import { SIDECAR_VERSION, startBackgroundCli } from "./shell/sidecar/background/launch.ts"
 import { createLaunch } from "./shell/sidecar/launch.ts"
-import { createSpawn } from "./shell/sidecar/spawn.ts"
+import { createSpawn, tellServersOfProxy } from "./shell/sidecar/spawn.ts"
 import { createSupervisor } from "./shell/sidecar/supervisor.ts"
 import { accountStorages } from "./shell/storage/account/layout.ts"
 import { savedAccount } from "./shell/storage/account/saved.ts"
@@ -251,12 +251,20 @@ async function useSystemProxy() {
   if (process.platform === "linux") return
   await app.whenReady()
   const resolve = (url: string) => session.defaultSession.resolveProxy(url)
-  await relaySystemProxy(resolve).catch(logFailure("main", "failed to follow the system's proxy"))
+  const onLater = (address: string) => {
+    useEnvProxy(warnOfProxy)
+    tellServersOfProxy(address)
+  }
+  await followSystemProxy(resolve, onLater).catch(logFailure("main", "failed to follow the system's proxy"))
 }
 
 function prepareEnvironment(userDataPath: string) {
   configureQuorvel({ userDataPath, packaged: app.isPackaged, resourcesPath: process.resourcesPath, appPath: build })
-  useEnvProxy((message, error) => write("main", message, { error }, "warn"))
+  useEnvProxy(warnOfProxy)
+}
+
+function warnOfProxy(message: string, error: unknown) {
+  write("main", message, { error }, "warn")
 }
 
 /** A quit waits for nothing that has not started yet. What has failed to start was reported with the server's start. */

@@ -6,13 +6,15 @@ import { proxyFor } from "#common/proxy.ts"
 
 /** Sends a request that may take for ever: Node's own fetch gives up after five minutes of silence. */
 export const send: typeof fetch = async (input, init) => {
-  transport ??= openTransport()
-  const request = await transport
+  const proxy = proxyFor("https", process.env)
+  // The desktop names one when the system's proxy is switched on.
+  if (transport?.proxy !== proxy) transport = { proxy, opened: openTransport() }
+  const request = await transport.opened
   // Both sides mean the same standard, in types of their own.
   return (await request(String(input), init as UndiciInit | undefined)) as unknown as Response
 }
 
-let transport: ReturnType<typeof openTransport> | undefined
+let transport: { readonly proxy: string; readonly opened: ReturnType<typeof openTransport> } | undefined
 
 export const openTransport = async () => {
   const { Agent, EnvHttpProxyAgent, fetch } = await import("undici")

@@ -2,7 +2,7 @@
 
 import { createRequire } from "node:module"
 import { getCACertificates, setDefaultCACertificates } from "node:tls"
-import { useEnvProxy } from "#common/env-proxy.ts"
+import { nameProxy, useEnvProxy } from "#common/env-proxy.ts"
 import { RENDERER_ORIGIN } from "#desktop/shell/window/page/address.ts"
 import { parseCommand, serializeError, type SidecarReport, type StartCommand, USERNAME } from "./message.ts"
 
@@ -20,6 +20,10 @@ parent.on("message", ({ data }) => {
   const command = parseCommand(data)
   if (!command || isStopping) return
   if (command.type === "stop") return void stop()
+  if (command.type === "proxy") {
+    nameProxy(command.address)
+    return useEnvProxy(console.warn)
+  }
   start(command).catch((error: unknown) => isStopping || end({ type: "error", error: serializeError(error) }, 1))
 })
 

@@ -21,13 +21,20 @@ interface SerializedError {
   code?: string
 }
 
-export type SidecarCommand = StartCommand | { type: "stop" }
+/** The system's proxy was switched on after the start. */
+interface ProxyCommand {
+  type: "proxy"
+  address: string
+}
+
+export type SidecarCommand = StartCommand | ProxyCommand | { type: "stop" }
 export type SidecarReport = { type: "ready" } | { type: "error"; error: SerializedError } | { type: "stopped" }
 
 export function parseCommand(data: unknown): SidecarCommand | undefined {
   if (!isRecord(data)) return undefined
-  const { type, hostname, port, password, userDataPath, environment } = data
+  const { type, hostname, port, password, userDataPath, environment, address } = data
   if (type === "stop") return { type }
+  if (type === "proxy" && typeof address === "string") return { type, address }
   if (type !== "start" || typeof hostname !== "string" || typeof port !== "number") return undefined
   if (typeof password !== "string" || typeof userDataPath !== "string") return undefined
   const secrets = Object.entries(isRecord(environment) ? environment : {}).map(([name, value]) => [name, String(value)])

@@ -6,8 +6,16 @@ import { write } from "#desktop/shell/log/log.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { logErrorOutput, startSidecar } from "./child.ts"
 import type { Spawn } from "./launch.ts"
+import type { SidecarCommand } from "./message.ts"
 
 const SIDECAR_SERVICE_NAME = "Quorvel agent server"
+
+const running = new Set<UtilityProcess>()
+
+/** For a proxy that is switched on while servers run. Later ones find it in the environment. */
+export function tellServersOfProxy(address: string) {
+  for (const child of running) child.postMessage({ type: "proxy", address } satisfies SidecarCommand)
+}
 
 /** Starts agent servers as utility processes, each with the folders of its account. `secrets` are for its plugins. */
 export function createSpawn(entryPath: string, userDataPath: string, secrets: () => Record<string, string>): Spawn {
@@ -25,6 +33,8 @@ export function createSpawn(entryPath: string, userDataPath: string, secrets: ()
       serviceName: SIDECAR_SERVICE_NAME,
       stdio: "pipe"
     })
+    running.add(child)
+    child.once("exit", () => running.delete(child))
     child.once("spawn", () => write("utility", "sidecar spawned", { pid: child.pid }))
     const command = { type: "start", ...address, userDataPath, environment: secrets() } as const
     return startSidecar(child, () => terminate(child), command, entryPath)

@@ -5,6 +5,7 @@ import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import { expect, onTestFinished, test } from "vitest"
 import type { SidecarConnection } from "#common/bridge.ts"
+import { freePort } from "#desktop/shell/free-port.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { openWindow } from "#test/window.ts"
 import { ask, callServer, debugExport, logOf } from "./bridge.ts"
@@ -26,6 +27,15 @@ async function takenPort() {
   await once(server, "listening")
   return (server.address() as AddressInfo).port
 }
+
+function forkServer() {
+  const execArgv = ["--import", join(root, "desktop/host/app/parent-port.mjs")]
+  const child = fork(join(root, "dist/desktop/sidecar.mjs"), { execArgv, serialization: "advanced" })
+  onTestFinished(() => void child.kill())
+  return child
+}
+
+const startCommand = () => ({ type: "start", hostname: "127.0.0.1", password: "p", userDataPath: scratchFolder() })
 
 const serverPid = (userData: string) => Number(/pid: (\d+)/.exec(logOf(userData, "utility"))?.[1])
 const isRunning = (pid: number) =>
@@ -89,13 +99,19 @@ test.each([
   ["a port that is a text, then a stop", () => [{ port: "1" }, { type: "stop" }], { type: "stopped" }, 0],
   ["a stop during the start", () => [{ port: 0 }, { type: "stop" }], { type: "stopped" }, 0]
 ])("the server's process answers %s", async (_, messages, answer, code) => {
-  const execArgv = ["--import", join(root, "desktop/host/app/parent-port.mjs")]
-  const child = fork(join(root, "dist/desktop/sidecar.mjs"), { execArgv, serialization: "advanced" })
-  onTestFinished(() => void child.kill())
+  const child = forkServer()
   const answers: unknown[] = []
   child.on("message", (message) => answers.push(message))
-  const start = { type: "start", hostname: "127.0.0.1", password: "p", userDataPath: scratchFolder() }
-  for (const message of messages(await takenPort())) child.send({ ...start, ...message })
+  for (const message of messages(await takenPort())) child.send({ ...startCommand(), ...message })
   expect((await once(child, "close"))[0]).toBe(code)
   expect(answers).toMatchObject([answer])
+})
+
+test("the server's commands use a proxy that is switched on while it runs", async () => {
+  const [child, port, folder] = [forkServer(), await freePort(), scratchFolder()]
+  child.send({ ...startCommand(), port })
+  expect((await once(child, "message"))[0]).toEqual({ type: "ready" })
+  child.send({ type: "proxy", address: "http://127.0.0.1:7890" })
+  const connection = { url: `http://127.0.0.1:${port}`, username: "kestrune", password: "p" }
+  expect(await run(connection, folder, "echo $https_proxy $no_proxy")).toMatch(/^http:\/\/127.0.0.1:7890 .*localhost/)
 })

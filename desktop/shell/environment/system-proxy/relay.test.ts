@@ -3,8 +3,8 @@ import { once } from "node:events"
 import { createServer } from "node:http"
 import { type AddressInfo, connect, createServer as createSocketServer, type Server } from "node:net"
 import { promisify } from "node:util"
-import { expect, onTestFinished, test } from "vitest"
-import { relaySystemProxy } from "./relay.ts"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { followSystemProxy, relaySystemProxy } from "./relay.ts"
 import { parseRoute } from "./route.ts"
 
 const addressOf = (server: Server) => `127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -78,11 +78,21 @@ test("programs that know only variables follow the system's proxy, also when it 
   expect(seen).toHaveLength(2)
 })
 
-test("a proxy that the user has named is left alone, and no proxy needs no relay", async () => {
-  const named = { https_proxy: "http://h:1" }
-  expect(await relaySystemProxy(async () => "PROXY 127.0.0.1:1", named)).toBeUndefined()
-  expect(named).toEqual({ https_proxy: "http://h:1" })
-  expect(await relaySystemProxy(async () => "DIRECT", {})).toBeUndefined()
+test("a proxy that the user has named is left alone, and one that is switched on later is followed from then on", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] })
+  onTestFinished(() => void vi.useRealTimers())
+  let route = "PROXY 127.0.0.1:1"
+  const [named, environment, later] = [{ https_proxy: "http://h:1" }, {} as NodeJS.ProcessEnv, vi.fn()]
+  await followSystemProxy(async () => route, later, named)
+  route = "DIRECT"
+  await followSystemProxy(async () => route, later, environment)
+  vi.advanceTimersByTime(10_000)
+  expect([named, environment, vi.getTimerCount()]).toEqual([{ https_proxy: "http://h:1" }, {}, 1])
+
+  route = "PROXY 127.0.0.1:1"
+  vi.advanceTimersByTime(10_000)
+  await expect.poll(() => later.mock.calls).toEqual([[expect.stringMatching(/^http:\/\/127/)]])
+  expect([environment["HTTPS_PROXY"], vi.getTimerCount()]).toEqual([later.mock.calls[0]![0], 0])
 })
 
 test.each([

@@ -5,8 +5,9 @@ import { once } from "node:events"
 import { createServer, type IncomingMessage, request as sendRequest, type ServerResponse } from "node:http"
 import type { AddressInfo } from "node:net"
 import type { Duplex } from "node:stream"
-import { ensureLoopbackNoProxy } from "#common/env-proxy.ts"
+import { nameProxy } from "#common/env-proxy.ts"
 import { proxyFor } from "#common/proxy.ts"
+import { logFailure } from "#desktop/shell/log/log.ts"
 import { within } from "#desktop/shell/within.ts"
 import { dial, type Hop, parseRoute, tunnel } from "./route.ts"
 
@@ -16,10 +17,30 @@ type Resolve = (url: string) => Promise<string>
 /** Some networks are searched for settings, which takes long where there are none. */
 const SEARCH_LIMIT_MS = 3000
 const ANY_ADDRESS = "https://example.com/"
+const INTERVAL_MS = 10_000
 
-/** Leaves a proxy that the user has named alone, and does nothing where the system has none. */
+/** Leaves a proxy that the user has named alone. `onLater` hears of one that the system has only after the start. */
+export async function followSystemProxy(
+  resolve: Resolve,
+  onLater: (address: string) => void,
+  environment = process.env
+) {
+  if (proxyFor("http", environment) || proxyFor("https", environment)) return
+  if (await relaySystemProxy(resolve, environment)) return
+  const timer = setInterval(() => {
+    relaySystemProxy(resolve, environment).then(
+      (relay) => {
+        if (!relay) return
+        clearInterval(timer)
+        onLater(proxyFor("http", environment))
+      },
+      logFailure("main", "failed to follow the system's proxy")
+    )
+  }, INTERVAL_MS).unref()
+}
+
+/** Does nothing where the system has no proxy. */
 export async function relaySystemProxy(resolve: Resolve, environment = process.env) {
-  if (proxyFor("http", environment) || proxyFor("https", environment)) return undefined
   let hasProxy = false
   const asked = resolve(ANY_ADDRESS).then((route) => {
     hasProxy = parseRoute(route)[0]?.type !== "DIRECT"
@@ -37,8 +58,7 @@ export async function relaySystemProxy(resolve: Resolve, environment = process.e
   relay.listen(0, "127.0.0.1").unref()
   await once(relay, "listening")
   const address = `http://127.0.0.1:${(relay.address() as AddressInfo).port}`
-  for (const name of ["http_proxy", "https_proxy"]) environment[name] = environment[name.toUpperCase()] = address
-  ensureLoopbackNoProxy(environment)
+  nameProxy(address, environment)
   return relay
 }
 

@@ -60,9 +60,15 @@ test("the agent searches a database, reads an abstract and saves the paper whole
 
   const results = await browse("fill", database.home, { ref: field, text: "碳汇\n" })
   expect(results).toContain("] | 李雷; 韩梅梅 | 林业科学 | 2024 | 128")
+  await desk.editor.click()
+  await desk.page.keyboard.type("ab")
   const article = await browse("click", database.home, { ref: refOf(results, "城市绿地") })
   expect(article).toContain('"doi":"10.1000/ly.2024.03"')
   expect(article).toContain("平均为 3.2 t/(hm²·a)")
+  // Neither the agent's click nor the new tab has taken the keys from her.
+  await desk.page.keyboard.type("cd")
+  expect(await desk.editor.innerText()).toBe("abcd")
+  await desk.editor.fill("")
   await browse("inspect", database.article)
   const parts = (await desk.client.session.messages({ sessionID })).data.flatMap(({ parts }) => parts)
   const looked = parts.findLast((part) => part.type === "tool")?.state

@@ -1,6 +1,6 @@
 // The agent's mouse. A page can't tell it from the user's. Keys are another matter: they would go to where she is typing.
 
-import type { WebContents } from "electron"
+import { type WebContents, webContents } from "electron"
 import { steer } from "../partition/permission.ts"
 import { withProtocol } from "./protocol.ts"
 import { sleep } from "./wait.ts"
@@ -15,6 +15,16 @@ type Send = WebContents["debugger"]["sendCommand"]
 const POINTS = 45
 const STEP_MS = 8
 
+/** Whoever has typed a moment ago goes on typing. */
+const WRITING_MS = 10_000
+const typed = new WeakMap<WebContents, number>()
+
+export function followTyping(page: WebContents) {
+  page.on("input-event", (_event, { type }) => {
+    if (/keydown$/i.test(type)) typed.set(page, Date.now())
+  })
+}
+
 /** Evenly along the straight line, with both its ends. */
 export const pointerPath = (from: Point, to: Point): Point[] =>
   Array.from({ length: POINTS }, (_, index) => {
@@ -25,8 +35,7 @@ export const pointerPath = (from: Point, to: Point): Point[] =>
 export const clickAt = (page: WebContents, at: Point) =>
   withInput(page, async (send) => {
     await mouse(send, "mouseMoved", at)
-    await mouse(send, "mousePressed", at)
-    await mouse(send, "mouseReleased", at)
+    await press(page, send, at, () => mouse(send, "mouseReleased", at))
   })
 
 export const movePointer = (page: WebContents, from: Point, to: Point, signal: AbortSignal) =>
@@ -43,15 +52,27 @@ export const dragPointer = (page: WebContents, from: Point, to: Point, signal: A
     page.debugger.on("message", onMessage)
     await send("Input.setInterceptDrags", { enabled: true })
     await mouse(send, "mouseMoved", from)
-    await mouse(send, "mousePressed", from)
-    try {
-      await follow(send, pointerPath(from, to), signal, 1)
-      if (carried) for (const type of ["dragEnter", "dragOver", "drop"]) await carry(type)
-    } finally {
-      await mouse(send, "mouseReleased", to)
-      page.debugger.off("message", onMessage)
-    }
+    await press(page, send, from, async () => {
+      try {
+        await follow(send, pointerPath(from, to), signal, 1)
+        if (carried) for (const type of ["dragEnter", "dragOver", "drop"]) await carry(type)
+      } finally {
+        await mouse(send, "mouseReleased", to)
+        page.debugger.off("message", onMessage)
+      }
+    })
   })
+
+/**
+ * A press brings the page the keys too. They go back to the page that the user is writing in, and only then: menus close
+ * when their page loses the keys.
+ */
+async function press(page: WebContents, send: Send, at: Point, thenRelease: () => Promise<unknown>) {
+  const holder = webContents.getFocusedWebContents()
+  await mouse(send, "mousePressed", at)
+  await thenRelease()
+  if (holder && holder !== page && Date.now() - (typed.get(holder) ?? 0) < WRITING_MS) holder.focus()
+}
 
 async function follow(send: Send, path: Point[], signal: AbortSignal, buttons = 0) {
   for (const point of path) {

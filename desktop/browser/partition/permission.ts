@@ -12,10 +12,12 @@ const MAX_DENIALS = 8
 const inputs = new WeakMap<WebContents, number>()
 const steeredUntil = new WeakMap<WebContents, number>()
 
+/** Also for a moment afterwards. */
+export const isSteered = (page: WebContents) => Date.now() <= (steeredUntil.get(page) ?? 0)
+
 export function followInput(page: WebContents) {
   page.on("input-event", (_event, { type }) => {
-    const isUsers = Date.now() > (steeredUntil.get(page) ?? 0)
-    if (isUsers && /^(keyDown|rawKeyDown|mouseDown|gestureTap)$/.test(type)) inputs.set(page, Date.now())
+    if (!isSteered(page) && /^(keyDown|rawKeyDown|mouseDown|gestureTap)$/.test(type)) inputs.set(page, Date.now())
   })
 }
 

@@ -8,8 +8,10 @@ import { push } from "#desktop/shell/bridge/push.ts"
 import { checkedBounds } from "#desktop/workbench/view/bounds.ts"
 import { stageOf } from "#desktop/workbench/view/stage.ts"
 import { checkedAddress, isSameSite, isSignInAddress, webAddress } from "../address.ts"
+import { followTyping } from "../automation/input.ts"
 import { createDownloads } from "../downloads/downloads.ts"
 import type { DownloadFolders } from "../downloads/folder.ts"
+import { isSteered } from "../partition/permission.ts"
 import { createTab, type ResearchTab, type TabInput } from "./tab.ts"
 import { followUser } from "./user.ts"
 
@@ -57,6 +59,8 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   let isPushDue = false
   /** Since somebody, the user or the agent, has last used a tab. */
   let popups = 0
+
+  followTyping(window.webContents)
 
   const active = () => tabs.get(activeID)
 
@@ -148,7 +152,8 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     { webContents: page }: { webContents?: WebContents }
   ) {
     const popup = addTab({ address, page }, opener)
-    const hadFocus = opener.page.isFocused()
+    // A click of the agent's counts as one in that page, and must not take the keys from whoever writes elsewhere.
+    const hadFocus = opener.page.isFocused() && !isSteered(opener.page)
     setImmediate(() => {
       if (!tabs.has(popup.id)) return
       activate(popup)

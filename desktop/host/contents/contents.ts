@@ -124,7 +124,12 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   inspectElement = this.openDevTools
 
   stop = () => this.#later("stop loading", ({ page }) => page.channel.send("Page.stopLoading"))
-  focus = () => this.#later("focus a page", ({ page }) => page.frame.call("focus", this.id))
+  focus = () =>
+    this.#later("focus a page", async ({ page }) => {
+      const isLost = !this.isFocused()
+      focused = all.get(this.id)
+      await page.frame.call("focus", this.id, isLost)
+    })
   /** The protocol's own reload would reload the whole window. */
   reload = () => this.#later("reload", ({ page }) => page.frame.call("reload", this.id))
 

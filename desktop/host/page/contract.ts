@@ -54,7 +54,8 @@ export type FrameCalls = {
   place(places: Place[]): void
   zoom(page: number, factor: number): Promise<void>
   reload(page: number): void
-  focus(page: number): void
+  /** `isLost`: another page has the keys, whatever the window's page believes. */
+  focus(page: number, isLost?: boolean): void
   discardPopup(popup: number): void
   permit(request: number, granted: boolean): void
   dress(look: Look): void

@@ -2,6 +2,7 @@
 // them is loaded when it is first needed.
 
 import type { FrameCalls, FrameNotices, Look, Place } from "../contract.ts"
+import { keepFocus } from "./focus.ts"
 
 type PopupWindow = { attach(view: View): void; discard(): void }
 type PermissionRequest = { url?: string; allow(): void; deny(): void }
@@ -51,11 +52,8 @@ const frame: FrameCalls = {
     })
   },
   remove(page) {
-    const view = takeFrom(views, page)
-    const hadFocus = view !== undefined && view === document.activeElement
-    view?.remove()
-    // With the focus in none of the pages, the browser drops whatever is typed. The first page is the app's.
-    if (hadFocus) views.values().next().value?.focus()
+    takeFrom(views, page)?.remove()
+    keepFocus()
   },
   place(next) {
     places = next
@@ -75,6 +73,7 @@ const frame: FrameCalls = {
           height: `${bounds.height}px`
         })
     }
+    keepFocus()
   },
   async zoom(page, factor) {
     const view = views.get(page)
@@ -83,7 +82,12 @@ const frame: FrameCalls = {
     await zoom(view)
   },
   reload: (page) => views.get(page)?.reload(),
-  focus: (page) => views.get(page)?.focus(),
+  focus(page, isLost) {
+    const view = views.get(page)
+    // A click by way of the protocol gives another page the keys, and this one stays the active element.
+    if (isLost) view?.blur()
+    view?.focus()
+  },
   discardPopup: (popup) => takeFrom(popups, popup)?.discard(),
   permit: (request, granted) => takeFrom(requests, request)?.[granted ? "allow" : "deny"](),
   dress,

@@ -1,5 +1,5 @@
 import { useParams } from "@solidjs/router"
-import { createRoot, getOwner, onCleanup } from "solid-js"
+import { createMemo, createRoot, getOwner, onCleanup } from "solid-js"
 import { ScopedKey, type ServerScope } from "#renderer/platform/scope.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { createScopedCache } from "../scoped-cache.ts"
@@ -25,9 +25,8 @@ export function useSessionState<State>(create: (place: SessionPlace) => State) {
   })
   onCleanup(cache.clear)
 
-  // Not a memo: read by the classic composer, one stayed at the other session when the user came back from it.
-  return () => {
+  return createMemo(() => {
     const { scope, directory, sessionID = WORKSPACE_KEY } = place()
     return cache.get(ScopedKey.from(scope, directory, sessionID)).state
-  }
+  })
 }

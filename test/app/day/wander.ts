@@ -26,8 +26,6 @@ interface View {
   /** One of those that a click would reach now. */
   control?: Control
   isModal: boolean
-  /** A preview whose scripts are forbidden. The driver would wait for ever for its answer to a drag. */
-  hasStillFrame: boolean
   width: number
   height: number
   /** What stands on an error page. */
@@ -55,7 +53,6 @@ const findControl = (chance: number) => `(() => {
   return {
     control: found && { x: found.x, y: found.y, name: JSON.stringify(name.trim().slice(0, 40)) },
     isModal: Boolean(modal ?? document.querySelector("[role=dialog], [role=alertdialog], [role=menu]")),
-    hasStillFrame: Boolean(document.querySelector("iframe[sandbox]:not([sandbox*=allow-scripts])")),
     width: innerWidth,
     height: innerHeight,
     failure: document.querySelector('[data-component="error-page"]')?.innerText
@@ -202,14 +199,14 @@ export async function wander(desk: Desk, { seed, steps = Infinity, durationMs = 
     const above = await look(app.frame)
     if (above.isModal)
       return above.control && chance() < 0.7 ? press(app.frame, above.control) : strike(app.frame, "Escape")
-    const { control: found, hasStillFrame, width, height, failure } = await look(page)
+    const { control: found, width, height, failure } = await look(page)
     const control = found && !AVOIDED.test(found.name) ? found : undefined
     if (failure) throw new Error(`The page shows a failure: ${failure}`)
     const anywhere = { x: Math.floor(chance() * width), y: Math.floor(chance() * height), name: "anywhere" }
     const kind = chance()
     if (kind < 0.6) return press(page, control ?? anywhere)
     if (kind < 0.66) return press(page, anywhere)
-    if (kind < 0.69 && !hasStillFrame) return drag(page, control ?? anywhere, anywhere)
+    if (kind < 0.69) return drag(page, control ?? anywhere, anywhere)
     if (kind < 0.74) return scroll(page, anywhere)
     if (kind < 0.86) return type(page)
     if (kind < 0.98) return strike(page, pick(KEYS))
@@ -236,7 +233,8 @@ export async function wander(desk: Desk, { seed, steps = Infinity, durationMs = 
     await page.evaluate("getSelection().removeAllRanges()")
     await page.mouse.move(from.x, from.y)
     await page.mouse.down()
-    await page.mouse.move(to.x, to.y, { steps: 3 })
+    // The driver asks every frame about a drag, also previews whose scripts are forbidden and which never answer.
+    await Promise.race([page.mouse.move(to.x, to.y, { steps: 3 }), page.waitForTimeout(3000)])
     await page.mouse.up()
   }
 

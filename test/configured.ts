@@ -2,12 +2,12 @@ import { Effect, Layer } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { Config } from "#server/config/config.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
-import { LayerNode } from "#server/runtime/layer-node.ts"
+import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
 import { projectIn } from "#test/instance.ts"
 
 /** Runs an operation with a service, in an open folder that has this configuration. */
 export const configured =
-  <Provides>(node: LayerNode<Provides>, config: ConfigInfo) =>
+  <Provides>(node: LayerNode<Provides>, config: ConfigInfo, ...replacements: ReadonlyArray<Replacement>) =>
   <A, E>(operation: Effect.Effect<A, E, Provides>) => {
     const layer = Layer.mock(Config, {
       get: () => Effect.succeed(config),
@@ -15,7 +15,10 @@ export const configured =
       pluginOrigins: () => Effect.succeed([]),
       unsetVariables: () => Effect.succeed([])
     })
-    const services = LayerNode.compile(node, [[Config.node, LayerNode.make({ service: Config, layer })]])
+    const services = LayerNode.compile(node, [
+      [Config.node, LayerNode.make({ service: Config, layer })],
+      ...replacements
+    ])
     return Effect.scopedWith((scope) => {
       const instance = { directory: "/论文", worktree: "/论文", project: projectIn("/论文"), scope }
       return Effect.provideService(operation, InstanceRef, instance).pipe(Effect.provide(services))

@@ -1,9 +1,11 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
-import { Effect } from "effect"
+import { Effect, Layer } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { Auth } from "#server/config/auth.ts"
+import { Catalox } from "#server/provider/catalox/catalox.ts"
+import { readFeed } from "#server/provider/catalox/record.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -83,3 +85,15 @@ it.live("a folder that is open learns of a key that was saved in another", () =>
     assert.isUndefined(yield* keyOf)
   }).pipe(configured(LayerNode.group([Provider.node, Auth.node]), { provider: { lab: { models: { m1: {} } } } }))
 )
+
+it.live("a folder that was opened without a catalogue has it once there is one", () => {
+  let [feed, revision] = [{}, 0]
+  const catalox = Layer.mock(Catalox, { get: () => Effect.succeed(feed), revision: () => revision })
+  return Effect.gen(function* () {
+    const { catalog } = yield* Provider
+    assert.isEmpty(yield* catalog())
+    feed = readFeed('{"lab":{"id":"lab","name":"Lab","models":{}}}')
+    revision++
+    assert.hasAllKeys(yield* catalog(), ["lab"])
+  }).pipe(configured(Provider.node, {}, [Catalox.node, catalox]))
+})

@@ -68,6 +68,7 @@ function* make() {
       // First, because plugins may change the configuration.
       const hooks = yield* plugin.list()
       const feed = yield* catalox.get()
+      const catalogue = catalox.revision()
       const run = Effect.runPromiseWith(yield* Effect.context())
       const registry = yield* usableProviders({
         feed,
@@ -80,14 +81,18 @@ function* make() {
         enableExperimentalModels
       })
       const makeLanguage = languageModels(npm, registry.namedPackages)
-      return { ...registry, revision, feed, makeLanguage, models: new Map<string, LanguageModelV4>() }
+      return { ...registry, revision, feed, catalogue, makeLanguage, models: new Map<string, LanguageModelV4>() }
     }),
-    // A key may be given in one folder while others are open.
-    ({ revision }) => revision === auth.revision()
+    // A key may be given in one folder while others are open, and the first start may have found no catalogue.
+    ({ revision, feed, catalogue }) =>
+      revision === auth.revision() && (!Record.isEmptyRecord(feed) || catalogue === catalox.revision())
   )
 
   /** Thousands of models, which a turn has no use for. */
-  const wholeCatalog = yield* perInstance(Effect.map(state, ({ feed }) => Record.map(feed, fromCataloxProvider)))
+  const wholeCatalog = yield* perInstance(
+    Effect.map(state, ({ feed }) => Record.map(feed, fromCataloxProvider)),
+    (catalog) => !Record.isEmptyRecord(catalog)
+  )
 
   const getModel = Effect.fn("Provider.getModel")(function* (providerID: string, modelID: string) {
     const { providers } = yield* state

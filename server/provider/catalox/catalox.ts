@@ -29,6 +29,8 @@ export class Catalox extends Context.Service<
   {
     /** Empty as long as no catalogue can be had. */
     readonly get: () => Effect.Effect<Feed>
+    /** Changes when there is another catalogue, or one at last. */
+    readonly revision: () => number
     /** Fetches the feed, unless what is there is fresh and nobody insists. A failure leaves everything as it was. */
     readonly refresh: (force?: boolean) => Effect.Effect<void>
   }
@@ -57,6 +59,7 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
   const cacheFile = url === undefined ? undefined : join(Path.cache, `models-${Hash.fast(url)}.json`)
   let known: Feed | undefined
   let failures = 0
+  let revision = 0
 
   const isFresh = (file: string) =>
     Effect.gen(function* () {
@@ -93,9 +96,12 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
   const get = Effect.fn("Catalox.populate")(function* () {
     const failuresBefore = failures
     const answer = Effect.gen(function* () {
+      if (known !== undefined) return known
       // Whoever has waited for a load that failed does not wait for the next one too.
-      if (known === undefined && failures > failuresBefore) return {}
-      return (known ??= yield* load)
+      if (failures > failuresBefore) return {}
+      known = yield* load
+      revision++
+      return known
     })
     return yield* answer.pipe(
       Effect.tapError(() => Effect.sync(() => failures++)),
@@ -104,7 +110,7 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
     )
   })
 
-  const refresh = Effect.fn("Catalox.refresh")(function* (force = false) {
+  const renew = Effect.fn("Catalox.refresh")(function* (force: boolean) {
     if (url === undefined || cacheFile === undefined || isOffline) return
     const isDue = force ? Effect.succeed(true) : Effect.map(isFresh(cacheFile), (fresh) => !fresh)
     if (!(yield* isDue)) return
@@ -112,13 +118,15 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
     yield* Flock.withLock(lockKey(cacheFile), Effect.when(fetchAndWrite(url, cacheFile), isDue))
     // A load that is under way may have read the old file.
     yield* loading.withPermit(Effect.sync(() => (known = undefined)))
+    revision++
     yield* events.publish(Event.CatalogueRefreshed, {})
-  }, Effect.catch(logFailure))
+  }, Effect.tapError(logFailure))
 
   if (url !== undefined && !isOffline) {
-    yield* Effect.forkScoped(Effect.repeat(refresh(), Schedule.spaced("60 minutes")))
+    const renewed = Effect.retry(renew(false), Schedule.spaced("5 minutes"))
+    yield* Effect.forkScoped(Effect.repeat(renewed, Schedule.spaced("60 minutes")))
   }
-  return Catalox.of({ get, refresh })
+  return Catalox.of({ get, revision: () => revision, refresh: (force = false) => Effect.ignore(renew(force)) })
 }
 
 const freshMs = 5 * 60_000

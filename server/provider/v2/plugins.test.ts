@@ -5,7 +5,6 @@ import { Event } from "#common/event.ts"
 import { type IntegrationMethod, type ModelCost } from "#common/v2/provider.ts"
 import { type ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
 import { type ConfigInfoV2 } from "#server/config/v2/schema.ts"
-import { type Catalox } from "#server/provider/catalox/catalox.ts"
 import { type Feed, type FeedCost, readFeed } from "#server/provider/catalox/record.ts"
 import { AISDK } from "#server/provider/v2/aisdk.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
@@ -30,7 +29,7 @@ const run = (plugin: ProviderPlugin) =>
 const withFeed = Effect.fnUntraced(function* (providers: Record<string, object>) {
   const feed = { ...providers }
   const get = () => Effect.sync(() => readFeed(JSON.stringify(feed)))
-  yield* run(feedPlugin({ get, refresh: () => Effect.void } satisfies Catalox["Service"], yield* EventV2))
+  yield* run(feedPlugin({ get }, yield* EventV2))
   return feed
 })
 
@@ -91,7 +90,7 @@ it.effect("goes on without a feed that is slow, and takes it when it comes", () 
   Effect.gen(function* () {
     const { provider } = yield* CatalogV2
     const feed = yield* Deferred.make<Feed>()
-    const catalox = { get: () => Deferred.await(feed), refresh: () => Effect.void }
+    const catalox = { get: () => Deferred.await(feed) }
     const loading = yield* Effect.forkScoped(run(feedPlugin(catalox, yield* EventV2)))
     yield* TestClock.adjust("3 seconds")
     yield* Fiber.join(loading)

@@ -11,7 +11,7 @@ import { type EventV2 } from "#server/runtime/event/event.ts"
 /** How long the first request of a location waits for a feed that is slow or not there. */
 const patienceMs = 3000
 
-export const feedPlugin = (catalox: Catalox["Service"], events: EventV2["Service"]): ProviderPlugin => ({
+export const feedPlugin = (catalox: Pick<Catalox["Service"], "get">, events: EventV2["Service"]): ProviderPlugin => ({
   id: "catalox",
   effect: Effect.fnUntraced(function* ({ integration, catalog }) {
     // Availability follows from the integrations, so they come first.

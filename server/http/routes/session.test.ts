@@ -1,6 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
 import { Session } from "#server/history/session/session.ts"
+import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { Permission, PermissionNotFoundError } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { SessionShare } from "#server/session/share/share.ts"
@@ -46,6 +47,15 @@ it.live("hands over what a request says, and no more", () =>
       const { status } = yield* call(url + path, { method, body })
       assert.deepStrictEqual([status, diary], [200, expected], `${method} ${path}`)
     }
+  })
+)
+
+it.live("makes no session below one that is not there", () =>
+  Effect.gen(function* () {
+    const get = () => Effect.fail(new NotFoundError({ message: "Session not found: ses_0" }))
+    const { url } = yield* listenWith(Layer.merge(Layer.mock(Session, { get }), Layer.mock(SessionShare, {})))
+    const { status } = yield* call(`${url}/session`, { method: "POST", body: { parentID: "ses_0" } })
+    assert.strictEqual(status, 404)
   })
 )
 

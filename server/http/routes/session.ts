@@ -127,6 +127,9 @@ export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "sess
       yield* requireFolder
       const { workspaceID } = yield* WorkspaceRouteContext
       const input = { ...payload, ...(workspaceID !== undefined && { workspaceID }) }
+      const { parentID } = input
+      // No list would show a session below one that is not there.
+      if (parentID !== undefined) yield* Session.use((sessions) => sessions.get(parentID))
       return yield* asStored(SessionShare.use((shares) => shares.create(input)))
     }),
     status: Effect.fn("SessionHttpApi.status")(function* ({ query, request }) {

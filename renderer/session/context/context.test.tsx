@@ -25,6 +25,20 @@ test.for([
   expect(Object.fromEntries(segments.map(({ key, tokens }) => [key, tokens]))).toEqual(expected)
 })
 
+test("a provider that counts no tokens is named all the same", async () => {
+  const server = await startServer()
+  const sessionID = await createSession(server)
+  await server.model.say([{ usage: { input: 0, output: 0 } }, "好"])
+  await prompt(server, sessionID)
+  await openDocks(server, sessionID, { beside: () => <SessionContextTab /> })
+  const figures = () =>
+    page
+      .getByRole("definition")
+      .elements()
+      .map((element) => element.textContent)
+  await expect.poll(() => figures().slice(0, 5), SLOW).toEqual(["scripted", "m1", "200,000", "—", "—"])
+})
+
 test("the tab shows the last call and its raw messages, and exports the whole session", async () => {
   const server = await startServer()
   const sessionID = await createSession(server, { title: "热岛效应" })

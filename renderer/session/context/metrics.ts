@@ -21,23 +21,24 @@ export function useSessionContext() {
   return { messages, metrics }
 }
 
-/** An answer that has only just begun has no counts yet, so the one before it speaks. */
+/** An answer that has only just begun has no counts yet, so the one before it speaks. Some providers count nothing. */
 function contextMetrics(messages: readonly Message[], providerOf: (id: string) => KnownProvider | undefined) {
-  const message = messages.filter((each) => each.role === "assistant").findLast((each) => totalTokens(each) > 0)
+  const answers = messages.filter((each) => each.role === "assistant")
+  const counted = answers.findLast((each) => totalTokens(each) > 0)
+  const message = counted ?? answers.at(-1)
   if (!message) return undefined
   const provider = providerOf(message.providerID)
   const model = provider?.models[message.modelID]
-  const [limit, total] = [model?.limit.context || undefined, totalTokens(message)]
+  const [limit, tokens, total] = [model?.limit.context || undefined, counted?.tokens, counted && totalTokens(counted)]
   return {
-    message,
     providerLabel: provider?.name ?? message.providerID,
     modelLabel: model?.name ?? message.modelID,
     limit,
-    input: message.tokens.input,
+    tokens,
     /** All that the model was given: `input` leaves out what the provider had cached. */
-    given: total - message.tokens.output - message.tokens.reasoning,
+    given: tokens && total && total - tokens.output - tokens.reasoning,
     total,
-    usage: limit ? Math.round((total / limit) * 100) : null
+    usage: limit && total ? Math.round((total / limit) * 100) : null
   }
 }
 

@@ -33,14 +33,14 @@ export function SessionContextTab() {
 
   function figures() {
     const [{ number, percent, time }, last, session] = [format(), metrics(), sync().session.get(params.id ?? "")]
-    const tokens = last?.message.tokens
+    const tokens = last?.tokens
     return [
       ["provider", last?.providerLabel ?? "—"],
       ["model", last?.modelLabel ?? "—"],
       ["limit", number(last?.limit)],
       ["usage", percent(last?.usage)],
       ["totalTokens", number(last?.total)],
-      ["inputTokens", number(last?.input)],
+      ["inputTokens", number(tokens?.input)],
       ["outputTokens", number(tokens?.output)],
       ["reasoningTokens", number(tokens?.reasoning)],
       ["cacheTokens", `${number(tokens?.cache.read)} / ${number(tokens?.cache.write)}`],

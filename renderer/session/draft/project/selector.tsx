@@ -71,22 +71,19 @@ export function PromptProjectSelector(props: Props) {
   )
 }
 
-/** Stands in the selector's place while there is no project to choose. */
-export function PromptProjectAddButton(props: Props) {
-  const { t } = useLanguage()
-  return (
-    <Button
-      variant="ghost"
-      size="compact"
-      icon="folder-add-left"
-      data-action="prompt-project"
-      onClick={() => props.controller.add()}
-    >
-      {t("session.new.project.new")}
-      <Icon name="chevron-down" size="small" />
-    </Button>
-  )
-}
+/** Stands in the selector's place while there is no other project to choose. */
+export const PromptProjectAddButton = (props: Props) => (
+  <Button
+    variant="ghost"
+    size="compact"
+    data-action="prompt-project"
+    title={props.controller.directory()}
+    onClick={() => props.controller.add()}
+  >
+    <ProjectName project={{ worktree: props.controller.directory() }} />
+    <Icon name="chevron-down" size="small" />
+  </Button>
+)
 
 function ProjectTrigger(props: Props) {
   const { t } = useLanguage()

@@ -2,13 +2,14 @@ import { onCleanup } from "solid-js"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { showToast, type ToastOptions } from "#renderer/kit/toast/toast.ts"
+import type { ServerScope } from "#renderer/platform/scope.ts"
 import { isCancelled, isTransient } from "#renderer/sync/read/retry.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 
 export type Notices = ReturnType<typeof createNotices>
 
 /** Tells of loads that nobody waits for. Silent once its owner has ended, which cancels them all. */
-export function createNotices(t: Translator["t"], isStreamLost: () => boolean) {
+export function createNotices(t: Translator["t"], server: ServerScope, isStreamLost: () => boolean) {
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
 
@@ -28,6 +29,7 @@ export function createNotices(t: Translator["t"], isStreamLost: () => boolean) {
       tell("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) }),
     providersFailed: (failure: unknown, again: () => Promise<void>) =>
       tell("provider catalog", failure, {
+        subjectID: server,
         title: t("toast.models.loadFailed.title"),
         description: t(`toast.models.loadFailed.${isCancelled(failure) ? "interrupted" : "description"}`),
         actions: [{ label: t("toast.models.loadFailed.retry"), onClick: () => void again() }]

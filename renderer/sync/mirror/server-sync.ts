@@ -39,7 +39,7 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
   const reader = createServerReader(sdk, gaps.mayRead, () => session)
   const queryOptions = makeQueryOptionsApi(scope, reader)
   const session = createServerSession(reader)
-  const notices = createNotices(useLanguage().t, () => sdk.streamStatus() === "lost")
+  const notices = createNotices(useLanguage().t, scope, () => sdk.streamStatus() === "lost")
   const shared = { scope, reader, session, queryClient, queryOptions, notices }
 
   const server = createServerData(shared)

@@ -1,0 +1,17 @@
+import { expect, onTestFinished, test } from "vitest"
+import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { mountValue } from "#renderer/test/platform.tsx"
+import { createNotices } from "./notices.ts"
+
+test("each server that fails to load its models has a retry of its own", async () => {
+  onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
+  const retried: string[] = []
+  for (const server of ["a", "b"]) {
+    const { value: notices } = await mountValue(() => createNotices(useLanguage().t, server, () => false))
+    notices.providersFailed(new Error("no"), async () => void retried.push(server))
+  }
+  for (const { onClick } of toasts().flatMap((toast) => toast.options().actions ?? []))
+    if (onClick !== "dismiss") onClick()
+  expect(retried.toSorted()).toEqual(["a", "b"])
+})

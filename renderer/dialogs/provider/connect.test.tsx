@@ -214,8 +214,8 @@ test("a sign-in asks the questions that apply, and its wait ends with the dialog
     if (path === "/provider/auth")
       return Response.json({
         scripted: [
-          { type: "api", label: "" },
-          { type: "oauth", label: "账号登录 (Headless)", prompts }
+          { type: "oauth", label: "账号登录 (Headless)", prompts },
+          { type: "api", label: "" }
         ]
       })
     if (path.endsWith("/authorize")) {
@@ -228,12 +228,13 @@ test("a sign-in asks the questions that apply, and its wait ends with the dialog
   }
   await openDialog(await startServer(), () => <DialogConnectProvider />, { fetch: provider })
   await button(/scripted/i).click()
-  await button(/账号登录/).click()
+  // The second click of a double click is no answer to the next question.
+  await button(/账号登录/).dblClick()
   await button("机构").click()
   await field("机构域名").fill("example.edu")
   await userEvent.keyboard("{Enter}")
   await expect.element(field("确认码")).toHaveValue("AB-12")
-  expect(asked).toEqual([{ method: 1, inputs: { kind: "campus", host: "example.edu" } }])
+  expect(asked).toEqual([{ method: 0, inputs: { kind: "campus", host: "example.edu" } }])
   await expect.poll(() => waits.map(({ aborted }) => aborted)).toEqual([false])
   await userEvent.keyboard("{Escape}")
   await expect.poll(() => waits.map(({ aborted }) => aborted)).toEqual([true])

@@ -8,13 +8,15 @@ export function Choices<Option extends { label: string; hint?: string | undefine
   onChoose: (option: Option) => void
 }) {
   let group!: HTMLDivElement
+  /** The second click of a double click would answer a question that has only just come. */
+  const choose = (option: Option, clicks: number) => clicks > 1 || props.onChoose(option)
   onMount(() => group.querySelector("button")?.focus({ preventScroll: true }))
   return (
     <div ref={group} data-slot="provider-fields" role="group" aria-label={props.question}>
       <p>{props.question}</p>
       <For each={props.options}>
         {(option) => (
-          <Button size="large" variant="outline" onClick={() => props.onChoose(option)}>
+          <Button size="large" variant="outline" onClick={({ detail }) => choose(option, detail)}>
             {option.label}
             <Show when={option.hint}>{(hint) => <span data-slot="provider-note">{hint()}</span>}</Show>
           </Button>

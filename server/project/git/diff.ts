@@ -65,12 +65,16 @@ export const parseChanges = (output: Buffer): Array<Change> => {
 /** The output of "--numstat -z". */
 export const parseCounts = (output: Buffer): ReadonlyMap<string, LineCounts> =>
   new Map(
-    splitNames(output).map((line) => {
+    splitNames(output).map((line): [string, LineCounts] => {
       const [added, deleted, ...name] = line.split("\t")
-      const counts = { additions: Number(added) || 0, deletions: Number(deleted) || 0, isBinary: added === "-" }
-      return [name.join("\t"), counts]
+      const path = name.join("\t")
+      if (added === "-" || isPdf(path)) return [path, { additions: 0, deletions: 0, isBinary: true }]
+      return [path, { additions: Number(added), deletions: Number(deleted), isBinary: false }]
     })
   )
+
+/** One without a zero byte near its beginning is text to git, and nobody wants to read its innards. */
+const isPdf = (path: string) => /\.pdf$/i.test(path)
 
 /** A file that is taken away while git compares it, as compilers do with theirs, ends the whole comparison. */
 export const whileFilesVanish = <A>(comparing: Effect.Effect<A, GitError>) =>
@@ -96,9 +100,16 @@ export const patchesByFile = (output: PatchOutput): ReadonlyMap<string, string> 
   const patches = new Map<string, string>()
   for (const chunk of splitGitPatch(output)) {
     const file = fileFromPatchChunk(chunk)
-    if (file !== undefined) patches.set(file, (patches.get(file) ?? "") + readable(chunk))
+    if (file !== undefined)
+      patches.set(file, (patches.get(file) ?? "") + readable(isPdf(file) ? withoutLines(chunk) : chunk))
   }
   return patches
+}
+
+/** What git prints of a binary file. */
+const withoutLines = (chunk: Buffer) => {
+  const start = chunk.indexOf("\n--- ")
+  return start < 0 ? chunk : Buffer.concat([chunk.subarray(0, start), Buffer.from("\nBinary files differ\n")])
 }
 
 /** The last chunk of a truncated patch may be cut, and is dropped. */

@@ -107,7 +107,10 @@ it.live("skips large untracked files, compares trees, and previews a revert in a
     const refresh = storage.refresh({ repository, scope: ".", maximumUntrackedFileBytes: 4 })
     assert.deepStrictEqual(yield* refresh, { skipped: ["large"] })
     const from = yield* storage.writeTree(repository)
-    sh(worktree, String.raw`echo 一 >> 'a[1]'; echo 2 > a1; printf '\0\0' > binary; printf 1234 > new`)
+    sh(
+      worktree,
+      String.raw`echo 一 >> 'a[1]'; echo 2 > a1; printf '\0\0' > binary; printf 1234 > new; echo %P > 文.PDF`
+    )
     yield* refresh
     const to = yield* storage.writeTree(repository)
 
@@ -115,10 +118,12 @@ it.live("skips large untracked files, compares trees, and previews a revert in a
       entries.map(({ path, status, additions, deletions, patch }) =>
         [path, status, additions, deletions, ...(patch.match(/^[+-](?![+-]).*/gm) ?? [])].join(" ")
       )
-    assert.deepStrictEqual(brief(yield* storage.treeDiff({ repository, from, to, paths: ["a[1]", "binary", "new"] })), [
+    const paths = ["a[1]", "binary", "new", "文.PDF"]
+    assert.deepStrictEqual(brief(yield* storage.treeDiff({ repository, from, to, paths })), [
       "a[1] modified 1 0 +一",
       "binary modified 0 0",
-      "new added 1 0 +1234"
+      "new added 1 0 +1234",
+      "文.PDF added 0 0"
     ])
     const files = new Map(["a1", "new"].map((name) => [name, from]))
     assert.deepStrictEqual(brief(yield* storage.preview({ repository, current: to, files })), [

@@ -13,7 +13,7 @@ const before = Array.from({ length: 2000 }, (_, index) => `第 ${index + 1} 段\
 const after = before.replace("第 3 段", "改过的段落").replace("第 1990 段", "改过的结尾")
 const editor = () => page.getByRole("textbox", { name: "添加批注" })
 
-async function show(saved: LineComment[] = []) {
+async function show(saved: LineComment[] = [], lines = 2000) {
   const [comments, setComments] = createSignal(saved)
   const [wanted, want] = createSignal<LinePlace>()
   const onRendered = vi.fn()
@@ -29,7 +29,14 @@ async function show(saved: LineComment[] = []) {
       onUpdate: (next) => setComments((all) => all.map((one) => (one.id === next.id ? next : one))),
       onDelete: ({ id }) => setComments((all) => all.filter((one) => one.id !== id))
     })
-    const texts = { before: { name: "a.md", contents: before }, after: { name: "a.md", contents: after } }
+    const file = (text: string) => ({
+      name: "a.md",
+      contents: text
+        .split(/(?<=\n)/)
+        .slice(0, lines)
+        .join("")
+    })
+    const texts = { before: file(before), after: file(after) }
     return (
       <div style={{ height: "400px", overflow: "auto" }}>
         <Viewer mode="diff" {...texts} {...viewer} wantedLine={wanted()} onRendered={onRendered} />
@@ -94,12 +101,15 @@ test("an early Enter waits for the files of the word that was typed last", async
   expect(comments()).toEqual([])
 })
 
-test("the keyboard alone selects lines, comments on them and goes on", async () => {
-  const { comments } = await show()
+test("the keyboard alone selects lines, comments on them and goes on, and no text moves aside", async () => {
+  const { comments, number } = await show([], 9)
+  const width = () => number(5).element().getBoundingClientRect().width
+  const widthBefore = width()
   const viewer = page.getByRole("group", { name: "用 ↑ ↓ 选择行，按 Enter 添加批注" })
   viewer.element().focus()
   await userEvent.keyboard("{ArrowDown}{ArrowDown}{ArrowDown}{Shift>}{ArrowDown}{ArrowUp}{ArrowUp}{/Shift}{Enter}")
   await expect.element(editor()).toHaveFocus()
+  expect(width()).toBe(widthBefore)
   await userEvent.keyboard("合并{Enter}")
   await expect.element(viewer).toHaveFocus()
   await userEvent.keyboard("{ArrowDown}{Enter}")

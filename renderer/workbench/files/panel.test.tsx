@@ -49,7 +49,7 @@ async function open(listing: WorkspaceFile[], given: Partial<FilesPanelProps> = 
 test("follows what the session writes, and finds files in folders that start closed", async () => {
   const inFolder = (name: string, count: number) => Array.from({ length: count }, (_, at) => file(`${name}/${at}.txt`))
   const listing = [file("旧稿.tex"), ...inFolder("constructor", 21), ...inFolder("少", 20)]
-  const { change, paths } = await open(listing)
+  const { bridge, change, paths } = await open(listing)
   await expect.element(page.getByText("“全部”中还有 42 项")).toBeVisible()
   listing.push(file("新稿.tex"))
   change({ activity: wrote("/论文/新稿.tex") })
@@ -65,6 +65,11 @@ test("follows what the session writes, and finds files in folders that start clo
   await userEvent.keyboard("{Escape}")
   expect(paths()).toHaveLength(22)
   await expect.element(button("搜索")).toHaveFocus()
+
+  bridge.files.mockReturnValueOnce(new Promise(() => {}))
+  change({ directory: "/别的论文" })
+  // It does not count what it has not read.
+  await expect.element(button(/^全部$/)).toBeVisible()
 })
 
 test("linked documents show without a bridge", async () => {

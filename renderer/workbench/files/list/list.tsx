@@ -46,6 +46,8 @@ export function FileList(props: ListProps) {
 function Header(props: ListProps) {
   const { t } = useI18n()
   let searchButton: HTMLButtonElement | undefined
+  /** Nothing is known until the folder has been read. */
+  const count = (files: number) => (props.panel.isLoading() ? "" : files)
 
   function closeOnEscape(event: KeyboardEvent) {
     if (event.key !== "Escape" || isComposing(event)) return
@@ -61,12 +63,12 @@ function Header(props: ListProps) {
         <SegmentedControlItemV2 value="generated">
           <span data-slot="files-filter">
             <Spark />
-            {t("quorvel.files.generated")} <small>{props.panel.generatedCount()}</small>
+            {t("quorvel.files.generated")} <small>{count(props.panel.generatedCount())}</small>
           </span>
         </SegmentedControlItemV2>
         <SegmentedControlItemV2 value="all">
           <span data-slot="files-filter">
-            {t("quorvel.files.all")} <small>{props.panel.allCount()}</small>
+            {t("quorvel.files.all")} <small>{count(props.panel.allCount())}</small>
           </span>
         </SegmentedControlItemV2>
       </SegmentedControlV2>

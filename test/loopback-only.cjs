@@ -13,6 +13,7 @@ Socket.prototype.connect = function (...args) {
 
   this.connecting = true
   const refusal = Object.assign(new Error(`Tests stay on this computer, and ${host} is another`), { code: "ENOTFOUND" })
-  process.nextTick(() => this.destroy(refusal))
+  // Not sooner than a network could say so: the request may still be held back.
+  setImmediate(() => this.destroy(refusal))
   return this
 }

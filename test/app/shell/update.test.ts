@@ -22,7 +22,7 @@ async function startFeed() {
     releaseNotes: "更快"
   }
   const server = createServer((request, response) => {
-    if (feed.manner === "led away") return response.writeHead(302, { location: "http://127.0.0.2/" }).end()
+    if (feed.manner === "led away") return response.writeHead(302, { location: "http://192.0.2.1/" }).end()
     if (request.url?.includes(".yml")) return response.end(JSON.stringify(offer))
     if (request.headers.range) return response.writeHead(404).end()
     feed.served.add(feed.manner)

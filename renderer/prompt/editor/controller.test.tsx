@@ -1,6 +1,8 @@
 import { createComputed, createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { snapshot } from "#renderer/kit/state.ts"
+import { base64Encode } from "#renderer/platform/base64.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { intercepting } from "#renderer/test/docks.tsx"
 import { openEditor } from "#renderer/test/editor.tsx"
@@ -233,6 +235,28 @@ test("an attachment and a comment outlive the arrow keys, also when a recalled p
   prompt.context.add({ type: "file", path: "docs/a.md", selection, comment: "太短", commentID: "d" })
   await userEvent.keyboard("{ArrowDown}")
   expect(cards()).toBe(3)
+})
+
+test("what a recalled prompt has taken the place of outlives a crash", async () => {
+  const { server, prompt, show, paste, sent, notices } = await openEditor()
+  await server.model.say("好")
+  await userEvent.keyboard("改写{Enter}")
+  await expect.poll(sent).toHaveLength(1)
+  paste(picture())
+  await expect.poll(cards).toBe(1)
+  await userEvent.keyboard("{ArrowUp}")
+  const left = snapshot(prompt.store[0])
+  await userEvent.keyboard("{End}{ArrowDown}")
+  expect([cards(), notices()]).toEqual([1, []])
+
+  const id = await createSession(server)
+  const stored = prompt.capture({ dir: base64Encode(server.directory), id })
+  await stored.ready.promise
+  stored.store[1]((draft) => Object.assign(draft, left))
+  show(id)
+  await expect.poll(notices).toEqual(["你刚才输入的内容还在"])
+  await userEvent.keyboard("{Control>}a{/Control}{Backspace}{ArrowUp}")
+  await expect.poll(cards).toBe(1)
 })
 
 test("comments leave the files' views with their prompt, and come back with it when it is refused", async () => {

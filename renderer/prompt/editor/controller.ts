@@ -8,6 +8,7 @@ import {
   cloneHistoryEntry,
   isBlankEntry,
   isPromptEqual,
+  normalizePromptHistoryEntry,
   type PromptHistoryComment,
   type PromptHistoryEntry
 } from "../history/entries.ts"
@@ -65,6 +66,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     setDraggingType: (kind) =>
       kind === state().drag || dispatch(kind ? { type: "drag.enter", kind } : { type: "drag.leave" })
   })
+  let own = prompt.capture()
   let browsing: Browsing | undefined
   let recalling: HistoryStep | undefined
   /** What the last arrow key has left in the editor. */
@@ -72,8 +74,14 @@ export function createPromptInputV2Controller(input: ControllerInput) {
   /** Tab or Enter came before the search had answered, and counts for its best row. */
   let isChoiceWaiting = false
 
-  // List and history position belong to the prompt that was shown.
-  createEffect(on(prompt.capture, reset, { defer: true }))
+  createEffect(
+    on([prompt.capture, prompt.ready], ([next]) => {
+      // List and history position belong to the prompt that was shown.
+      if (next !== own) reset(next)
+      // The program may have ended while a recalled prompt was shown.
+      endBrowsing()
+    })
+  )
 
   createEffect(() => {
     if (state().popover.type === "closed" || list.loading()) return
@@ -88,17 +96,22 @@ export function createPromptInputV2Controller(input: ControllerInput) {
 
   onCleanup(endBrowsing)
 
-  function reset() {
+  function reset(next: PromptSession) {
     endBrowsing()
+    own = next
     setView(initialState)
   }
 
   /** The recalled prompt stays. The attachments and comments that it took the place of would be nowhere any more. */
   function endBrowsing() {
-    const saved = browsing?.saved
+    const replaced = normalizePromptHistoryEntry(own.store[0].replaced)
     browsing = undefined
-    if (saved && !isBlankEntry(saved)) input.keepTyped(saved.prompt, saved.comments)
+    if (!replaced) return
+    setReplaced(undefined)
+    input.keepTyped(replaced.prompt, replaced.comments)
   }
+
+  const setReplaced = (entry: PromptHistoryEntry | undefined) => own.store[1]((draft) => (draft.replaced = entry))
 
   /** True when the event was a key, and is used up. */
   function dispatch(event: PromptInputV2Event) {
@@ -192,6 +205,8 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     if (!canNavigateHistoryAtCursor(direction, promptText(prompt.current()), selection.end, !!browsing)) return false
     const step = navigatePromptHistory({ direction, entries: input.history.entries(state().mode), browsing, current })
     if (!step) return false
+    if (!browsing && !isBlankEntry(current)) setReplaced(cloneHistoryEntry(current))
+    if (!step.browsing) setReplaced(undefined)
     browsing = step.browsing
     shown = cloneHistoryEntry(current)
     void recall(step)

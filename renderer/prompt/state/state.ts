@@ -2,6 +2,7 @@
 
 import type { State } from "#renderer/kit/state.ts"
 import type { ModelKey } from "#renderer/state/model/key.ts"
+import type { PromptHistoryEntry } from "../history/entries.ts"
 import { type ContextItemInput, isCommentItem, keyedItem, type PromptContextItem } from "./items.ts"
 import {
   arePromptsEqual,
@@ -21,6 +22,8 @@ export interface PromptRecord {
   cursor?: number | undefined
   model?: PromptModel | undefined
   context: { items: PromptContextItem[] }
+  /** What the arrow key has put an older prompt in place of. It lies here so that a crash can't lose it. */
+  replaced?: PromptHistoryEntry | undefined
   /** The last send of which nobody knows whether it arrived. The same content goes again as the same message. */
   unconfirmed?: { checksum: string | undefined; messageID: string } | undefined
 }

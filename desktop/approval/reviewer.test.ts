@@ -4,14 +4,19 @@ import type { ApprovalDecision } from "./decision.ts"
 import { createApprovalReviewer } from "./reviewer.ts"
 import { RequestResolved } from "./server.ts"
 
+const switchOn = async () => ({
+  scope: { owner: "", sessionID: "ses_1", directory: "/" },
+  disable: async () => {}
+})
+
 /** A session whose requests the model judges as given. A rejection answers all of them, as on the agent server. */
-function sessionWith(verdicts: Record<string, ApprovalDecision["decision"]>) {
+function sessionWith(verdicts: Record<string, ApprovalDecision["decision"]>, enable = switchOn) {
   const waiting = new Set(Object.keys(verdicts))
   const replies: string[] = []
   let busy = 0
   const counts: number[] = []
   const reviewer = createApprovalReviewer({
-    enable: async () => ({ scope: { owner: "", sessionID: "ses_1", directory: "/" }, disable: async () => {} }),
+    enable,
     pending: async () => [...waiting],
     async read(scope, id, signal) {
       signal.throwIfAborted()
@@ -46,6 +51,13 @@ test.each([
   void reviewer.setMode(true)
   expect(await review).toBe(true)
   expect([replies, [...waiting]]).toEqual([sent, left])
+})
+
+test("a failure to switch on is told once, and not again when the page closes", async () => {
+  const enable = async () => Promise.reject(new Error("no"))
+  const { reviewer } = sessionWith({}, enable)
+  await expect(reviewer.setMode(true)).rejects.toThrow("no")
+  expect(await reviewer.setMode(false)).toMatchObject({ enabled: false })
 })
 
 test("three reviews run at once, and those that wait end with the mode", async () => {

@@ -66,7 +66,9 @@ export function createApprovalReviewer(steps: ReviewSteps) {
       denied: new Set(),
       slots: createSlots()
     }
-    enabled.catch(() => mode === next && (mode = undefined))
+    enabled.catch(() => {
+      if (mode === next) [mode, changed] = [undefined, Promise.resolve()]
+    })
     changed = enabled
     return next
   }

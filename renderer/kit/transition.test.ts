@@ -1,4 +1,15 @@
-import { createMemo, createRenderEffect, createRoot, createSignal, startTransition, Suspense } from "solid-js"
+import {
+  createEffect,
+  createMemo,
+  createRenderEffect,
+  createResource,
+  createRoot,
+  createSignal,
+  type JSX,
+  onCleanup,
+  startTransition,
+  Suspense
+} from "solid-js"
 import { expect, onTestFinished, test } from "vitest"
 
 test("a derived value is that of the new page, also when its reader was drawn twice on the way there", async () => {
@@ -24,4 +35,37 @@ test("a derived value is that of the new page, also when its reader was drawn tw
       drawAgain((count) => count + 1)
     })
   expect([page.title(), ...page.rows().map((row) => row())]).toEqual(["论文甲", "论文甲"])
+})
+
+test("what closes while the next page loads takes its effects along", async () => {
+  const loaded = Promise.withResolvers<void>()
+  const [open, setOpen] = createSignal(true)
+  const [turned, turn] = createSignal(false)
+  const layers = new Set<object>()
+  createRoot((dispose) => {
+    onTestFinished(dispose)
+    const menu = createMemo(() => {
+      turned()
+      if (!open()) return
+      createEffect(() => {
+        const layer = {}
+        layers.add(layer)
+        onCleanup(() => layers.delete(layer))
+      })
+    })
+    const page = Suspense({
+      get children() {
+        const [text] = createResource(turned, () => loaded.promise)
+        return createMemo(text) as unknown as JSX.Element
+      }
+    }) as unknown as () => unknown
+    createRenderEffect(() => [menu(), page()])
+  })
+  expect(layers.size).toBe(1)
+  const change = startTransition(() => turn(true))
+  await Promise.resolve()
+  setOpen(false)
+  loaded.resolve()
+  await change
+  expect(layers.size).toBe(0)
 })

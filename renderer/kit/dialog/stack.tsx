@@ -112,9 +112,7 @@ function createDialogStack() {
     })
 
   function clear() {
-    const shown = untrack(stack)
-    // One that has opened while the next page loads belongs to that page. Disposed of apart from it, it would come back.
-    for (const entry of entries) void (shown.includes(entry) ? entry.dispose() : startTransition(entry.dispose))
+    for (const entry of entries) entry.dispose()
     change([])
   }
 

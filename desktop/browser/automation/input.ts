@@ -2,17 +2,12 @@
 
 import { type WebContents, webContents } from "electron"
 import { steer } from "../partition/permission.ts"
+import { type Point, pointerPath } from "./pointer.ts"
 import { withProtocol } from "./protocol.ts"
 import { sleep } from "./wait.ts"
 
-export interface Point {
-  x: number
-  y: number
-}
-
 type Send = WebContents["debugger"]["sendCommand"]
 
-const POINTS = 45
 const STEP_MS = 8
 
 /** Whoever has typed a moment ago goes on typing. */
@@ -24,13 +19,6 @@ export function followTyping(page: WebContents) {
     if (/keydown$/i.test(type)) typed.set(page, Date.now())
   })
 }
-
-/** Evenly along the straight line, with both its ends. */
-export const pointerPath = (from: Point, to: Point): Point[] =>
-  Array.from({ length: POINTS }, (_, index) => {
-    const share = index / (POINTS - 1)
-    return { x: Math.round(from.x + (to.x - from.x) * share), y: Math.round(from.y + (to.y - from.y) * share) }
-  })
 
 export const clickAt = (page: WebContents, at: Point) =>
   withInput(page, async (send) => {

@@ -56,7 +56,10 @@ export function createRemote(sdk: DirectorySDK, server: ServerConnection, id: st
     return data.find((listed) => listed.id === id)?.status ?? "missing"
   }
 
-  return { dial, probe, resize: (size: Size) => sdk.api.pty.update({ ...terminal, size }) }
+  // That a terminal is gone is told by its connection.
+  const resize = (size: Size) => sdk.api.pty.update({ ...terminal, size }).catch(missing)
+
+  return { dial, probe, resize }
 }
 
 export function terminalWebSocketURL({ protocol, server, id, directory, cursor, ticket }: Address) {

@@ -16,6 +16,7 @@ import { type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-s
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
+import { intercepting } from "#renderer/test/docks.tsx"
 import { createDisk, createTestPlatform, mount, mountValue } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { createSession, pageOn, prompt } from "#renderer/test/state.tsx"
@@ -206,6 +207,25 @@ test("a draft becomes one session for its menu, however often that fails, and ke
   const tab = tabs.store[0]!
   expect(tab.type).toBe("session")
   expect(promptText(tabPrompt(tabs, tab, sdk().scope, { dir: "" }).current())).toBe("写引言")
+})
+
+test("a new session is not listed beside its draft when its event overtakes the answer", async () => {
+  const [server, answered] = [await startServer(), Promise.withResolvers<void>()]
+  const slow = intercepting(/^POST \/session$/, async (pass) => {
+    const answer = await pass()
+    await answered.promise
+    return answer
+  })
+  const { tabs, servers, sdk } = await openSidebar(server, createTestPlatform({ fetch: slow }))
+  await tabs.newDraft({ server: servers.key(), directory: server.directory }, "写引言")
+  const announced = vi.fn()
+  sdk().event.listen(({ details }) => details.type === "session.created" && announced())
+  await choose("新对话", "r")
+  await expect.poll(() => announced).toHaveBeenCalled()
+  expect(listed()).toEqual(["新对话"])
+  answered.resolve()
+  await expect.element(field).toHaveFocus()
+  expect(listed()).toEqual(["新对话"])
 })
 
 test("a server that hangs holds no dialog for ever, and a retry joins the creation that is under way", async () => {

@@ -165,6 +165,20 @@ test("a file that is still being stored when its draft becomes a conversation la
   await expect.poll(cards).toBe(1)
 })
 
+test("the first words of a conversation stay in sight until its own page shows them", async () => {
+  const created = Promise.withResolvers<void>()
+  const holding = intercepting(/^POST \/session$/, (pass) => created.promise.then(pass))
+  const platform = createTestPlatform({ fetch: holding })
+  const { server, editor, location } = await openEditor({ platform, draft: true })
+  await server.model.say("好")
+  await userEvent.keyboard("写引言{Shift>}{Enter}{/Shift}两段{Enter}")
+  await expect.poll(() => editor.element().textContent).toBe("")
+  await expect.element(page.getByText("写引言 两段")).toBeVisible()
+  created.resolve()
+  await expect.poll(() => location.pathname).toContain("/session/")
+  await expect.element(page.getByText("写引言 两段")).not.toBeInTheDocument()
+})
+
 test("a command chosen from the menu goes in front of the text and its mentions; one with an action runs", async () => {
   const { drop, editor, text } = await openEditor()
   await userEvent.keyboard("/agent{Enter}")

@@ -145,6 +145,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
     blank,
     submit,
     stop: submission.abort,
+    departingText: submission.departingText,
     context: prompt.context.items,
     comments: () => prompt.context.items().filter(isCommentItem),
     contextFiles: () => prompt.context.items().filter((item) => !isCommentItem(item)),

@@ -78,14 +78,15 @@ async function promote(input: DraftPromotion) {
   await input.prompt.ready.promise
   signal?.throwIfAborted()
   const prepare = captureQuorvelSessionPreparation({ directory, draftID, serverURL })
-  const creation = created.get(key) ?? createSession(server, directory, worktree)
+  const succeed = (sessionID: string) => setSuccessors((all) => new Map(all).set(input, sessionID))
+  const creation = created.get(key) ?? createSession(server, directory, worktree, succeed)
   created.set(key, creation)
   const session = await creation.catch((error: unknown) => {
     created.delete(key)
     throw error
   })
   signal?.throwIfAborted()
-  setSuccessors((all) => new Map(all).set(input, session.id))
+  succeed(session.id)
   await prepare(session.id, session.directory)
 
   const tab = { type: "session", server: ServerConnection.key(server.sdk.server), sessionId: session.id } as const
@@ -111,13 +112,22 @@ async function promote(input: DraftPromotion) {
   return { session, shown: show().finally(stopCopying) }
 }
 
-async function createSession({ sdk }: SendingServer, directory: string, worktree: string) {
+async function createSession(
+  { sdk }: SendingServer,
+  directory: string,
+  worktree: string,
+  onAnnounced: (sessionID: string) => void
+) {
   const makeWorktree = async () => (await sdk.client.worktree.create({ directory })).data
   const chosen = worktree === "main" ? directory : worktree
   const location = {
     directory: worktree === "create" ? (await sdk.worktrees.create(directory, makeWorktree)).directory : chosen
   }
-  return normalizeSessionInfo(await sdk.createApi(location.directory).session.create({ location }))
+  // The event can overtake the answer.
+  const stop = sdk.event.listen(({ name, details }) => {
+    if (name === location.directory && details.type === "session.created") onAnnounced(details.properties.info.id)
+  })
+  return normalizeSessionInfo(await sdk.createApi(location.directory).session.create({ location }).finally(stop))
 }
 
 /** Lists the session before its event has come, so that its page opens without asking for it. */

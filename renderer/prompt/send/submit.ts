@@ -1,7 +1,7 @@
 // What an editor does when the user sends or stops.
 
 import { useNavigate, useParams } from "@solidjs/router"
-import { type Accessor, batch, createEffect, on, onCleanup, startTransition, untrack } from "solid-js"
+import { type Accessor, batch, createEffect, createSignal, on, onCleanup, startTransition, untrack } from "solid-js"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -62,6 +62,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   const [params, draftID, navigate, tabs] = [useParams<{ id?: string }>(), useDraftID(), useNavigate(), useTabs()]
   const [sdk, server, local, platform, { t }] = [useSDK(), useSendingServer(), useLocal(), usePlatform(), useLanguage()]
   const choices = useChoices(() => input.model?.() ?? local.model)
+  const [departing, setDeparting] = createSignal<{ from: PromptSession; text: string }>()
   let isMounted = true
   onCleanup(() => (isMounted = false))
 
@@ -81,8 +82,11 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     const returnComments = mode === "normal" ? input.takeComments?.() : undefined
     input.closePopover?.()
     input.onSubmit?.()
+    if (!params.id) setDeparting({ from: state, text: promptText(prompt) })
     // It may take minutes, and an attachment that nobody holds soon loses its address.
-    if (await deliver(outgoing, state, taken).finally(platform.draftStore.retain(prompt))) return
+    const isSent = await deliver(outgoing, state, taken).finally(platform.draftStore.retain(prompt))
+    setDeparting(undefined)
+    if (isSent) return
 
     const restored = taken.restore()
     if (restored === state) returnComments?.()
@@ -227,7 +231,13 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     })
   )
 
-  return { handleSubmit, abort }
+  /** The first words of a conversation, until its own page shows them. */
+  function departingText() {
+    const words = departing()
+    return words?.from === input.prompt.capture() ? words.text : undefined
+  }
+
+  return { handleSubmit, abort, departingText }
 }
 
 export function useSendingServer(): Accessor<SendingServer> {

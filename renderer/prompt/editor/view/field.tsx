@@ -1,6 +1,7 @@
 // The editable element, and what stands in it while it is empty.
 
 import { createMemo } from "solid-js"
+import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { promptLength } from "../../state/parts.ts"
 import { activeSuggestionID } from "../machine.ts"
@@ -18,7 +19,11 @@ export function PromptField(props: {
   const isProse = () => props.controller.mode() === "normal"
   const isEmpty = createMemo(() => !promptLength(props.controller.parts()) && !props.controller.surface()?.composing())
   return (
-    <div data-component="prompt-field" data-mode={props.controller.mode()}>
+    <div
+      data-component="prompt-field"
+      data-mode={props.controller.mode()}
+      data-departing={flag(props.controller.departingText())}
+    >
       <div
         ref={(element) => props.controller.attach(element)}
         data-component={props["data-component"]}
@@ -39,7 +44,7 @@ export function PromptField(props: {
         onPaste={(event) => props.controller.onPaste(event)}
       />
       <div data-slot="placeholder" aria-hidden="true" hidden={!isEmpty()}>
-        {props.placeholder}
+        {props.controller.departingText() || props.placeholder}
       </div>
     </div>
   )

@@ -5,7 +5,7 @@ import { createWriteStream } from "node:fs"
 import { rm } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { pipeline } from "node:stream/promises"
-import { move } from "./held.ts"
+import { move } from "#common/held.ts"
 import { discard } from "./request/stream.ts"
 
 /** The target is replaced whole or not at all. `check` ends the saving by throwing. Answers the size. */

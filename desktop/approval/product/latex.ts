@@ -2,13 +2,13 @@
 
 import { randomUUID } from "node:crypto"
 import { rm, writeFile } from "node:fs/promises"
+import { move } from "#common/held.ts"
 import {
   type ApprovalScope as Conversation,
   grantPath,
   modePath,
   readLatexApprovalMode
 } from "#desktop/cloud/conversation/approval.ts"
-import { move } from "#desktop/cloud/held.ts"
 
 /** The tool looks for its grant as soon as its request is answered. */
 const LATEX_APPROVAL_TTL = 60_000

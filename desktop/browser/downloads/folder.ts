@@ -3,8 +3,8 @@
 import { randomUUID } from "node:crypto"
 import { copyFile, lstat, mkdir, open, rm, stat } from "node:fs/promises"
 import { join } from "node:path"
+import { move } from "#common/held.ts"
 import { WORKSPACE_DOWNLOAD_FOLDER } from "#common/product.ts"
-import { move } from "#desktop/cloud/held.ts"
 import { errorCode } from "#desktop/cloud/private-file.ts"
 import { splitName } from "./name.ts"
 

@@ -3,9 +3,9 @@
 import { createHash } from "node:crypto"
 import { readFile } from "node:fs/promises"
 import { join } from "node:path"
+import { whenReleased } from "#common/held.ts"
 import { type JsonRecord, parseJson } from "#common/json.ts"
 import { recordOf } from "../answer.ts"
-import { whenReleased } from "../held.ts"
 import { errorCode, writePrivateJson } from "../private-file.ts"
 import type { Cloud } from "../settings.ts"
 

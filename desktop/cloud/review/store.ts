@@ -2,9 +2,9 @@
 
 import { readFile, rename, stat } from "node:fs/promises"
 import { isReviewRunning, type ManuscriptReviewRecord, REVIEW_PHASES, type ReviewPhase } from "#common/cloud/review.ts"
+import { whenReleased } from "#common/held.ts"
 import { isRecord, parseJson } from "#common/json.ts"
 import { keyedPath } from "../conversation/record.ts"
-import { whenReleased } from "../held.ts"
 import { errorCode, writePrivateJson } from "../private-file.ts"
 import { locked } from "../session/saved.ts"
 import type { Cloud } from "../settings.ts"

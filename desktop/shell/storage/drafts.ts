@@ -3,8 +3,8 @@
 import { createHash } from "node:crypto"
 import { appendFileSync, existsSync } from "node:fs"
 import { DatabaseSync } from "node:sqlite"
+import { moveSync } from "#common/held.ts"
 import { isRecord } from "#common/json.ts"
-import { moveSync } from "#desktop/cloud/held.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { createSaver, setAside } from "./trouble.ts"
 

@@ -1,7 +1,7 @@
 // What goes wrong with stored data while nobody waits for an answer, and the user must still hear of.
 
 import { EventEmitter } from "node:events"
-import { moveSync } from "#desktop/cloud/held.ts"
+import { moveSync } from "#common/held.ts"
 import { timeStamp, write } from "#desktop/shell/log/log.ts"
 
 export const storageTrouble = new EventEmitter<{

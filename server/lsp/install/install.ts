@@ -3,13 +3,13 @@
 import { chmod, rm, stat, symlink, mkdir } from "node:fs/promises"
 import { join, relative } from "node:path"
 import { Effect } from "effect"
+import { move } from "#common/held.ts"
 import { LSPError } from "#server/lsp/error.ts"
 import { unpack } from "#server/lsp/install/archive.ts"
 import { download, fetchText } from "#server/lsp/install/download.ts"
 import { type Release } from "#server/lsp/install/release.ts"
 import { errorMessage, innermost } from "#server/runtime/error/text.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
-import { move } from "#server/runtime/file/held.ts"
 import { Path } from "#server/runtime/global.ts"
 
 const limitMs = 10 * 60 * 1000

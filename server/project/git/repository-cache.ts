@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto"
 import { mkdir, rm } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { Effect, Layer } from "effect"
+import { move } from "#common/held.ts"
 import {
   CacheOperationError,
   type CachedRepository,
@@ -18,7 +19,6 @@ import { type RepositoryReference } from "#server/config/v2/reference/repository
 import { gitOutput } from "#server/project/git/run.ts"
 import { Flock, FlockError } from "#server/runtime/file/directory-lock.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
-import { move } from "#server/runtime/file/held.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 /** An address comes from a project's settings, and some of git's transports run programs. */

@@ -3,9 +3,9 @@
 import { type Stats } from "node:fs"
 import { readFile, writeFile } from "node:fs/promises"
 import { join } from "node:path"
+import { move } from "#common/held.ts"
 import { foldersOf, lookAt } from "#server/project/git/name.ts"
 import { type Repository } from "#server/project/git/repository.ts"
-import { move } from "#server/runtime/file/held.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
 
 /** Only those other than 644 and 755, by name in the working tree; a folder's ends in "/". */

@@ -2,8 +2,8 @@
 
 import { mkdir, writeFile } from "node:fs/promises"
 import { join, posix } from "node:path"
+import { move } from "#common/held.ts"
 import type { LatexLogError } from "#common/latex/records.ts"
-import { move } from "#desktop/cloud/held.ts"
 import { decodeText } from "../../latex/files/kind.ts"
 import { CompileFailure, FAILURES, failureMessage } from "../failure.ts"
 import { ARTIFACTS, type Ending } from "../jobs.ts"

@@ -5,7 +5,7 @@ import { existsSync } from "node:fs"
 import { mkdir, rm } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { promisify } from "node:util"
-import { move } from "#desktop/cloud/held.ts"
+import { move } from "#common/held.ts"
 import { copyProgram } from "#desktop/shell/files/copy-program.ts"
 import { write } from "#desktop/shell/log/log.ts"
 

@@ -2,8 +2,8 @@
 
 import { existsSync, mkdirSync, readdirSync } from "node:fs"
 import { join } from "node:path"
+import { moveSync } from "#common/held.ts"
 import { isPageStoreName, storeName } from "#common/store-name.ts"
-import { moveSync } from "#desktop/cloud/held.ts"
 import { closeStores } from "#desktop/shell/storage/store/store.ts"
 import { type AccountStorage, DRAFTS_FILE, scopedWindowId } from "./layout.ts"
 

@@ -2,8 +2,8 @@
 
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
+import { moveSync } from "#common/held.ts"
 import { isRecord, parseJson } from "#common/json.ts"
-import { moveSync } from "#desktop/cloud/held.ts"
 import { createSaver, setAside } from "#desktop/shell/storage/trouble.ts"
 
 export type Store = ReturnType<typeof openStore>

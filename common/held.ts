@@ -1,7 +1,7 @@
 // Windows refuses to open, make, move or delete what another program looks into or is just replacing. Virus scanners look
 // into every new file.
 
-import { renameSync } from "node:fs"
+import { type PathLike, renameSync } from "node:fs"
 import { rename } from "node:fs/promises"
 import { setTimeout as sleep } from "node:timers/promises"
 
@@ -28,7 +28,7 @@ export async function whenReleased<Result>(work: () => Promise<Result>, platform
 }
 
 /** Node's `rename` with that patience. */
-export const move = (from: string, to: string) => whenReleased(() => rename(from, to))
+export const move = (from: PathLike, to: PathLike) => whenReleased(() => rename(from, to))
 
 /** For what must be done before anything else goes on. Tries for half a second. */
 export function whenReleasedSync<Result>(work: () => Result, platform = process.platform) {

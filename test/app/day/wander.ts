@@ -67,6 +67,8 @@ const EXPECTED = [
   /status of 502 .*\/summarize:0\)$/,
   // A shell that ends in the moment in which it is closed.
   /status of 404 .*\/pty\/[\w/-]+:0\)$/,
+  // The driver's question about a drag, to a preview whose scripts are forbidden.
+  /Blocked script execution in 'about:srcdoc'/,
   // The sample has no index of its objects, and doesn't bring its font.
   /Indexing all PDF objects|Cannot load system font/
 ]
@@ -275,7 +277,7 @@ export async function wander(desk: Desk, { seed, steps = Infinity, durationMs = 
       await page.keyboard.press("Control+n")
       await page.waitForTimeout(300)
     } while (!(await editor.isVisible()) || (await isOpen()))
-    await editor.click()
+    await editor.click({ timeout: STUCK_MS / 2 })
   }
 
   function complaints() {

@@ -41,6 +41,20 @@ test.for([
   expect(location.pathname).toContain(sessionID)
 })
 
+test("a double click on compacting asks the server once", async () => {
+  const server = await startServer()
+  const sessionID = await createSession(server)
+  await server.model.say("好")
+  await prompt(server, sessionID)
+  const asked: string[] = []
+  const fetch = intercepting(/summarize$/, async () => (asked.push("compact"), new Response("true")))
+  const { run } = await openDocks(server, sessionID, { platform: createTestPlatform({ fetch }) })
+  run("session.compact")
+  run("session.compact")
+  await expect.poll(() => asked, SLOW).toHaveLength(1)
+  await expect.poll(() => (run("session.compact"), asked.length), SLOW).toBe(2)
+})
+
 test.for([
   ["绿地/降温：第二稿?", "绿地 降温：第二稿.json"],
   ["../..", "ses_1.json"],

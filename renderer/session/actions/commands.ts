@@ -41,13 +41,20 @@ function useTurnCommands(actions: SessionPageActions) {
   const [{ params }, sdk, local, permission] = [useSessionLayout(), useSDK(), useLocal(), usePermission()]
   const [{ archive }, fork, server, { t }] = [useSessionArchive(), useForkDialog(), useServerSDK(), useLanguage()]
 
+  /** The answer comes when all is done. A double click must not ask twice. */
+  const compacting = new Set<string>()
+
   async function compact(sessionID: string) {
+    if (compacting.has(sessionID)) return
     const model = local.model.current()
     if (!model) return showToast({ title: t("toast.model.none.title"), description: t("toast.model.none.description") })
+    compacting.add(sessionID)
     try {
       await sdk().api.session.compact({ sessionID, model: { providerID: model.provider.id, modelID: model.id } })
     } catch (error) {
       showToast({ variant: "error", title: t("common.requestFailed"), description: describeSendFailure(error, t) })
+    } finally {
+      compacting.delete(sessionID)
     }
   }
 

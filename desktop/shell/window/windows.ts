@@ -59,6 +59,8 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
         zoomMode: "isolated"
       }
     })
+    // Every feature that serves a window listens for its end.
+    window.setMaxListeners(30)
     wireWindowRecovery(window, id, recovery)
     wireNavigationPolicy(window.webContents)
     wireContextMenu(window)

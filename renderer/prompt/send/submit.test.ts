@@ -307,8 +307,9 @@ test("a follow-up gets its id when it is sent, and neither a retry nor a second 
   expect(await stored()).toMatchObject([{ info: { id: draft.messageID } }])
 })
 
-test("a panel's request goes past the editor, and its answer is the outcome", async () => {
-  const { server, network, page, sessionID, stored } = await open()
+test("a panel's request goes past the editor into sight, and its answer is the outcome", async () => {
+  const onSubmit = vi.fn()
+  const { server, network, page, sessionID, stored } = await open({ onSubmit })
   await server.model.say("好的")
   page.type("我的草稿")
   page.prompt.context.add({ type: "file", path: "docs/a.md", comment: "太长" })
@@ -327,6 +328,7 @@ test("a panel's request goes past the editor, and its answer is the outcome", as
   expect([ask(), await refused]).toEqual([undefined, false])
   network.answer = () => undefined
   expect(await ask()).toBe(true)
+  expect(onSubmit).toHaveBeenCalledTimes(2)
 
   expect([page.text(), page.prompt.context.items().length]).toEqual(["我的草稿x", 1])
   const sent = JSON.stringify(await stored())

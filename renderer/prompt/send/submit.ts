@@ -33,7 +33,7 @@ import { cancelWorktreeWait } from "./worktree.ts"
 export interface ComposerOptions {
   newSessionWorktree?: string | undefined
   onNewSessionWorktreeReset?: (() => void) | undefined
-  /** The prompt has left the editor. */
+  /** A prompt is on its way. */
   onSubmit?: (() => void) | undefined
   onAbort?: (() => void) | undefined
   shouldQueue?: (() => boolean) | undefined
@@ -226,7 +226,9 @@ export function createPromptSubmit(input: PromptSubmitInput) {
       async send(prompt) {
         const state = input.prompt.capture()
         const outgoing = !isBeingPromoted(state) && choices.complete({ prompt, context: [], mode: "normal" })
-        return Boolean(outgoing && (await deliver(outgoing, state)))
+        if (!outgoing) return false
+        input.onSubmit?.()
+        return deliver(outgoing, state)
       }
     })
   )

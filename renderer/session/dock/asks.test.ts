@@ -131,10 +131,12 @@ test.for([
     { parameters: { path: "a.tex" } },
     ["write:latex.delete_file", "a.tex"]
   ],
+  ["quorvel_write", ["knowledge:upload"], { paths: ["文献", "a.pdf"] }, ["加入知识库", "文献", "a.pdf"], "加入知识库"],
+  ["quorvel_browser", ["https://a.test"], {}, ["https://a.test"], "打开网页"],
   ["library_delete", ["*"], { tool: "library_delete", input: { 书: "呐喊" } }, ['{"书":"呐喊"}']],
   ["todowrite", ["*"], {}, []]
-] as const)("a request for %s shows what would happen", ([name, patterns, metadata, shown]) => {
-  expect(permissionSubjects({ ...permission("p"), permission: name, patterns, metadata })).toEqual(shown)
+] as const)("a request for %s shows what would happen", ([name, patterns, metadata, shown, title]) => {
+  expect(permissionSubjects({ ...permission("p"), permission: name, patterns, metadata }, title)).toEqual(shown)
 })
 
 test("a changed line that looks like a header is shown", () => {

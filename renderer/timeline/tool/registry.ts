@@ -29,7 +29,7 @@ export interface ToolRendererProps extends FileAccess, OpenStateProps {
 interface ToolRegistration {
   name: string
   render: Component<ToolRendererProps>
-  /** The title of the card of a failed call. */
+  /** What a call does, for the card of a failed one and the question for permission. */
   label?: (input: JsonRecord, i18n: UiI18n) => string | undefined
 }
 

@@ -3,8 +3,11 @@ import { Dynamic } from "solid-js/web"
 import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useComposerSlots } from "#renderer/prompt/editor/slots.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
 import { DockPrompt, onFirstClick } from "../frame.tsx"
 import { type ChangeLine, changeLines } from "./change.ts"
 import { permissionHintKey, permissionSubjects } from "./subject.ts"
@@ -23,12 +26,18 @@ export function SessionPermissionDock(props: {
   responding: boolean
   onDecide: (reply: PermissionReply) => void
 }) {
-  const [{ t }, slots] = [useLanguage(), useComposerSlots()]
+  const [{ t }, slots, sync, i18n] = [useLanguage(), useComposerSlots(), useSync(), useI18n()]
   const lines = createMemo(() => changeLines(props.request.metadata["diff"]))
 
   function hint() {
     const key = permissionHintKey(props.request)
     return key ? t(key) : t("session.permission.wants.tool", { tool: props.request.permission })
+  }
+
+  function title() {
+    const { messageID = "", callID } = props.request.tool ?? {}
+    const call = sync().data.part[messageID]?.find((part) => part.type === "tool" && part.callID === callID)
+    return call?.type === "tool" ? ToolRendererRegistry.find(call.tool)?.label?.(call.state.input, i18n) : undefined
   }
 
   return (
@@ -61,7 +70,7 @@ export function SessionPermissionDock(props: {
     >
       <p data-slot="permission-hint">{hint()}</p>
       <div data-slot="permission-patterns">
-        <For each={permissionSubjects(props.request)}>{(subject) => <code>{subject}</code>}</For>
+        <For each={permissionSubjects(props.request, title())}>{(subject) => <code>{subject}</code>}</For>
       </div>
       <Show when={lines().length > 0}>
         <Change lines={lines()} />

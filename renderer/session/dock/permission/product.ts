@@ -22,16 +22,18 @@ const PURPOSES = [
 
 /** In both, something of the user's could leave for the site. */
 const BROWSER_DETAILS = ["url", "text"]
-const DETAILS = ["title", "source", "path", "old_path", "new_path", "main_file", "prompt", "destination"]
+const DETAILS = ["title", "source", "path", "old_path", "new_path", "main_file", "prompt", "destination", "paths"]
 
-/** Nothing for the request of any other tool. */
-export function productAsk({ permission, patterns, metadata }: PermissionRequest) {
+/** Nothing for the request of any other tool. `title` is what the call's card says that it does. */
+export function productAsk({ permission, patterns, metadata }: PermissionRequest, title?: string) {
   const purpose = PURPOSES.find(([form]) => form.test(`${permission} ${patterns.join()}`))?.[1]
   if (!purpose) return undefined
   const given = { ...metadata, ...(isRecord(metadata["parameters"]) && metadata["parameters"]) }
   const details = (purpose === "productBrowser" ? BROWSER_DETAILS : DETAILS)
-    .map((name) => given[name])
+    .flatMap((name) => given[name])
     .filter((value) => typeof value === "string")
-  // Where the purpose is a general one, only the pattern tells what would happen.
-  return { purpose, subjects: [...(purpose.startsWith("latex") ? [] : patterns), ...details] }
+  if (purpose.startsWith("latex")) return { purpose, subjects: details }
+  // The purpose is a general one. The browser's pattern is the site.
+  const operation = purpose !== "productBrowser" && title ? [title] : patterns
+  return { purpose, subjects: [...operation, ...details] }
 }

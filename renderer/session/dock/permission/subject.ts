@@ -30,8 +30,8 @@ export function permissionHintKey(request: PermissionRequest) {
 }
 
 /** The patterns of a command are its pieces: what runs is the whole line, with its pipes and redirections. */
-export function permissionSubjects(request: PermissionRequest) {
-  const product = productAsk(request)
+export function permissionSubjects(request: PermissionRequest, title?: string) {
+  const product = productAsk(request, title)
   if (product) return product.subjects
   const { permission, patterns, metadata } = request
   const named = patterns.filter((pattern) => pattern !== "*")

@@ -22,7 +22,18 @@ const PURPOSES = [
 
 /** In both, something of the user's could leave for the site. */
 const BROWSER_DETAILS = ["url", "text"]
-const DETAILS = ["title", "source", "path", "old_path", "new_path", "main_file", "prompt", "destination", "paths"]
+const DETAILS = [
+  "title",
+  "source",
+  "path",
+  "old_path",
+  "new_path",
+  "main_file",
+  "prompt",
+  "query",
+  "destination",
+  "paths"
+]
 
 /** Nothing for the request of any other tool. `title` is what the call's card says that it does. */
 export function productAsk({ permission, patterns, metadata }: PermissionRequest, title?: string) {

@@ -3,10 +3,10 @@ import { expect, onTestFinished, test, vi } from "vitest"
 import type { FileNode } from "#common/file.ts"
 import { createFileTreeStore } from "./tree.ts"
 
-test("an expanded folder that is deleted goes without a failure, and comes back expanded", async () => {
+test("an expanded folder that is deleted goes without a failure, and comes back expanded, and git's own is not shown", async () => {
   const folder = (path: string): FileNode => ({ name: path, path, absolute: path, type: "directory", ignored: false })
   const disk = new Map([
-    ["", [folder("章")]],
+    ["", [folder(".git"), folder("章")]],
     ["章", [folder("章/节")]],
     ["章/节", [folder("章/节/图")]]
   ])

@@ -51,7 +51,8 @@ export function createFileTreeStore(options: {
     if (!alive || gone.has(directory)) return
     change(directory, { loading: true, error: undefined })
     try {
-      const entries = await options.list(directory)
+      // A file of git's own says nothing about her work, and a change to one could cost her its history.
+      const entries = (await options.list(directory)).filter(({ name }) => name !== ".git")
       if (alive) batch(() => store(directory, entries))
     } catch (error) {
       if (!alive) return

@@ -58,7 +58,7 @@ async function conversation() {
   await send(page, "检查稿件的公式与引用")
   await page.getByText("由你决定").waitFor()
   await page.keyboard.press("Control+Shift+r")
-  await page.locator('[data-component="session-review"]').getByText("wang2020").first().waitFor()
+  await page.getByRole("region", { name: "论文.tex" }).getByText("wang2020").first().waitFor()
   await take(app, "conversation")
 }
 

@@ -15,6 +15,7 @@ if (wantsWindow(args)) {
   const { showWindow } = await import("./window.ts")
   process.exitCode = await showWindow(sample, locale, args)
 } else {
+  console.error("There is no display for a window, so you see one turn of it here.")
   const { showTurn } = await import("./terminal.ts")
   await showTurn(sample)
 }

@@ -128,7 +128,7 @@ function start(userDataPath: string) {
   // The login shell may name a cloud, and the product's variables depend on which services there are.
   const local = preferAppEnv(userDataPath)
     .then(useSystemProxy)
-    .then(() => startServices(userDataPath))
+    .then(() => startLocal(userDataPath))
   const runtime = Promise.all([local, local.then(() => prepareEnvironment(userDataPath)), started]).then(([services]) =>
     createDesktopRuntime({ local: services, accounts: storage, windows: windows.all })
   )
@@ -171,7 +171,7 @@ function start(userDataPath: string) {
     first,
     accounts: { stop: server.stopForSwitch, start: server.startAccountServer }
   })
-  // Her server starts while the cookies are read, but no page is told of it before they have named her.
+  // The saved account's server starts while the cookies are read. No page is told of it before they confirm the account.
   const confirmed = first && runtime.then(confirmOpenAccount).catch(logFailure("auth", "saved account not confirmed"))
   const connection = () => Promise.resolve(confirmed).then(server.connection)
 
@@ -239,8 +239,8 @@ function configureBrowser(useWayland: boolean) {
   if (useWayland && process.env["WAYLAND_DISPLAY"]) app.commandLine.appendSwitch("ozone-platform", "wayland")
 }
 
-/** Nothing with a cloud: then their code is not even loaded. */
-async function startServices(userDataPath: string) {
+/** With a cloud there are none, and their code is not even loaded. */
+async function startLocal(userDataPath: string) {
   if (!usesLocalServices(process.env)) return undefined
   const { startLocalServices } = await import("./local/launch.ts")
   return startLocalServices({ entryPath: join(build, "desktop", "local.mjs"), userDataPath, log: write })

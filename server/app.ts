@@ -1,4 +1,4 @@
-// The roof: the one place that knows every service and joins them.
+// Joins the services of the server. No other file knows all of them.
 
 import { Effect, Layer, Scope } from "effect"
 import { codeMode } from "#server/codemode/service.ts"

@@ -46,7 +46,7 @@ export const makeExecuteTool = Effect.gen(function* () {
       const { execute } = yield* fromServer(key, tool)
       const about = { tool: key, sessionID: context.sessionID, callID: context.callID ?? "" }
       const given = yield* plugins.trigger("tool.execute.before", about, { args })
-      // The script shows only how the arguments come about. Who is asked must see what they are.
+      // The script shows only how the arguments come about. The user, who is asked, must see their values.
       const ask: ToolContext["ask"] = (request) =>
         untimed(context.ask({ ...request, metadata: { ...request.metadata, input: given.args } }))
       // The card is that of the script.

@@ -1,4 +1,4 @@
-// The listener: the server's only door, from the moment it opens until the last connection is closed.
+// The HTTP listener, from the moment it opens until the last connection is closed.
 
 import { createServer, type Server as HttpServer } from "node:http"
 import { type AddressInfo } from "node:net"

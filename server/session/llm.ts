@@ -1,4 +1,4 @@
-// The one door from a session to a language model.
+// All questions of a session to a language model go through here.
 
 import { basename } from "node:path"
 import type { ModelMessage, SystemModelMessage, UserContent } from "ai"

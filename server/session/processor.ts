@@ -183,7 +183,7 @@ function* make() {
       }
       yield* parts.finish
       yield* changes.end
-      // Who waits for the turn finds its changes stored; who has stopped it is not kept waiting for them.
+      // Whoever waits for the turn finds its changes stored; a user who has stopped it is not kept waiting for them.
       if (message.error !== undefined) yield* Effect.timeoutOption(stepChanges.settled(sessionID), "500 millis")
       else if (!calls.hasStarted() || calls.isRefused()) yield* stepChanges.settled(sessionID)
       message = { ...message, time: { ...message.time, completed: yield* Clock.currentTimeMillis } }

@@ -30,7 +30,7 @@ export class SessionStatus extends Context.Service<
 function* make() {
   const events = yield* EventV2Bridge
   const folders = new Set<ReadonlyMap<string, Status>>()
-  /** Who is not in it is idle. */
+  /** By session; one that is not in it is idle. */
   const state = yield* perInstance(
     Effect.gen(function* () {
       const statuses = new Map<string, Status>()

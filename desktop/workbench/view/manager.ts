@@ -36,7 +36,7 @@ export function createProjectManager(window: BrowserWindow, { products, partitio
       if (isViewAlive(view)) view.webContents.close()
     })
     await view.webContents.loadURL(address).catch((error: unknown) => {
-      // Who has replaced it meanwhile is not told of its failure.
+      // The failure of a view that has been replaced meanwhile concerns nobody.
       if (current?.view !== view) return
       stage.hide("manager")
       throw error

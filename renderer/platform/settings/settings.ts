@@ -68,7 +68,7 @@ function createSettings(props: SettingsProps) {
       dismissNewInterfaceNotice: () => general.setNewInterfaceNoticeDismissed(true),
       shouldDisplayTabsToast: general.tabsToastPending,
       dismissTabsToast: () => general.setTabsToastPending(false),
-      /** Who has worked with custom agents keeps seeing them; a new user starts without. Decided once. */
+      /** A user who has worked with custom agents keeps seeing them; a new user starts without. Decided once. */
       initializeAgentVisibility(existingInstallation: boolean) {
         const previous = launchState()?.previous
         const upgraded = previous !== undefined && previous !== version

@@ -1,4 +1,4 @@
-// The one road of a prompt to the server, for editors, hand-offs and follow-ups alike.
+// Every prompt is sent to the server by this: from an editor, a hand-off or the queue.
 
 import { generateID } from "#common/identifier.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"

@@ -110,7 +110,7 @@ export function ConversationPanel(props: { sessionID: string; conversation: Retu
   )
 }
 
-/** An input method can only start in a field that has the focus. Who moves about with the keyboard keeps her place. */
+/** An input method can only start in a field that has the focus. Keyboard users keep the place that they have reached. */
 function focusEditorOnArrival() {
   const dialog = useDialog()
   let hasArrived = false

@@ -33,7 +33,7 @@ export function createActivity({ data, update, journal, reader }: SessionService
     locate(change.sessionID, directory)
   }
 
-  /** Reads one of the three lists of a directory. Who is not in it is idle, or asks nothing. */
+  /** Reads one of the three lists of a directory. A session that is not in it is idle, or asks nothing. */
   function reread<Name extends keyof Activity>(name: Name, directory: string, read: () => Promise<Activity[Name]>) {
     const [key, token] = [`${name} ${pathKey(directory)}`, Symbol()]
     newestReads.set(key, token)

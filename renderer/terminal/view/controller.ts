@@ -35,7 +35,7 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
     list.consumeFocus(id)
   })
   onCleanup(() => {
-    // Who was typing here goes on in the terminal that takes this one's place.
+    // The focus goes on to the terminal that takes this one's place.
     if (container().contains(document.activeElement)) list.requestFocus()
     life.abort()
   })

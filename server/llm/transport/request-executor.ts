@@ -17,7 +17,7 @@ export class RequestExecutor extends Context.Service<
 }
 
 const firstWaitMs = 500
-/** Who is told to wait longer than this had better know. */
+/** A longer wait is not spent here: the caller gets the failure, and can tell the user. */
 const longestWaitMs = 10_000
 
 const execute = Effect.fnUntraced(function* (call: HttpCall, signal: AbortSignal) {

@@ -104,7 +104,8 @@ const maxLeftoverBytes = 1024 * 1024
 const readAll = ({ fd, _socket: socket }: Master, onData: (text: string) => void) => {
   const decoder = new StringDecoder("utf8")
   const emit = (text: string) => text !== "" && onData(text)
-  // One decoder must see the bytes of both roads. The library has to be told UTF-8, or backspace erases single bytes.
+  // One decoder must see these bytes and the rest that is read at the end. The library has to be told UTF-8 all the same,
+  // or backspace erases single bytes.
   socket.setEncoding("latin1").on("data", (bytes: string) => emit(decoder.write(Buffer.from(bytes, "latin1"))))
 
   const destroy = socket.destroy.bind(socket)

@@ -9,7 +9,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { type Instance, InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-/** What an instance needs of the rooms above this one; the roof hands it in. */
+/** What an instance needs of services that are built on it; `app.ts` provides it. */
 export class InstanceBootstrap extends Context.Service<
   InstanceBootstrap,
   {

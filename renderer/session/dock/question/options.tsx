@@ -38,7 +38,7 @@ export function QuestionOptions(props: Props) {
           </button>
         )}
       </For>
-      {/* Who asks for a decision may read any other text, "不要" too, as a yes. */}
+      {/* An agent that asks for a decision may read any other text, "不要" too, as a yes. */}
       <Show when={props.controller.question().custom !== false}>
         <Show when={!props.controller.state.editing} fallback={<CustomField {...props} />}>
           <button

@@ -46,7 +46,7 @@ const toSource = Effect.fnUntraced(function* (written: Written, base: string): E
   return { type: "git", repository, ...withoutAbsent({ branch }), ...described }
 })
 
-/** "data/notes" names a repository on GitHub too. Who has such a folder means the folder, and not a stranger's files. */
+/** "data/notes" names a repository on GitHub too. If there is such a folder, it is meant, and not a stranger's files. */
 const isFolder = (written: string, path: string) =>
   /^[.~]/.test(written) || isAbsolute(written) || parseRepositoryReference(written) === undefined
     ? Effect.succeed(true)

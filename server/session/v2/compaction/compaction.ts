@@ -52,7 +52,7 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
 
     const previous = messages.find((message) => message.type === "compaction")
     const fitting = select(messages, settings.keep ?? Math.min(defaults.keep, roomIn(window) / 4))
-    // Who asks for a summary gets one of a short conversation too.
+    // A user who asks for a summary gets one of a short conversation too.
     const selection = reason === "manual" && fitting?.head === "" ? select(messages, 0) : fitting
     if (selection === undefined || (selection.head === "" && previous === undefined)) return false
 

@@ -255,7 +255,7 @@ function* make() {
       const session = yield* store.get(sessionID)
       if (session === undefined) return
       const waiting = yield* SessionInput.pending(db, sessionID)
-      // Who stopped an answer and asks for a summary doesn't want the answer now.
+      // A user who stopped an answer and asks for a summary doesn't want the answer now.
       const isForSummary = !force && waiting.length > 0 && waiting.every(({ delivery }) => delivery === "compact")
       const isOpen = !isForSummary && isUnanswered(yield* store.context(sessionID), force)
       // The run before has taken along what this one was to begin with.

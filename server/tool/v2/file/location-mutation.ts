@@ -40,8 +40,8 @@ export class LocationMutation extends Context.Service<
   LocationMutation,
   {
     /**
-     * A relative path counts from the location. Outside of it, only absolute paths are accepted. Who deletes a link wants
-     * the link itself, and not the file that it leads to.
+     * A relative path counts from the location. Outside of it, only absolute paths are accepted.
+     * With `keepsLink` a link is not followed: a deletion means the link, not the file that it leads to.
      */
     readonly resolve: (
       path: string,

@@ -14,7 +14,7 @@ import {
   PermissionDeclinedError
 } from "#server/tool/v2/permission/error.ts"
 
-/** Who runs a command or changes files has to know that the user said no, and what she wants instead. */
+/** A model that runs a command or changes files has to know that the user said no, and what she wants instead. */
 export const explainingRefusal = <A, E, R>(call: Effect.Effect<A, E, R>) =>
   Effect.mapError(call, (error) => {
     const told = inFirstWords(error)

@@ -188,8 +188,8 @@ const native = ({ isHeldBack }: Protocol) => {
 
 it.live.each(protocols)("stores the same through both clients: $npm", (protocol) =>
   Effect.gen(function* () {
-    const roads = [native(protocol), {}]
-    const [own, ...others] = yield* Effect.forEach(roads, (road) => converse(protocol, road), { concurrency: 2 })
+    const clients = [native(protocol), {}]
+    const [own, ...others] = yield* Effect.forEach(clients, (client) => converse(protocol, client), { concurrency: 2 })
     for (const toolkit of others) assert.deepStrictEqual(own, toolkit)
   })
 )

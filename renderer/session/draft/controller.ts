@@ -2,6 +2,7 @@
 
 import { useSearchParams } from "@solidjs/router"
 import { createEffect, createSignal, untrack } from "solid-js"
+import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
 import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
 import { editorOf, focusEditor } from "#renderer/prompt/composer/handle.ts"
@@ -10,6 +11,7 @@ import type { PromptInputV2Options } from "#renderer/prompt/editor/use-controlle
 import { createPromptModelSelection } from "#renderer/prompt/model/selection.ts"
 import { promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useQueryText } from "../route/query.ts"
@@ -19,7 +21,7 @@ import { withSuggestion } from "./suggestion.ts"
 import type { NewSessionWorkspace } from "./workspace/controller.ts"
 
 export function createNewSessionDraftController(worktree: NewSessionWorkspace["selection"]) {
-  const [local, prompt, { sessionKey }] = [useLocal(), usePrompt(), useSessionKey()]
+  const [local, prompt, layout, { sessionKey }] = [useLocal(), usePrompt(), useLayout(), useSessionKey()]
   const [query, [, setSearch]] = [useQueryText(), useSearchParams()]
 
   const model = createPromptModelSelection({ agent: local.agent.current, selectedAgent: local.agent.selected })
@@ -42,7 +44,14 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
       return worktree.value()
     },
     onNewSessionWorktreeReset: worktree.reset,
+    onSubmit: clearView,
     beforeSubmit: async () => !isMoving() && (await readiness.beforeSubmit()) && !isMoving()
+  }
+
+  /** In a small window, what is open beside conversations would lie over the answer. */
+  function clearView() {
+    if (innerWidth < DESKTOP_WIDTH)
+      for (const cover of [layout.view(sessionKey).reviewPanel, layout.fileTree]) cover.close()
   }
 
   let suggested: string | undefined

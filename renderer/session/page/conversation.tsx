@@ -53,6 +53,8 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
     // In a small window the side panel lies over the conversation.
     const isCovered = panel?.checkVisibility({ visibilityProperty: true }) === false
     if (isCovered) for (const cover of [view().reviewPanel, fileTree]) cover.close()
+    // What the assistant waits for stands in the editor's place.
+    panel?.querySelector<HTMLElement>('[data-component="dock-prompt"]')?.focus()
     composer.focusPrompt()
   }
 

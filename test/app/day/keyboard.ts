@@ -77,9 +77,12 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   git("commit", "-q", "--allow-empty", "-m", "初稿")
 
   const tabs = page.locator("header").getByRole("link")
-  const before = await tabs.count()
-  await page.keyboard.press("Control+t")
-  await expect.poll(async () => (await tabs.count()) > before && (await hasFocus(desk.editor)), slow).toBe(true)
+  async function openDraft() {
+    const before = await tabs.count()
+    await page.keyboard.press("Control+t")
+    await expect.poll(async () => (await tabs.count()) > before && (await hasFocus(desk.editor)), slow).toBe(true)
+  }
+  await openDraft()
   await page.keyboard.press("Control+Shift+o")
   const search = page.getByRole("searchbox", { name: "Search projects" })
   await search.waitFor()
@@ -116,6 +119,8 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   )
   await send("Reword the conclusions")
   await permission("touch allowed.txt").waitFor()
+  await page.keyboard.press("Control+l")
+  expect(await hasFocus(page.getByRole("group", { name: "Permission needed" }))).toBe(true)
   await reach(page, page.getByRole("button", { name: "Allow once" }))
   await page.keyboard.press("Enter")
   await permission("rm -r .").waitFor()
@@ -156,4 +161,12 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   await expect.poll(conclusions, slow).toEqual(["新", "新", "新"])
   await command("redo")
   await expect.poll(conclusions, slow).toEqual(["更好", "新", "新"])
+
+  // The changes lie over the conversation, but not over the next one.
+  await page.keyboard.press("Control+Shift+r")
+  await page.getByRole("button", { name: "Next file" }).waitFor()
+  await openDraft()
+  model.say("Chapter four.")
+  await send("What comes next?")
+  await page.getByText("Chapter four.").waitFor()
 }

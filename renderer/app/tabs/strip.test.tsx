@@ -120,8 +120,11 @@ test("Escape cancels a drag, and does not reach the field that has the focus", a
 
 test("a double click on a narrow tab renames it, although its close button has come under the pointer", async () => {
   await openStrip(["引言", "方法", "结论"])
-  await page.viewport(220, 500)
-  await mouse.click(tab("方法").element())
+  await page.viewport(360, 500)
+  await mouse.click(tab("引言").element())
+  await expect.poll(shown).toContain("引言")
+  const { right, top } = tab("方法").element().getBoundingClientRect()
+  await mouse.click({ x: right - 10, y: top + 10 })
   await expect.poll(shown).toContain("方法")
   await mouse.down(2)
   await mouse.up(2)

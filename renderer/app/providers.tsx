@@ -142,7 +142,7 @@ export function AppInterface(props: InterfaceProps) {
                 <EachDesign>
                   {() => (
                     <Dynamic component={props.router} root={Window}>
-                      <Routes classicLayout={LegacyLayout} />
+                      <Routes classicLayout={ClassicLayout} />
                     </Dynamic>
                   )}
                 </EachDesign>
@@ -155,7 +155,7 @@ export function AppInterface(props: InterfaceProps) {
   )
 }
 
-const LegacyLayout = lazy(() => import("#renderer/layout/classic/layout.tsx"))
+const ClassicLayout = lazy(() => import("#renderer/layout/classic/layout.tsx"))
 
 /** The router is built anew when the user changes to the other design. */
 function EachDesign(props: { children: () => JSX.Element }) {

@@ -106,7 +106,7 @@ export class Menu extends EventEmitter {
   }
 
   async #show(window: BrowserWindow, { x, y, callback }: PopupOptions) {
-    const frame = await window.drawnBy()
+    const frame = await window.framePage()
     const box = randomUUID()
     this.#dismiss = () => frame.tell("dismiss", box)
     this.emit("menu-will-show", createEvent())

@@ -114,7 +114,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
   }
 
   /** The frame page, for whoever draws a dialog or menu in this window. */
-  drawnBy(): Promise<Frame> {
+  framePage(): Promise<Frame> {
     return this.frame
   }
 

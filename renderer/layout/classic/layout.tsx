@@ -22,7 +22,7 @@ const RAIL_WIDTH = 64
 
 const SidebarDrawer = lazy(() => import("./drawer.tsx"))
 
-export default function LegacyLayout(props: ParentProps) {
+export default function ClassicLayout(props: ParentProps) {
   return (
     <ClassicLayoutProvider>
       <Frame>{props.children}</Frame>

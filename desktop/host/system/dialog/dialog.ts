@@ -62,7 +62,7 @@ async function draw<Options, Answer>(
   const [given, options] = args.length === 1 ? [undefined, args[0]] : args
   const window = given ?? BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0]
   try {
-    return await (window ? show(await window.drawnBy(), options) : Frame.borrow((frame) => show(frame, options)))
+    return await (window ? show(await window.framePage(), options) : Frame.borrow((frame) => show(frame, options)))
   } catch (error) {
     if (error instanceof Gone) return undefined
     throw error

@@ -12,7 +12,7 @@ import type { CurrentEvent } from "#renderer/sync/server/event/event.ts"
 import type { MessageEvent } from "#renderer/sync/session/events.ts"
 import { compareMessages } from "#renderer/sync/session/order.ts"
 import type { ServerSession } from "#renderer/sync/session/store.ts"
-import { normalizeSessionMessages } from "./project.ts"
+import { normalizeSessionMessages } from "./projection.ts"
 import { reduce, type Reduction } from "./reduce.ts"
 
 type Messages = readonly WireMessage[]

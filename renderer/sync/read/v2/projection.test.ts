@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import type { WireItem, WireMessage, WireTool } from "#common/v2/wire.ts"
-import { type Item, normalizeSessionMessages, normalizeToolMetadata, toolPart } from "./project.ts"
+import { type Item, normalizeSessionMessages, normalizeToolMetadata, toolPart } from "./projection.ts"
 import { reduce } from "./reduce.ts"
 
 const time = { created: 1 }

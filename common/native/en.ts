@@ -56,11 +56,10 @@ export default {
   "desktop.picker.error.notSelected": "This file was not chosen. Choose it again.",
   "desktop.picker.error.sizeLimit": "Attachments can be {{limit}} MB in all. Choose fewer or smaller files.",
   "desktop.recovery.loadFailed": "The window could not be loaded",
-  "desktop.recovery.loadFailed.detail":
-    "Restart to try again.\n\n{{description}} ({{code}})\n{{url}}\nWindow: {{window}}",
+  "desktop.recovery.loadFailed.detail": "Restart to try again.\n\n{{description}} ({{code}})\n{{url}}",
   "desktop.recovery.terminated": "The window stopped unexpectedly",
   "desktop.recovery.terminated.detail":
-    "Your conversations and files are kept. Restart to go on.\n\nReason: {{reason}} ({{code}})\nWindow: {{window}}",
+    "Your conversations and files are kept. Restart to go on.\n\nExit code: {{code}}",
   "desktop.recovery.unresponsive": "The window is not responding",
   "desktop.recovery.unresponsive.detail": "You can keep waiting, or restart Quorvel.",
   "desktop.recovery.serverStopped": "The assistant stopped unexpectedly",
@@ -68,6 +67,8 @@ export default {
     "Your conversations and files are kept. Restart to go on.\n\nExit code: {{code}}",
   "desktop.recovery.startFailed": "Quorvel could not start",
   "desktop.recovery.unknown": "unknown",
+  "desktop.recovery.logsSaved": "The logs are in {{path}}",
+  "desktop.recovery.logsFailed": "The logs could not be exported.",
   "desktop.recovery.action.relaunch": "Restart",
   "desktop.recovery.action.exportLogs": "Export Logs",
   "desktop.recovery.action.keepWaiting": "Keep Waiting",

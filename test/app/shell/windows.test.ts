@@ -215,6 +215,7 @@ test("a page that hangs and one that crashes offer a way on, one after the other
   await box.getByRole("button", { name: "导出日志" }).click()
   await expect.poll(() => logOf(app.userData, "main")).toContain("exporting debug logs")
   await box.getByText("窗口意外停止").waitFor()
+  await box.getByText(/日志已保存到 .*\.zip/).waitFor()
   await box.getByRole("button", { name: "退出" }).click()
   expect(await app.ended).toMatchObject({ code: 0 })
 })

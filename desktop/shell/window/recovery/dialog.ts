@@ -6,7 +6,8 @@ import { nativeT } from "#desktop/shell/native-text.ts"
 
 export interface RecoveryActions {
   relaunch: () => void
-  exportDebugLogs: () => Promise<unknown>
+  /** Answers the path of the file. */
+  exportDebugLogs: () => Promise<string>
 }
 
 export interface Recovery {
@@ -43,7 +44,8 @@ export async function showRecoveryDialog(window: BrowserWindow, recovery: Recove
 
 /** False when the app quits, or the window is gone. */
 async function ask(window: BrowserWindow, { recovery, actions }: Question) {
-  const { message, detail, otherwise } = recovery
+  const { message, otherwise } = recovery
+  let { detail } = recovery
   const choices = ["relaunch", "exportLogs", otherwise] as const
   while (!window.isDestroyed()) {
     const buttons = choices.map((choice) => nativeT(`desktop.recovery.action.${choice}`))
@@ -54,7 +56,9 @@ async function ask(window: BrowserWindow, { recovery, actions }: Question) {
     if (choice === "relaunch") actions.relaunch()
     if (choice === "quit") app.quit()
     if (choice !== "exportLogs") return choice === otherwise && choice !== "quit"
-    await actions.exportDebugLogs().catch(logFailure("main", "failed to export debug logs"))
+    const path = await actions.exportDebugLogs().catch(logFailure("main", "failed to export debug logs"))
+    const outcome = path ? nativeT("desktop.recovery.logsSaved", { path }) : nativeT("desktop.recovery.logsFailed")
+    detail = `${recovery.detail}\n\n${outcome}`
   }
   return false
 }

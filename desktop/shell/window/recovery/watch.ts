@@ -43,7 +43,6 @@ export function wireWindowRecovery(window: BrowserWindow, name: string, actions:
       log("renderer load failed", { event, errorCode: code, errorDescription: description, validatedURL, isMainFrame })
       if (!isMainFrame || code === ERROR_ABORTED) return
       const detail = nativeT("desktop.recovery.loadFailed.detail", {
-        window: name,
         url: validatedURL,
         code,
         description
@@ -57,7 +56,7 @@ export function wireWindowRecovery(window: BrowserWindow, name: string, actions:
     sampler.stopAndFlush()
     log("renderer process gone", { details })
     const code = details.exitCode ?? nativeT("desktop.recovery.unknown")
-    const detail = nativeT("desktop.recovery.terminated.detail", { window: name, reason: details.reason, code })
+    const detail = nativeT("desktop.recovery.terminated.detail", { code })
     show({ message: nativeT("desktop.recovery.terminated"), detail, otherwise: "quit" })
   })
   page.on("unresponsive", () => {

@@ -45,8 +45,8 @@ async function prompt(server: TestServer, providerID: string, modelID: string) {
 
 test("a custom provider is saved with the chosen models, and its successor gets neither its key nor its header", async () => {
   const { server, discover, modelURL, models, sync, show } = await open(/自定义服务商/)
-  await describeProvider(modelURL)
   await field("API 密钥").fill("k")
+  await describeProvider(modelURL)
   await field("请求头名称").fill("x-a")
   await field("请求头的值").fill("1")
   await button("获取模型").click()

@@ -53,7 +53,8 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
       if (before?.href !== after?.href) discovery.reset()
       if (field === "apiKey" && value.trim() !== form.apiKey.trim()) discovery.credentialsChanged()
       update((draft) => {
-        if (before?.origin !== after?.origin) {
+        // A key that came before any address, or while that was misspelt, is meant for the first one that can be read.
+        if (before && before.origin !== after?.origin) {
           draft.apiKey = ""
           draft.headers = [blankRow()]
           draft.err.apiKey = undefined

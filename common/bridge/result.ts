@@ -21,9 +21,10 @@ export type DesktopFailureCode =
   | "disk-full"
   /** Refused arguments, a missing setting, a busy operation, or a failure that is not told apart. */
   | "unavailable"
+  /** Deleted, or in the trash. */
+  | "missing"
   // Only operations on writing documents give these.
   | "conflict"
   | "permission"
-  | "missing"
   | "invalid"
   | "superseded"

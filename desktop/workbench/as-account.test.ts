@@ -32,6 +32,12 @@ test.each<[string, Case, string, boolean]>([
     true
   ],
   [
+    "the thing is gone",
+    { work: () => Promise.reject(new QuorvelError("service", "", { status: 404 })) },
+    "missing",
+    true
+  ],
+  [
     "it is not offered",
     { work: () => Promise.reject(new QuorvelError("service", "", { status: 501 })) },
     "unavailable",

@@ -26,6 +26,7 @@ export interface AccountRules {
 
 const CONFIRMATION_LIMIT_MS = 10_000
 const CODES_BY_STATUS = new Map<number | undefined, DesktopFailureCode>([
+  [404, "missing"],
   [501, "unavailable"],
   [507, "disk-full"]
 ])

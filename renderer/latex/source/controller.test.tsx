@@ -284,10 +284,15 @@ describe("following the tab", () => {
 
   test("a project that can't be opened offers another try, and an old PDF never passes for a new one", async () => {
     const service = await startLatexProject(FILES)
+    service.latex.project.mockResolvedValueOnce({ ok: false, code: "missing" })
     service.latex.read.mockResolvedValueOnce(REFUSED)
     service.latex.pdf.mockResolvedValue({ ok: true, value: new Uint8Array(1), job: "j1" })
     const tab = await mountLatexTab(service)
-    await expect.poll(() => tab.reported).toMatchObject({ failed: true, loading: false })
+    const problem = () => document.querySelector('[role="alert"]')?.textContent
+    await expect.poll(problem).toContain(zh["quorvel.latex.projectMissing"])
+    await press("刷新")
+    await expect.poll(problem).toContain(FAILED)
+    expect(tab.reported).toMatchObject({ failed: true, loading: false })
     await press("刷新")
     await tab.ready()
     expect(tab.reported.failed).toBe(false)

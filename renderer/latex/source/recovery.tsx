@@ -13,21 +13,27 @@ type RecoveryProps = Pick<LatexTabProps, "active" | "bridge" | "onWorkspaceState
 
 const MAX_STACK_LINES = 12
 
-const ShowFailure = createContext<() => void>()
+const ShowFailure = createContext<(error: unknown) => void>()
+
+/** The project was deleted, or lies in the trash. */
+export class MissingProjectError extends Error {}
 
 /** A retry builds the children anew. */
 export function LatexRecovery(props: ParentProps<RecoveryProps>) {
-  const [hasFailed, setFailed] = createSignal(false)
+  const [failure, setFailure] = createSignal<{ error: unknown }>()
   return (
     <ErrorBoundary
       fallback={(error, reset) => {
         logFailure("render", error)
-        setFailed(false)
+        setFailure(undefined)
         return <LatexFailure {...props} retry={reset} />
       }}
     >
-      <Show when={!hasFailed()} fallback={<LatexFailure {...props} retry={() => setFailed(false)} />}>
-        <ShowFailure.Provider value={() => setFailed(true)}>{props.children}</ShowFailure.Provider>
+      <Show
+        when={!failure()}
+        fallback={<LatexFailure {...props} error={failure()?.error} retry={() => setFailure(undefined)} />}
+      >
+        <ShowFailure.Provider value={(error) => setFailure({ error })}>{props.children}</ShowFailure.Provider>
       </Show>
     </ErrorBoundary>
   )
@@ -48,8 +54,8 @@ export function useLatexRecovery() {
         return await operation(...values)
       } catch (error) {
         if (!isAlive() || !isCurrent(...values)) return undefined
-        logFailure(stage, error)
-        showFailure?.()
+        if (!(error instanceof MissingProjectError)) logFailure(stage, error)
+        showFailure?.(error)
         return undefined
       }
     }
@@ -72,7 +78,7 @@ export function latexErrorDetails(stage: string, error: unknown) {
 const logFailure = (stage: string, error: unknown) =>
   console.error("[latex] open failed", latexErrorDetails(stage, error))
 
-function LatexFailure(props: RecoveryProps & { retry: () => void }) {
+function LatexFailure(props: RecoveryProps & { error?: unknown; retry: () => void }) {
   const { t } = useLanguage()
   onMount(() => {
     if (props.active) props.bridge.projectManager?.hide().catch(failed("hide the project manager"))
@@ -81,7 +87,7 @@ function LatexFailure(props: RecoveryProps & { retry: () => void }) {
   return (
     <div data-component="latex-open-failure" role="alert">
       <Icon name="circle-alert" size="large" />
-      {t("quorvel.workspace.failed")}
+      {t(props.error instanceof MissingProjectError ? "quorvel.latex.projectMissing" : "quorvel.workspace.failed")}
       <div data-slot="actions">
         <Button size="small" variant="outline" onClick={() => props.retry()}>
           {t("quorvel.workspace.refresh")}

@@ -1,8 +1,10 @@
 // Reads a tab's project record, its file list and its newest PDF.
 
 import { batch, createSignal, onCleanup } from "solid-js"
+import type { DesktopResult } from "#common/bridge/result.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { TabContext } from "../context.ts"
+import { MissingProjectError } from "../recovery.tsx"
 import { createLatestRead } from "./latest.ts"
 
 export type Project = ReturnType<typeof createProject>
@@ -18,7 +20,7 @@ export function createProject({ state, setState, setFiles, props, isCurrent, t }
     isCurrent,
     () => latex.project(state.projectID).catch(failed("read a LaTeX project")),
     (answer) => {
-      if (!answer?.ok || answer.value.id !== state.projectID) throw new Error(UNAVAILABLE)
+      if (!answer?.ok || answer.value.id !== state.projectID) throw refusalOf(answer)
       setState({ project: answer.value })
     }
   )
@@ -27,7 +29,7 @@ export function createProject({ state, setState, setFiles, props, isCurrent, t }
     isCurrent,
     () => latex.files(state.projectID).catch(failed("list the files of a LaTeX project")),
     (answer) => {
-      if (!answer?.ok) throw new Error(UNAVAILABLE)
+      if (!answer?.ok) throw refusalOf(answer)
       batch(() => {
         setFiles(answer.value)
         setListings((count) => count + 1)
@@ -68,3 +70,6 @@ export function createProject({ state, setState, setFiles, props, isCurrent, t }
 
   return { refreshProject, refreshFiles, listings, lookForPDF, refreshPDF }
 }
+
+const refusalOf = (answer: DesktopResult<unknown> | null) =>
+  answer?.ok === false && answer.code === "missing" ? new MissingProjectError() : new Error(UNAVAILABLE)

@@ -1,5 +1,6 @@
 const texts = {
   "quorvel.latex.backHome": "Back to LaTeX projects",
+  "quorvel.latex.projectMissing": "This project has been deleted. It may still be in the trash of “My documents”.",
   "quorvel.latex.discard": "This file has changes that are not saved. Discard them and go on?",
   "quorvel.latex.diskFull": "The disk is full, so this was not saved. Free some space and try again.",
   "quorvel.latex.saveFailed": "The file could not be saved. Your changes are still in the editor.",

@@ -3,6 +3,7 @@ import type en from "./en.ts"
 
 export default {
   "quorvel.latex.backHome": "返回 LaTeX 项目列表",
+  "quorvel.latex.projectMissing": "这个项目已被删除。它可能还在“我的文档”的回收站里。",
   "quorvel.latex.discard": "这个文件有尚未保存的修改，要放弃修改并继续吗？",
   "quorvel.latex.diskFull": "磁盘空间不足，未能保存。请清理磁盘后重试。",
   "quorvel.latex.saveFailed": "文件还没有保存，你的修改仍在编辑器中。",

@@ -3,6 +3,7 @@ import type en from "./en.ts"
 
 export default {
   "quorvel.latex.backHome": "返回 LaTeX 專案列表",
+  "quorvel.latex.projectMissing": "這個專案已被刪除。它可能還在「我的文件」的垃圾桶裡。",
   "quorvel.latex.discard": "這個檔案有尚未儲存的修改，要捨棄修改並繼續嗎？",
   "quorvel.latex.diskFull": "磁碟空間不足，未能儲存。請清理磁碟後再試一次。",
   "quorvel.latex.saveFailed": "檔案還沒有儲存，你的修改仍在編輯器中。",

@@ -11,7 +11,7 @@ import type { createSizing } from "#renderer/state/panel/sizing.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { DirectoryTree } from "./browser/tree.tsx"
 import type { PanelController } from "./controller.ts"
-import { Failure, Loading } from "./notices.tsx"
+import { Failure, Loading, Note } from "./notices.tsx"
 
 const FILE_TREE_WIDTH_MIN = DEFAULT_FILE_TREE_WIDTH
 const FILE_TREE_WIDTH_MAX = 480
@@ -31,13 +31,15 @@ export function FileTreeColumn(props: { panel: PanelController; sizing: ReturnTy
         </Tabs.List>
         <Tabs.Content value="changes">
           <Show when={review().diffsReady()} fallback={<Unready review={review()} />}>
-            <FileTreeV2
-              allowed={review().paths()}
-              kinds={review().kinds()}
-              active={review().activeDiff()}
-              draggable={false}
-              onFileClick={(node) => review().focusReviewDiff(node.originalPath)}
-            />
+            <Show when={review().paths().length > 0} fallback={<Note>{t("session.files.unchanged")}</Note>}>
+              <FileTreeV2
+                allowed={review().paths()}
+                kinds={review().kinds()}
+                active={review().activeDiff()}
+                draggable={false}
+                onFileClick={(node) => review().focusReviewDiff(node.originalPath)}
+              />
+            </Show>
           </Show>
         </Tabs.Content>
         <Tabs.Content value="all">

@@ -7,6 +7,7 @@ const texts = {
   "session.review.filesChanged": "Changes ({{count}})",
   "session.files.all": "All files",
   "session.files.empty": "No files in this project yet",
+  "session.files.unchanged": "No changes to review",
   "session.files.selectToOpen": "Choose a file to read it here",
   "session.files.blank": "This file is empty or no longer exists",
   "session.files.listFailed": "Couldn’t list the files.",

@@ -10,6 +10,7 @@ export default {
   "session.review.filesChanged": "{{count}} 项更改",
   "session.files.all": "全部文件",
   "session.files.empty": "项目里还没有文件",
+  "session.files.unchanged": "没有可查看的更改",
   "session.files.selectToOpen": "选择一个文件，在这里查看",
   "session.files.blank": "文件是空的，或已不存在",
   "session.files.listFailed": "无法列出文件。",

@@ -10,6 +10,7 @@ export default {
   "session.review.filesChanged": "{{count}} 項變更",
   "session.files.all": "所有檔案",
   "session.files.empty": "專案裡還沒有檔案",
+  "session.files.unchanged": "沒有可檢視的變更",
   "session.files.selectToOpen": "選擇一個檔案，在這裡檢視",
   "session.files.blank": "檔案是空的，或已不存在",
   "session.files.listFailed": "無法列出檔案。",

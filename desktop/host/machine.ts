@@ -1,8 +1,9 @@
-// What this computer has for showing a window: a browser, a display, a locale.
+// What this computer has: a browser for the window, a display, a locale, the user's folders.
 
 import { spawnSync } from "node:child_process"
-import { existsSync } from "node:fs"
-import { delimiter, join } from "node:path"
+import { existsSync, readFileSync } from "node:fs"
+import { homedir } from "node:os"
+import { delimiter, join, resolve } from "node:path"
 
 export const noBrowser =
   "Quorvel needs a browser for its window: install Chromium, Chrome or Edge (on Debian: apt-get install chromium) and start again."
@@ -18,6 +19,13 @@ export function hasDisplay(): boolean {
   const { env, platform } = process
   if (env["DESKTOP_HOST_HEADLESS"] === "1") return false
   return platform !== "linux" || Boolean(env["DISPLAY"] || env["WAYLAND_DISPLAY"])
+}
+
+/** A Linux desktop names these folders in the user's language: 文档, 下载. */
+export function userFolder(key: string, english: string): string {
+  const file = join(process.env["XDG_CONFIG_HOME"] || join(homedir(), ".config"), "user-dirs.dirs")
+  const named = existsSync(file) && new RegExp(`^XDG_${key}_DIR="(.+)"`, "m").exec(readFileSync(file, "utf8"))?.[1]
+  return named ? resolve(named.replace("$HOME", homedir)) : join(homedir(), english)
 }
 
 /**

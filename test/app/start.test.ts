@@ -36,6 +36,8 @@ test.for([
   await page.goto(`${address}/server/bm9uZQ/session/ses_none`)
   await page.locator('[data-component="frame"]').waitFor()
   expect(await page.locator("html").getAttribute("lang")).toBe("zh-Hans")
+  const paths = await page.evaluate(async () => (await fetch("/path")).json())
+  expect(paths).toMatchObject({ directory: join(home, "Documents", "Quorvel") })
 
   child.kill("SIGINT")
   expect(await once(child, "exit")).toEqual([0, null])

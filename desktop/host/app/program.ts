@@ -1,9 +1,10 @@
 // The program that is being run: its package, its switches, its folders.
 
-import { existsSync, readFileSync } from "node:fs"
+import { readFileSync } from "node:fs"
 import { homedir, tmpdir } from "node:os"
 import { join, resolve } from "node:path"
 import type { Like } from "../like.ts"
+import { userFolder } from "../machine.ts"
 
 type Package = { name: string; productName?: string; version: string; main: string }
 
@@ -60,11 +61,4 @@ const usualPaths: Record<string, () => string> = {
   documents: () => userFolder("DOCUMENTS", "Documents"),
   downloads: () => userFolder("DOWNLOAD", "Downloads"),
   pictures: () => userFolder("PICTURES", "Pictures")
-}
-
-/** A Linux desktop names these folders in the user's language: 文档, 下载. */
-function userFolder(key: string, english: string): string {
-  const file = join(process.env["XDG_CONFIG_HOME"] || join(homedir(), ".config"), "user-dirs.dirs")
-  const named = existsSync(file) && new RegExp(`^XDG_${key}_DIR="(.+)"`, "m").exec(readFileSync(file, "utf8"))?.[1]
-  return named ? resolve(named.replace("$HOME", homedir)) : join(homedir(), english)
 }

@@ -25,8 +25,11 @@ export function useChoices(selection: Accessor<ModelSelection>) {
     const { agent, model } = current()
     if (agent && model)
       return { ...written, agent, model, variant: selection().variant.current(), command: commandOf(written) }
-    if (model || !sync().data.provider_ready) showToast(t("prompt.toast.notReady"))
-    else void dialogs.select(selection())
+    if (!model && sync().data.provider_ready) void dialogs.select(selection())
+    else {
+      showToast(t("prompt.toast.notReady"))
+      sync().retry()
+    }
     return undefined
   }
 

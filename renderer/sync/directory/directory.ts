@@ -43,6 +43,12 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
     list.abandon()
   }
 
+  /** After a load that has failed, for instance while the folder's disk was not connected. */
+  function retry() {
+    if (!isActive) activate()
+    else if (!loading) void reload()
+  }
+
   /** A load that runs may have read before the change that asks for this one, so this one follows it. */
   function reload() {
     const done: Promise<void> = Promise.resolve(loading)
@@ -108,6 +114,7 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
     isActive: () => isActive,
     activate,
     deactivate,
+    retry,
     enableMcp,
     reload,
     loadSessions,

@@ -15,3 +15,13 @@ test("each server that fails to load its models has a retry of its own", async (
     if (onClick !== "dismiss") onClick()
   expect(retried.toSorted()).toEqual(["a", "b"])
 })
+
+test("a folder that is gone is not blamed on the connection to the models", async () => {
+  onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
+  const { value: notices } = await mountValue(() => createNotices(useLanguage().t, "a", () => false))
+  const body = { name: "BadRequest", data: { message: "No such folder: /论文" } }
+  const failure = new Error(body.data.message, { cause: { body } })
+  notices.providersFailed(failure, async () => undefined)
+  notices.directoryFailed("/论文", failure)
+  expect(toasts().map((toast) => toast.options().title)).toEqual(["无法加载“论文”"])
+})

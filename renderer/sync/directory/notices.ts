@@ -4,7 +4,7 @@ import { getFilename } from "#renderer/kit/path.ts"
 import { showToast, type ToastOptions } from "#renderer/kit/toast/toast.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { isCancelled, isTransient } from "#renderer/sync/read/retry.ts"
-import { formatServerError } from "#renderer/sync/server/error.ts"
+import { formatServerError, missingFolder } from "#renderer/sync/server/error.ts"
 
 export type Notices = ReturnType<typeof createNotices>
 
@@ -27,12 +27,15 @@ export function createNotices(t: Translator["t"], server: ServerScope, isStreamL
       tell(directory, failure, { title: t("toast.project.reloadFailed.title", { project: getFilename(directory) }) }),
     sessionsFailed: (directory: string, failure: unknown) =>
       tell("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) }),
-    providersFailed: (failure: unknown, again: () => Promise<void>) =>
+    providersFailed(failure: unknown, again: () => Promise<void>) {
+      // The folder's own notice says so.
+      if (missingFolder(failure)) return
       tell("provider catalog", failure, {
         subjectID: server,
         title: t("toast.models.loadFailed.title"),
         description: t(`toast.models.loadFailed.${isCancelled(failure) ? "interrupted" : "description"}`),
         actions: [{ label: t("toast.models.loadFailed.retry"), onClick: () => void again() }]
       })
+    }
   }
 }

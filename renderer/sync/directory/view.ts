@@ -67,6 +67,7 @@ export function createDirSyncContext(
     get status() {
       return store.status
     },
+    retry: directory.retry,
     get ready() {
       return store.status !== "loading"
     },

@@ -236,6 +236,17 @@ test("models that can't be read are told with a way to try again, and hold nothi
   expect(view.data.provider_ready).toBe(true)
 })
 
+test("a folder that could not be read is read when it is asked for again", async () => {
+  const server = await startServer()
+  let isGone = true
+  const refuse = async (real: () => Promise<Response>) => (isGone ? Response.json({}, { status: 400 }) : real())
+  const { view } = await openPage(server, intercepting("/agent", refuse))
+  await expect.poll(() => toasts().length).toBe(1)
+  isGone = false
+  view.retry()
+  await expect.poll(() => view.data.agent).not.toEqual([])
+})
+
 test("an MCP server is switched by its status, and a folder's name and icon outlive the page", async () => {
   const server = await startServer({ config: { mcp: { 文献: { type: "local", command: ["false"], enabled: false } } } })
   const disk = createDisk()

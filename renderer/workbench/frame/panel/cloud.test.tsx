@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
 import { page } from "vitest/browser"
+import { sendEvent } from "#renderer/platform/event/window.ts"
 import { createDesktop, openWorkspace } from "#renderer/test/workspace.tsx"
 
 const button = (name: string) => page.getByRole("button", { name, exact: true })
@@ -27,4 +28,16 @@ test("with local services the places of the web products say that they need a cl
   await expect.element(sentence).toBeVisible()
   expect(shell.workspace.active()).toMatchObject({ targetID: "回复", loading: false })
   expect([bridge.show.mock.calls, workspaceTabs.open.mock.calls]).toEqual([[], []])
+})
+
+test("beside another panel, the agent's step is shown only as long as it takes", async () => {
+  const { bridge, workspaceTabs } = createDesktop()
+  const { showSession } = await openWorkspace({ bridge: { ...bridge, workspaceTabs }, platform: {} })
+  await showSession("ses_1")
+  const call = { module: "writing", operationID: "op", documentID: "d", title: "撰写" } as const
+  sendEvent("quorvel:tool-progress", { ...call, status: "running", steps: ["列提纲"] })
+  await button("学者档案").click()
+  await expect.element(button("列提纲")).toBeVisible()
+  sendEvent("quorvel:tool-end", { module: "writing" })
+  await expect.element(button("列提纲")).not.toBeInTheDocument()
 })

@@ -1,11 +1,10 @@
 import { Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
-import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useShell } from "../../shell/context.ts"
 
-/** The row under the tabs: a body's own toolbar, and what the agent is doing. It takes no room while it is empty. */
+/** The row under the tabs: a body's own toolbar, and what the agent is doing now. It takes no room while it is empty. */
 export function PanelControls(props: { toolbarRef: (element: HTMLElement) => void }) {
   const [shell, { t }] = [useShell(), useLanguage()]
   const { state } = shell
@@ -14,7 +13,7 @@ export function PanelControls(props: { toolbarRef: (element: HTMLElement) => voi
   return (
     <div data-slot="panel-head">
       <div ref={(element) => props.toolbarRef(element)} data-slot="panel-toolbar" />
-      <Show when={state.activity}>
+      <Show when={shell.running()}>
         {(activity) => (
           <Button
             data-slot="panel-activity"
@@ -23,7 +22,7 @@ export function PanelControls(props: { toolbarRef: (element: HTMLElement) => voi
             label={activity().steps.at(-1) || activity().title}
             onClick={() => shell.focusActivity()}
           >
-            <span data-slot="dot" data-running={flag(shell.running())} />
+            <span data-slot="dot" />
           </Button>
         )}
       </Show>

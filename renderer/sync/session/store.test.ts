@@ -150,5 +150,6 @@ test.for([
   ["New session - 2026-12-26T08:00:00.000Z (fork #1)", undefined],
   ["New session - 文献综述", "New session - 文献综述"],
   ["苍鹭 (fork #2)", "苍鹭 (3)"],
+  ["查文献 (@general subagent)", "查文献"],
   [" ", undefined]
 ])("the title to show for %j", ([title, shown]) => expect(sessionTitle(title)).toBe(shown))

@@ -31,7 +31,7 @@ test("the dock follows the editor, which keeps room for it until another panel i
   const inset = () => element.style.getPropertyValue("--qv-immersive-inset")
   immersive.setRoot(root)
   const unregisterOld = immersive.register({ module: "latex", id: "other", element: root })
-  expect(immersive.style()?.visibility).toBe("hidden")
+  expect(immersive.style()).toMatchObject({ visibility: "hidden", "--qv-immersive-width": "360px" })
 
   immersive.register({ module: "latex", id: "p", element })
   unregisterOld()

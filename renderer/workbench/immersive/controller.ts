@@ -30,6 +30,8 @@ interface ImmersiveAnchor {
 const immersiveHeightKey = "quorvel.immersive.height"
 /** The dock's header and borders. */
 const CHROME_HEIGHT = 50
+/** Until the editor is measured. A conversation without any width would lose its place. */
+const HIDDEN_WIDTH = 360
 const UNMEASURED = { left: 0, bottom: immersiveGap, width: 0, height: 0 }
 
 export function createImmersiveController({ state, setState }: ShellStore, workspace: WorkspaceTabStore) {
@@ -116,7 +118,7 @@ export function createImmersiveController({ state, setState }: ShellStore, works
     return {
       "--qv-immersive-left": `${box().left + (box().width - layout().width) / 2}px`,
       "--qv-immersive-bottom": `${box().bottom}px`,
-      "--qv-immersive-width": `${layout().width}px`,
+      "--qv-immersive-width": `${layout().width || HIDDEN_WIDTH}px`,
       "--qv-immersive-height": `${layout().height}px`,
       "--qv-immersive-content-height": `${layout().expandedHeight - CHROME_HEIGHT}px`,
       visibility: box().width > 0 ? "visible" : "hidden"

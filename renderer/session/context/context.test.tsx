@@ -57,7 +57,7 @@ test("the tab shows the last call and its raw messages, and exports the whole se
   const click = vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(() => {})
   onTestFinished(() => click.mockRestore())
   await button("导出对话").click()
-  await expect.poll(toastTitles, SLOW).toEqual(["已导出对话"])
+  await expect.poll(toastTitles, SLOW).toEqual(["对话文件已备好"])
   const { download, href } = click.mock.contexts[0] as HTMLAnchorElement
   expect(download).toBe("热岛效应.json")
   expect(await (await fetch(href)).json()).toMatchObject({

@@ -14,6 +14,7 @@ export function useSessionExport() {
     try {
       const record = await fetchSessionExport({ sessionID, client: sdk().client })
       const filename = sessionExportFilename(record.info)
+      // She may still be asked where to save it, and may not.
       downloadSessionExport(filename, record)
       const description = t("toast.session.export.success.description", { filename })
       showToast({ variant: "success", title: t("toast.session.export.success.title"), description })

@@ -4,7 +4,7 @@ import type en from "./en.ts"
 export default {
   "toast.session.archived.title": "“{{title}}”已归档",
   "toast.session.archived.undo": "撤销",
-  "toast.session.export.success.title": "已导出对话",
+  "toast.session.export.success.title": "对话文件已备好",
   "toast.session.export.success.description": "文件名是 {{filename}}。",
   "toast.session.export.failed.title": "无法导出对话",
   "toast.session.export.failed.description": "请检查连接后重试。",

@@ -29,11 +29,11 @@ import { isWorkflowModel } from "#server/provider/workflow.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { maxOutputTokens } from "#server/session/context-window.ts"
 import { Permission } from "#server/session/permission.ts"
 import { mayRepeat, policy } from "#server/session/retry.ts"
 import { repeatedQuorvelToolFailure, withdrawalNote } from "#server/session/tool/repeated-failure.ts"
 import { type StepFinish, withToolResults } from "#server/session/tool/results.ts"
-import { maxOutputTokens } from "#server/session/usable.ts"
 import { makeWorkflowHost } from "#server/session/workflow.ts"
 
 export interface StreamInput {

@@ -16,8 +16,8 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { emptyAnswer } from "#server/session/answer/empty.ts"
 import { estimateTokens, select } from "#server/session/compaction/select.ts"
 import { summaryRequest } from "#server/session/compaction/text.ts"
+import { isOverflow, usable } from "#server/session/context-window.ts"
 import { SessionProcessor } from "#server/session/processor.ts"
-import { isOverflow, usable } from "#server/session/usable.ts"
 
 /** Recent messages that stay as they are, in tokens. */
 const tailTokens = 8000

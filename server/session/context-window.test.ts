@@ -1,7 +1,7 @@
 import type { ModelMessage } from "ai"
 import { assert, it } from "vitest"
 import { type ProviderModel } from "#common/provider.ts"
-import { modelForMessages, usable } from "#server/session/usable.ts"
+import { modelForMessages, usable } from "#server/session/context-window.ts"
 
 it.each([
   [{ context: 200_000, output: 32_000 }, {}, 168_000],

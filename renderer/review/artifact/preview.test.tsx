@@ -18,6 +18,7 @@ import { preparePreview, type Preview, type PreviewRequest } from "./prepare.ts"
 import { delimitedRows } from "./sheet/delimited.ts"
 import { ArtifactView } from "./view.tsx"
 
+const RELATIONS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships"
 const MIB = 1024 * 1024
 
 function record(file: Uint8Array | string): ArtifactContent {
@@ -146,18 +147,29 @@ describe("what is made of a file", () => {
     expect(preview).toMatchObject({ sheets: [{ name: "数据", rows, cut: false }] })
   })
 
+  test("cells without an address follow one another", async () => {
+    const rows = '<row><c><v>1</v></c><c/><c><v>2</v></c></row><row r="3"><c><v>3</v></c></row>'
+
+    const workbook = await zip({
+      "xl/workbook.xml": `<workbook xmlns:r="r"><sheets><sheet name="甲" r:id="a"/></sheets></workbook>`,
+      "xl/_rels/workbook.xml.rels": `<Relationships><Relationship Id="a" Type="${RELATIONS}/worksheet" Target="worksheets/a.xml"/></Relationships>`,
+      "xl/worksheets/a.xml": `<worksheet><sheetData>${rows}</sheetData></worksheet>`
+    })
+    const shown = [["1", "", "2"], expect.anything(), expect.arrayContaining(["3"])]
+    expect(await prepare("a.xlsx", workbook)).toMatchObject({ sheets: [{ rows: shown }] })
+  })
+
   test("numbers are written as their cells say, errors too, and what has no value stays empty", async () => {
     const own = ["0.0%", "000", "yyyymmdd", "0.0&quot;元&quot;_ ", "[oops", "General"]
     const ids = [...own.map((_, index) => 164 + index), 4, 31]
     const values = [0.153, 7, 45474, 12, 1.5, 0.25, 1234.5, 45474]
     const cells = values.map((value, index) => `<c s="${index}" r="${"BCDEFGHI"[index]}2"><v>${value}</v></c>`)
-    const relations = "http://schemas.openxmlformats.org/officeDocument/2006/relationships"
     const workbook = await zip({
-      "xl/workbook.xml": `<workbook xmlns:r="${relations}"><sheets><sheet name="图" r:id="c"/><sheet name="甲&amp;乙" r:id="a"/></sheets></workbook>`,
+      "xl/workbook.xml": `<workbook xmlns:r="${RELATIONS}"><sheets><sheet name="图" r:id="c"/><sheet name="甲&amp;乙" r:id="a"/></sheets></workbook>`,
       "xl/_rels/workbook.xml.rels": `<Relationships>
-        <Relationship Id="a" Type="${relations}/worksheet" Target="/xl/worksheets/sheet2.xml"/>
-        <Relationship Id="b" Type="${relations}/styles" Target="styles.xml"/>
-        <Relationship Id="c" Type="${relations}/chartsheet" Target="chartsheets/sheet1.xml"/></Relationships>`,
+        <Relationship Id="a" Type="${RELATIONS}/worksheet" Target="/xl/worksheets/sheet2.xml"/>
+        <Relationship Id="b" Type="${RELATIONS}/styles" Target="styles.xml"/>
+        <Relationship Id="c" Type="${RELATIONS}/chartsheet" Target="chartsheets/sheet1.xml"/></Relationships>`,
       "xl/chartsheets/sheet1.xml": "<chartsheet/>",
       "xl/styles.xml": `<styleSheet>
         <numFmts>${own.map((code, index) => `<numFmt numFmtId="${ids[index]}" formatCode="${code}"/>`).join("")}</numFmts>

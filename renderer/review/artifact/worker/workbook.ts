@@ -1,8 +1,8 @@
 import { format } from "numfmt"
 import readXlsxFile from "read-excel-file/web-worker"
-import { unpackOfficeFile } from "#renderer/review/artifact/office/package.ts"
+import { rewriteParts, unpackOfficeFile } from "#renderer/review/artifact/office/package.ts"
 import type { NumberFormats } from "#renderer/review/artifact/sheet/number-formats.ts"
-import { MAX_COLUMNS, type Sheet, toSheet } from "#renderer/review/artifact/sheet/sheet.ts"
+import { columnName, MAX_COLUMNS, type Sheet, toSheet } from "#renderer/review/artifact/sheet/sheet.ts"
 import { serve } from "./serve.ts"
 
 const MAX_XML_BYTES = 96 * 1024 * 1024
@@ -10,13 +10,14 @@ const MAX_CELLS = 20_000_000
 
 serve(async ({ bytes, formats }: { bytes: Uint8Array<ArrayBuffer>; formats: NumberFormats | undefined }) => {
   const parts = await unpackOfficeFile(bytes, MAX_XML_BYTES)
+  const file = await rewriteParts(bytes, parts, /worksheets\//, withAddresses)
   let cells = 0
   for (const [name, part] of parts) {
     if (name.includes("worksheets/")) cells += spannedCells(await part.text())
     if (cells > MAX_CELLS) throw new Error("size")
   }
   const sheets: Sheet[] = []
-  for (const { sheet: name, data } of await readXlsxFile(bytes.buffer)) {
+  for (const { sheet: name, data } of await readXlsxFile(file)) {
     // A chart that fills a sheet of its own has no cells, whatever the reader's types say.
     if (!Array.isArray(data)) continue
     const [sheet, part] = [toSheet(name, data, cellText), parts.get(formats?.parts.get(name) ?? "")]
@@ -29,6 +30,19 @@ serve(async ({ bytes, formats }: { bytes: Uint8Array<ArrayBuffer>; formats: Numb
   }
   return sheets
 })
+
+/** Some programs leave out the cells' addresses, as each follows the one before it. The reader relies on them. */
+function withAddresses(xml: string) {
+  const first = /<(?:\w+:)?c[\s/>][^<>]*/.exec(xml)?.[0]
+  if (!first || /\sr=/.test(first)) return xml
+  let [row, column] = [0, 0]
+  return xml.replace(/<(?:\w+:)?(row|c)(?=[\s/>])([^<>]*)/g, (tag, name, rest) => {
+    if (name === "c") return `${tag.slice(0, tag.length - rest.length)} r="${columnName(column++)}${row}"${rest}`
+    row = Number(/\sr=["'](\d+)/.exec(rest)?.[1] ?? row + 1)
+    column = 0
+    return tag
+  })
+}
 
 /** The reader fills the whole rectangle, so one value in a far corner would take all memory. */
 function spannedCells(xml: string) {

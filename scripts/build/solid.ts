@@ -1,27 +1,34 @@
-// Mends how Solid 1.9.21 changes from one page to the next. Versions without the first fault lack other fixes.
+// Mends faults of Solid 1.9.21. Versions without them lack other fixes.
 
 import type { Plugin } from "vite"
 
 const FORGETS = "if (!recompute && (!obs || !obs.length) && Transition) releaseTransitionSource(source);"
 const DISPOSED = "if (Transition && Transition.running) node.tState = 0;else node.state = 0;"
+const REUSES = "if (prev && prev.nodeType === 3 && prev.data === value)"
 
-const MENDED = {
-  // When the last reader of a signal went during the change, the signal lost its new value: a page went on with the
-  // conversation before it.
+const REACTIVITY = {
+  // When the last reader of a signal went while the next page was loading, the signal lost its new value: a page went on
+  // with the conversation before it.
   [FORGETS]: "",
   // An effect of what had closed before the next page was there ran all the same, and was never cleaned up: a menu that
   // nobody could see took every Escape.
   [DISPOSED]: `${DISPOSED} if (!recompute && !node.pure && "tState" in node) node.tState = 0;`
 }
 
-export const mendedTransitions: Plugin = {
-  name: "mended-transitions",
+const DOCUMENT = {
+  // What is still being loaded counts as an empty text, and took the empty text that marks a portal for its own. When one
+  // of the two went, so did the other's place, and the page ended in an error.
+  [REUSES]: "if (value && prev && prev.nodeType === 3 && prev.data === value)"
+}
+
+export const mendedSolid: Plugin = {
+  name: "mended-solid",
   transform: {
-    filter: { id: /\/solid-js\/dist\/(dev|solid)\.js/ },
-    handler(code) {
-      for (const [fault, mended] of Object.entries(MENDED)) {
+    filter: { id: /\/solid-js\/(web\/)?dist\/(dev|solid|web)\.js/ },
+    handler(code, id) {
+      for (const [fault, mended] of Object.entries(id.includes("/web/") ? DOCUMENT : REACTIVITY)) {
         if (code.split(fault).length !== 2)
-          this.error("Solid has changed. Does kit/transition.test.ts pass without this plugin?")
+          this.error("Solid has changed. Does kit/solid.test.ts pass without this plugin?")
         code = code.replace(fault, mended)
       }
       return { code, map: null }

@@ -1,4 +1,5 @@
 import {
+  children,
   createEffect,
   createMemo,
   createRenderEffect,
@@ -10,6 +11,7 @@ import {
   startTransition,
   Suspense
 } from "solid-js"
+import { Portal, render } from "solid-js/web"
 import { expect, onTestFinished, test } from "vitest"
 
 test("a derived value is that of the new page, also when its reader was drawn twice on the way there", async () => {
@@ -68,4 +70,20 @@ test("what closes while the next page loads takes its effects along", async () =
   loaded.resolve()
   await change
   expect(layers.size).toBe(0)
+})
+
+test("a portal whose neighbour is still being loaded keeps its place", () => {
+  const [hasSearch, showSearch] = createSignal(true)
+  const [isLoaded, finishLoading] = createSignal(false)
+  const area = document.createElement("div")
+  const inTitlebar = (text: string) => Portal({ mount: document.createElement("div"), children: text })
+  const search = inTitlebar("搜索")
+  const state = inTitlebar("状态")
+  const main = document.createElement("main")
+  const page = () => children(() => [hasSearch() && search, state, isLoaded() ? main : ""]) as unknown as JSX.Element
+  onTestFinished(render(page, area))
+  showSearch(false)
+  finishLoading(true)
+  showSearch(true)
+  expect(area.childNodes).toHaveLength(3)
 })

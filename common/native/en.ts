@@ -44,6 +44,7 @@ export default {
   "desktop.contextMenu.copyImage": "Copy Image",
   "desktop.contextMenu.copyLink": "Copy Link",
   "desktop.contextMenu.inspect": "Inspect Element",
+  "desktop.browser.muteDialogs": "Block further dialogs from this site",
   "desktop.documents.import": "Import",
   "desktop.documents.cancel": "Cancel",
   "desktop.documents.confirmImport": "Import “{{name}}” as a LaTeX project?",

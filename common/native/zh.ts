@@ -46,6 +46,7 @@ export default {
   "desktop.contextMenu.copyImage": "复制图片",
   "desktop.contextMenu.copyLink": "复制链接",
   "desktop.contextMenu.inspect": "检查元素",
+  "desktop.browser.muteDialogs": "不再显示此网站的对话框",
   "desktop.documents.import": "导入",
   "desktop.documents.cancel": "取消",
   "desktop.documents.confirmImport": "将“{{name}}”导入为 LaTeX 项目？",

@@ -46,6 +46,7 @@ export default {
   "desktop.contextMenu.copyImage": "複製圖片",
   "desktop.contextMenu.copyLink": "複製連結",
   "desktop.contextMenu.inspect": "檢查元素",
+  "desktop.browser.muteDialogs": "不再顯示此網站的對話方塊",
   "desktop.documents.import": "匯入",
   "desktop.documents.cancel": "取消",
   "desktop.documents.confirmImport": "要將「{{name}}」匯入為 LaTeX 專案嗎？",

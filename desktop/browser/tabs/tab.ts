@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto"
 import { type LoadURLOptions, type Session, type WebContents, WebContentsView } from "electron"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
+import { nativeT } from "#desktop/shell/native-text.ts"
 import { WORLDS } from "#desktop/workbench/view/inject.ts"
 import { followInput } from "../partition/permission.ts"
 import { readFavicon } from "./favicon.ts"
@@ -53,7 +54,7 @@ export function createTab({ partition, address, isIdle, page: given, onChange, o
       navigateOnDragDrop: false,
       // A page that asks without end would hold the whole window.
       safeDialogs: true,
-      safeDialogsMessage: "不再显示此网站的对话框"
+      safeDialogsMessage: nativeT("desktop.browser.muteDialogs")
     },
     ...(given && { webContents: given })
   })

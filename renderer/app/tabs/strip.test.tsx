@@ -118,6 +118,16 @@ test("Escape cancels a drag, and does not reach the field that has the focus", a
   expect([heard.mock.calls, document.activeElement]).toEqual([[], input])
 })
 
+test("the current tab stays in sight when the window becomes narrower", async () => {
+  const { tabs } = await openStrip(["引言", "方法", "数据", "结果", "讨论", "结论"])
+  await tabs.select(tabs.store.at(-1)!)
+  await expect.poll(shown).toContain("结论")
+  await page.viewport(280, 500)
+  const strip = document.querySelector('[data-slot="titlebar-tabs"]')!
+  await expect.poll(() => strip.scrollWidth - strip.clientWidth).toBeGreaterThan(20)
+  await expect.poll(() => strip.scrollWidth - strip.clientWidth - strip.scrollLeft).toBeLessThan(20)
+})
+
 test("a double click on a narrow tab renames it, although its close button has come under the pointer", async () => {
   await openStrip(["引言", "方法", "结论"])
   await page.viewport(360, 500)

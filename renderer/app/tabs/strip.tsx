@@ -1,5 +1,6 @@
 import { createEffect, createSignal, For, lazy, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
+import { createElementSize } from "#renderer/kit/element-size.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
@@ -20,17 +21,19 @@ export function TitlebarTabs() {
   const [dragged, setDragged] = createSignal<string>()
   // The drag library is large, and nothing can be dragged before a pointer has come.
   const [pointed, setPointed] = createSignal(false)
+  const { size, observe } = createElementSize()
   let row!: HTMLElement
 
   const slotOf = (key: string | undefined) => [...row.children].find((slot) => slot.getAttribute("data-key") === key)
-  createEffect(() =>
+  createEffect(() => {
+    size()
     slotOf(strip.keys() && strip.currentKey())?.scrollIntoView({ inline: "nearest", block: "nearest" })
-  )
+  })
 
   return (
     <>
       <nav
-        ref={row}
+        ref={(element) => observe((row = element))}
         data-slot="titlebar-tabs"
         data-fade-ends=""
         aria-label={t("session.tab.list")}

@@ -83,11 +83,15 @@ export const appCommandRow = (option: CommandOption, keybind: readonly string[],
 })
 
 /** By the server's own words, so that a description which the user has written stays as it is. */
-const BUILT_IN_DESCRIPTIONS = new Map<string | undefined, "general" | "explore" | "init" | "review">([
+const BUILT_IN_DESCRIPTIONS = new Map<string | undefined, "general" | "explore" | "init" | "review" | "literature">([
   ["Takes on a task of several steps and reports what came of it.", "general"],
   ["Finds files and passages and answers questions about them. Edits no files.", "explore"],
   ["guided AGENTS.md setup", "init"],
-  ["review changes [commit|branch|pr], defaults to uncommitted", "review"]
+  ["review changes [commit|branch|pr], defaults to uncommitted", "review"],
+  [
+    "Find, read, check and download scholarly sources on the web (paper databases such as 知网, 万方 and 维普, publisher pages, preprint servers, library portals). Use when the user asks for literature, a paper's full text, or whether a citation is right.",
+    "literature"
+  ]
 ])
 
 export function translated(row: Row, t: Translator["t"]): Row {

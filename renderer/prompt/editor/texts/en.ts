@@ -23,6 +23,7 @@ const texts = {
   "prompt.suggestion.explore": "Finds files and passages, and edits nothing",
   "prompt.suggestion.init": "Write the project's instructions for the assistant (AGENTS.md)",
   "prompt.suggestion.review": "Review the changes that are not committed yet",
+  "prompt.suggestion.literature": "Find, check and download scholarly sources",
   "prompt.variant.default": "Default",
   "prompt.variant.none": "Off",
   "prompt.variant.minimal": "Minimal",

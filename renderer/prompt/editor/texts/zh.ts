@@ -26,6 +26,7 @@ export default {
   "prompt.suggestion.explore": "查找文件和段落，不修改文件",
   "prompt.suggestion.init": "为助手编写项目说明（AGENTS.md）",
   "prompt.suggestion.review": "检查尚未提交的改动",
+  "prompt.suggestion.literature": "查找、核对和下载学术文献",
   "prompt.variant.default": "默认",
   "prompt.variant.none": "不思考",
   "prompt.variant.minimal": "最低",

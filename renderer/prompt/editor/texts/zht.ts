@@ -26,6 +26,7 @@ export default {
   "prompt.suggestion.explore": "尋找檔案和段落，不修改檔案",
   "prompt.suggestion.init": "為助手撰寫專案說明（AGENTS.md）",
   "prompt.suggestion.review": "檢查尚未提交的變更",
+  "prompt.suggestion.literature": "尋找、核對和下載學術文獻",
   "prompt.variant.default": "預設",
   "prompt.variant.none": "不思考",
   "prompt.variant.minimal": "最低",

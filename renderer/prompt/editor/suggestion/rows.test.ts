@@ -1,0 +1,15 @@
+import { expect, test } from "vitest"
+import { createTranslator } from "#renderer/kit/language/texts.ts"
+import skill from "../../../../desktop/plugin/skills/academic-browser/SKILL.md?raw"
+import chinese from "../texts/zh.ts"
+import { serverCommandRow, translated } from "./rows.ts"
+
+test("the product's own skill is described in the user's language", () => {
+  const description = /^description: (.*)$/m.exec(skill)?.[1]
+  const row = serverCommandRow({ name: "academic-browser", description, source: "skill", template: "", hints: [] })
+  const { t } = createTranslator(
+    () => chinese,
+    () => "zh"
+  )
+  expect(translated(row, t).description).toBe("查找、核对和下载学术文献")
+})

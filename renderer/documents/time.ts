@@ -1,7 +1,5 @@
 // When something was changed, on the local calendar.
 
-import type { Translator } from "#renderer/kit/language/texts.ts"
-
 type DocumentGroup = (typeof documentGroups)[number]
 type Time = string | null | undefined
 
@@ -23,11 +21,3 @@ export function documentGroup(time: Time, now = new Date()): DocumentGroup {
 
 export const formatTime = (time: Time, locale: string, style: keyof typeof STYLES) =>
   timeMs(time) ? new Date(timeMs(time)).toLocaleString(locale, STYLES[style]) : undefined
-
-/** "今天 13:15", and the date of what is older. */
-export function describeChange(time: Time, locale: string, t: Translator["t"]) {
-  const group = documentGroup(time)
-  if (group === "today" || group === "yesterday")
-    return `${t(`quorvel.documents.${group}`)} ${formatTime(time, locale, "clock")}`
-  return formatTime(time, locale, "day") ?? t("quorvel.documents.unknownTime")
-}

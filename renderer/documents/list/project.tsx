@@ -8,7 +8,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { DocumentsActions } from "../actions/controller.ts"
 import type { DocumentsController } from "../controller.ts"
 import { LibraryMenu, TypeIcon, TypeTile } from "../library/controls.tsx"
-import { describeChange } from "../time.ts"
+import { documentGroup, formatTime } from "../time.ts"
 import { type DocumentType, typeLabel, typeOf } from "../types.ts"
 import type { DocumentProjectRow } from "./rows.ts"
 import { isShared, mayEdit } from "./writing.ts"
@@ -120,6 +120,12 @@ function Row(
 ) {
   const { t, intl } = useLanguage()
   const title = () => props.title || t("quorvel.documents.untitled")
+  function updated() {
+    const group = documentGroup(props.updated)
+    if (group === "today" || group === "yesterday")
+      return `${t(`quorvel.documents.${group}`)} ${formatTime(props.updated, intl(), "clock")}`
+    return formatTime(props.updated, intl(), "day") ?? t("quorvel.documents.unknownTime")
+  }
   return (
     <div data-slot="row">
       <button type="button" data-slot="open" aria-expanded={props.expanded} onClick={() => props.onClick()}>
@@ -131,7 +137,7 @@ function Row(
           </Show>
         </span>
         <small data-slot="count">{props.count}</small>
-        <small data-slot="updated">{describeChange(props.updated, intl(), t)}</small>
+        <small data-slot="updated">{updated()}</small>
         <small data-slot="types">{typeLabel(props.types)}</small>
       </button>
       {props.children}

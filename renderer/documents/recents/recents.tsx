@@ -4,7 +4,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { DocumentsController } from "../controller.ts"
 import { TypeIcon } from "../library/controls.tsx"
 import { LibraryFailure } from "../library/notices.tsx"
-import { describeChange } from "../time.ts"
+import { formatTime } from "../time.ts"
 import { documentTypes, typeColor } from "../types.ts"
 import { createRecents, type RecentDocumentRow } from "./controller.ts"
 import "./recents.css"
@@ -47,7 +47,15 @@ function RecentCard(props: { row: RecentDocumentRow; project: string; onOpen: ()
       <Show when={props.project && props.project !== props.row.title}>
         <small>{props.project}</small>
       </Show>
-      <small>{describeChange(props.row.updated, intl(), t)}</small>
+      <small>
+        <Show when={formatTime(props.row.updated, intl(), "full")} fallback={t("quorvel.documents.unknownTime")}>
+          {(time) => (
+            <>
+              {t("quorvel.latex.updatedAt")} <time datetime={props.row.updated ?? ""}>{time()}</time>
+            </>
+          )}
+        </Show>
+      </small>
     </button>
   )
 }

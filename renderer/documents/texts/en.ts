@@ -25,6 +25,7 @@ const texts = {
   "quorvel.latex.projectDeleteSaveFailed":
     "The project was not deleted: one of its tabs is still loading or could not be saved. Look at that tab, then try again.",
   "quorvel.latex.projectOptions": "Project options",
+  "quorvel.latex.updatedAt": "Updated",
   "quorvel.documents.documentOptions": "Document options",
   "quorvel.documents.actionFailed": "That did not go through. Please try again.",
   "quorvel.documents.login": "Your sign-in has expired. Please sign in again.",

@@ -25,6 +25,7 @@ export default {
   "quorvel.latex.deleteProjectConfirm": "项目会移到回收站，之后可以恢复。已打开的标签页会先保存再关闭。",
   "quorvel.latex.projectDeleteSaveFailed": "项目没有删除：它有标签页仍在加载或无法保存。请先处理该标签页，再重试。",
   "quorvel.latex.projectOptions": "项目选项",
+  "quorvel.latex.updatedAt": "更新于",
   "quorvel.documents.documentOptions": "文档选项",
   "quorvel.documents.actionFailed": "操作没有完成，请重试。",
   "quorvel.documents.login": "登录已失效，请重新登录。",

@@ -25,6 +25,7 @@ export default {
   "quorvel.latex.deleteProjectConfirm": "專案會移到垃圾桶，之後可以還原。已開啟的分頁會先儲存再關閉。",
   "quorvel.latex.projectDeleteSaveFailed": "專案沒有刪除：它有分頁仍在載入或無法儲存。請先處理該分頁，再重試。",
   "quorvel.latex.projectOptions": "專案選項",
+  "quorvel.latex.updatedAt": "更新於",
   "quorvel.documents.documentOptions": "文件選項",
   "quorvel.documents.actionFailed": "操作沒有完成，請重試。",
   "quorvel.documents.login": "登入已失效，請重新登入。",

@@ -43,10 +43,10 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
     list.abandon()
   }
 
-  /** After a load that has failed, for instance while the folder's disk was not connected. */
+  /** Reads what an earlier load could not, for instance while the folder's disk was not connected. */
   function retry() {
     if (!isActive) activate()
-    else if (!loading) void reload()
+    else if (!loading && held.status !== "complete") void reload()
   }
 
   /** A load that runs may have read before the change that asks for this one, so this one follows it. */

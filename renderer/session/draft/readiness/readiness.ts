@@ -8,6 +8,7 @@ import { useDraftID } from "#renderer/prompt/state/prompt.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
 import { missingFolder } from "#renderer/sync/server/error.ts"
+import { useSync } from "#renderer/sync/sync.ts"
 import { useSessionSlots } from "../../slots.ts"
 import { checkDraftConnection } from "./connection.ts"
 import { createSessionPreparation, type PreparationFailure, type PreparationPhase } from "./preparation.ts"
@@ -27,7 +28,13 @@ interface ReadinessState {
 
 /** The model is that of the first prompt. */
 export function createNewSessionReadiness(model: Accessor<{ provider: { id: string } } | undefined>) {
-  const [sdk, server, draftID, account] = [useSDK(), useServerSDK(), useDraftID(), useManagedWorkspaces()]
+  const [sdk, sync, server, draftID, account] = [
+    useSDK(),
+    useSync(),
+    useServerSDK(),
+    useDraftID(),
+    useManagedWorkspaces()
+  ]
   const [bundle, { checkConnection }] = [useServerBundle({ server: () => server().server }), useSessionSlots()]
   const [state, update] = createState<ReadinessState>({ phase: "idle", ready: false, waiting: false })
   const { modelPickerProvider: gateway } = usePlatform()
@@ -56,7 +63,10 @@ export function createNewSessionReadiness(model: Accessor<{ provider: { id: stri
       await Promise.all([loadProviders(directory), queryClient.ensureQueryData(sync.queryOptions.agents(directory))])
       return directory
     },
-    commit: async () => update((draft) => (draft.ready = true)),
+    async commit() {
+      update((draft) => (draft.ready = true))
+      sync().retry()
+    },
     update(phase, error, cause) {
       if (error) checkDraftConnection.clear()
       update((draft) => Object.assign(draft, { phase, error, missingFolder: missingFolder(cause) }))

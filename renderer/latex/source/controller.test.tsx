@@ -290,7 +290,8 @@ describe("following the tab", () => {
     const tab = await mountLatexTab(service)
     const problem = () => document.querySelector('[role="alert"]')?.textContent
     await expect.poll(problem).toContain(zh["quorvel.latex.projectMissing"])
-    await press("刷新")
+    tab.set({ active: false })
+    tab.set({ active: true })
     await expect.poll(problem).toContain(FAILED)
     expect(tab.reported).toMatchObject({ failed: true, loading: false })
     await press("刷新")

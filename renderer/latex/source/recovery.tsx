@@ -1,6 +1,17 @@
 // When a project, a file or the editor can't be opened, the tab shows a way to try again instead of half a view.
 
-import { createContext, createSignal, ErrorBoundary, onMount, type ParentProps, Show, useContext } from "solid-js"
+import {
+  createContext,
+  createEffect,
+  createMemo,
+  createSignal,
+  ErrorBoundary,
+  on,
+  onMount,
+  type ParentProps,
+  Show,
+  useContext
+} from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -21,6 +32,11 @@ export class MissingProjectError extends Error {}
 /** A retry builds the children anew. */
 export function LatexRecovery(props: ParentProps<RecoveryProps>) {
   const [failure, setFailure] = createSignal<{ error: unknown }>()
+  // When she comes back to the tab, the project may be back from the trash.
+  const isActive = createMemo(() => props.active)
+  createEffect(
+    on(isActive, (isActive) => isActive && failure()?.error instanceof MissingProjectError && setFailure(undefined))
+  )
   return (
     <ErrorBoundary
       fallback={(error, reset) => {

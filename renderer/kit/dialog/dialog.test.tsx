@@ -369,6 +369,23 @@ test("a drawer slides in, its overlay fades with a drag, and a long drag closes 
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
 })
 
+test("a drawer that is closed while it opens goes", async () => {
+  const [open, setOpen] = createSignal(false)
+  await mount(() => (
+    <Drawer side="right" open={open()} onOpenChange={setOpen}>
+      <DrawerContent>
+        <DrawerTitle>标签页</DrawerTitle>
+      </DrawerContent>
+    </Drawer>
+  ))
+  for (const frames of [0, 1, 2, 3]) {
+    setOpen(true)
+    for (let frame = 0; frame < frames; frame++) await new Promise(requestAnimationFrame)
+    setOpen(false)
+    await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+  }
+})
+
 test("a dialog that opens while a drawer closes leaves the page to the pointer once it is closed itself", async () => {
   const dialog = await openStack((props) => {
     const [open, setOpen] = createSignal(true)

@@ -28,7 +28,7 @@ interface View {
   isModal: boolean
   width: number
   height: number
-  /** What stands on an error page. */
+  /** What stands on an error page, or in the host's dialog about a window that has stopped. */
   failure?: string
 }
 
@@ -55,7 +55,8 @@ const findControl = (chance: number) => `(() => {
     isModal: Boolean(modal ?? document.querySelector("[role=dialog], [role=alertdialog], [role=menu]")),
     width: innerWidth,
     height: innerHeight,
-    failure: document.querySelector('[data-component="error-page"]')?.innerText
+    failure: document.querySelector('[data-component="error-page"]')?.innerText ??
+      [modal?.innerText].find((text) => /窗口意外停止|窗口没有响应|无法加载窗口|助手意外停止/.test(text))
   }
 })()`
 
@@ -199,6 +200,7 @@ export async function wander(desk: Desk, { seed, steps = Infinity, durationMs = 
     const { page, app } = desk
     // The host draws its menus, questions and file dialogs above the page.
     const above = await look(app.frame)
+    if (above.failure) throw new Error(`The window says: ${above.failure}`)
     if (above.isModal)
       return above.control && chance() < 0.7 ? press(app.frame, above.control) : strike(app.frame, "Escape")
     const { control: found, width, height, failure } = await look(page)

@@ -66,5 +66,14 @@ test("she reviews forty chapters in one list, and its comments, files and shells
   await desk.editor.waitFor()
   await page.getByRole("tab", { name: "40 项更改" }).first().click()
   await desk.editor.waitFor({ state: "hidden" })
+
+  await app.resize(640, 480)
+  await page.getByRole("tab", { name: "对话", exact: true }).click()
+  const prompt = page.locator('[data-component="session-prompt-dock"]')
+  const isWhole = async () => {
+    const [box, below] = await Promise.all([prompt.boundingBox(), terminal.boundingBox()])
+    return box!.y + box!.height <= below!.y
+  }
+  await expect.poll(isWhole).toBe(true)
   expect(app.errors).toEqual([])
 })

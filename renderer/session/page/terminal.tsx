@@ -20,7 +20,7 @@ export function TerminalPane(props: TerminalPaneProps) {
   const maxHeight = () => windowHeight() * HEIGHT.maxShare
   const height = () => Math.min(terminal.height(), maxHeight())
   return (
-    <div data-slot="terminal" style={props.isBelow ? { flex: "none", height: `${height()}px` } : {}}>
+    <div data-slot="terminal" style={props.isBelow ? { flex: `0 1 ${height()}px` } : {}}>
       <Show when={props.isBelow}>
         <ResizeHandle
           direction="vertical"

@@ -28,6 +28,7 @@ export function QuorvelTool(props: ToolRendererProps) {
   const output = createMemo(() => props.output && parseOutput(props.output))
   const summary = createMemo(() => summarizeTool(props.tool, output(), locale()))
   const uploads = createMemo(() => uploadsOf(props.tool, output()))
+  const isIncomplete = () => isRefusal(output()) || Boolean(uploads()?.refused.length || uploads()?.untried.length)
   const findings = createMemo(() => productFindings(props.tool, props.input, output()))
   const hasSummary = () => Boolean(props.output) && !isEmptySummary(summary()) && !findings()?.scholars.length
   const steps = createMemo(() => progressOf(props.metadata).steps)
@@ -44,14 +45,20 @@ export function QuorvelTool(props: ToolRendererProps) {
       args: [imageBillingText(output(), locale(), running)]
     }
     return toolSentence(
-      { tool, input, presentation: { ...presentation, ...outcome }, running, total: summary().total },
+      {
+        tool,
+        input,
+        presentation: { ...presentation, ...outcome },
+        running,
+        total: uploads()?.taken ?? summary().total
+      },
       locale()
     )
   })
   const [open, setOpen] = createOpenState({
     // A picture, or the reason for a refusal, is what such a call is about.
     get defaultOpen() {
-      return props.defaultOpen || hasImages() || isRefusal(output())
+      return props.defaultOpen || hasImages() || isIncomplete()
     },
     get open() {
       return props.open
@@ -68,7 +75,7 @@ export function QuorvelTool(props: ToolRendererProps) {
     return isPending(props.status) ? steps().at(-1) : draft && t(`quorvel.slides.${draft.stage}`)
   }
   const refusal = (
-    <Show when={isRefusal(output())}>
+    <Show when={isIncomplete()}>
       <span data-slot="tool-failure">{localize(INCOMPLETE, locale())}</span>
     </Show>
   )

@@ -1,5 +1,7 @@
 import { Show } from "solid-js"
 import type { ResourceProgress } from "#common/cloud/knowledge.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { getFilename } from "#renderer/kit/path.ts"
 import { UploadStatus } from "#renderer/knowledge/upload/view.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { recordOf } from "#renderer/timeline/tool/call.ts"
@@ -9,16 +11,20 @@ interface Uploads {
   ids: readonly string[]
   /** By id. Files with the same content share one. */
   names: ReadonlyMap<unknown, readonly string[]>
+  /** How many files have arrived. */
+  taken: number
   /** These never arrived. */
   refused: readonly ResourceProgress[]
+  /** The names of those that were not even tried, after a failure that would have met them too. */
+  untried: readonly string[]
 }
 
 const MOST_UPLOADS = 100
 
-/** Nothing for a call that has uploaded nothing. */
+/** Nothing for a call that had no files. */
 export function uploadsOf(tool: string, output: unknown): Uploads | undefined {
   if (!/^quorvel_(knowledge_)?upload(_progress)?$/.test(tool)) return undefined
-  const { task_ids, items } = recordOf(output)
+  const { task_ids, items, not_submitted } = recordOf(output)
   const ids = [...new Set(textsOf(task_ids))].slice(0, MOST_UPLOADS)
   const refused = recordsOf(items).flatMap(({ name, error }) => {
     const [title = "", message] = [firstText(name), firstText(error)]
@@ -28,19 +34,32 @@ export function uploadsOf(tool: string, output: unknown): Uploads | undefined {
   const names = new Map(
     [...named].map(([id, files]) => [id, [...new Set(files.flatMap(({ name }) => firstText(name) ?? []))]])
   )
-  return ids.length > 0 ? { ids, names, refused } : undefined
+  const untried = textsOf(not_submitted).map(getFilename)
+  if (ids.length + refused.length === 0) return undefined
+  return { ids, names, taken: recordsOf(items).length - refused.length, refused, untried }
 }
 
 /** What has become of the files since. */
-export const UploadDetails = (props: { uploads: Uploads }) => (
-  <Show when={usePlatform().quorvel?.resources}>
-    {(bridge) => (
-      <UploadStatus
-        bridge={bridge()}
-        uploads={props.uploads.ids}
-        names={props.uploads.names}
-        refused={props.uploads.refused}
-      />
-    )}
-  </Show>
-)
+export function UploadDetails(props: { uploads: Uploads }) {
+  const { t } = useI18n()
+  const untried = () =>
+    props.uploads.untried.map((name) => ({
+      id: name,
+      name,
+      status: "FAILED",
+      progress: 0,
+      message: t("quorvel.sessionTool.notUploaded")
+    }))
+  return (
+    <Show when={usePlatform().quorvel?.resources}>
+      {(bridge) => (
+        <UploadStatus
+          bridge={bridge()}
+          uploads={props.uploads.ids}
+          names={props.uploads.names}
+          refused={[...props.uploads.refused, ...untried()]}
+        />
+      )}
+    </Show>
+  )
+}

@@ -15,10 +15,10 @@ export function createServerReader(
   let chosen: ServerReader | undefined
   async function generation() {
     await mayRead()
-    return (chosen ??=
-      (await sdk.protocol) === "v1"
-        ? createFirstGenerationReader(sdk)
-        : (await import("./second-generation.ts")).createSecondGenerationReader(sdk.currentApi, store))
+    if ((await sdk.protocol) === "v1") return (chosen ??= createFirstGenerationReader(sdk))
+    const { createSecondGenerationReader } = await import("./second-generation.ts")
+    // It remembers what it has read, so all that ask at once must share one.
+    return (chosen ??= createSecondGenerationReader(sdk.currentApi, store))
   }
 
   const read =

@@ -1,10 +1,13 @@
 // Loading of PDF files. Their scripts, forms and links stay dead: only pictures and text are drawn.
 
-import { getDocument, GlobalWorkerOptions, PDFWorker } from "pdfjs-dist"
+import { getDocument, GlobalWorkerOptions, PDFWorker, VerbosityLevel } from "pdfjs-dist"
 // oxlint-disable-next-line import/default -- with "?url" the default export is the address
 import workerAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url"
 
 const MAX_PAGES = 10_000
+
+/** The reader mends or passes over much that is odd in papers, and would warn of each. */
+const { ERRORS: verbosity } = VerbosityLevel
 
 GlobalWorkerOptions.workerSrc = workerAddress
 
@@ -16,7 +19,7 @@ let shared: { worker: PDFWorker; holders: number } | undefined
 
 /** One worker for all files of those who hold it. It costs as much memory as a paper, and ends with its last holder. */
 export function holdPdfWorker() {
-  const held = (shared ??= { worker: new PDFWorker(), holders: 0 })
+  const held = (shared ??= { worker: new PDFWorker({ verbosity }), holders: 0 })
   const { worker } = held
   held.holders++
   return {
@@ -35,6 +38,7 @@ export function holdPdfWorker() {
 export async function openPdf(bytes: Uint8Array, worker?: PDFWorker) {
   const task = getDocument({
     ...(worker && { worker }),
+    verbosity,
     // The worker takes the buffer away.
     data: bytes.slice(),
     // Without the character maps, Chinese in a font that the file does not embed vanishes.

@@ -69,9 +69,7 @@ const EXPECTED = [
   // A shell that ends in the moment in which it is closed.
   /status of 404 .*\/pty\/[\w/-]+:0\)$/,
   // The driver's question about a drag, to a preview whose scripts are forbidden.
-  /Blocked script execution in 'about:srcdoc'/,
-  // The sample has no index of its objects, and doesn't bring its font.
-  /Indexing all PDF objects|Cannot load system font/
+  /Blocked script execution in 'about:srcdoc'/
 ]
 
 /** Nothing that the page does by itself holds up an answer or a way back for that long, even on a busy machine. */

@@ -2,6 +2,7 @@
 
 import { expect, onTestFinished, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { chinesePdf } from "#renderer/test/files/make.ts"
 import { type LatexService, REFUSED, startLatexProject } from "#renderer/test/latex/service.ts"
 import { mount } from "#renderer/test/platform.tsx"
 import { LatexReviewCoordinatorProvider } from "../review/coordinator.ts"
@@ -182,6 +183,18 @@ test("an archive is downloaded only once it holds what was typed, and a failed d
   await download()
   await expect.element(page.getByText("无法下载，请重试。")).toBeVisible()
   expect(await service.stored()).toBe("正文续")
+})
+
+test("the PDF that can be downloaded after a failed compile is called an earlier one", async () => {
+  const service = await startLatexProject(FILES)
+  service.latex.pdf.mockResolvedValue({ ok: true, value: chinesePdf(1), job: "j1" })
+  const failed = { id: "j2", status: "failed", created_at: "T2" } as const
+  service.latex.status.mockResolvedValue({ ok: true, value: [failed] })
+  await openCanvas(service)
+  await button("更多").click()
+  await item("下载").click()
+  await item("PDF 文件（出错前的版本）").click()
+  await expect.poll(() => service.latex.exportProject).toHaveBeenCalledWith(service.id, "pdf")
 })
 
 test("the engine of the next compile can be changed, and a refused change shows", async () => {

@@ -17,6 +17,7 @@ export function MoreMenu(props: {
 }) {
   const { t } = useLanguage()
   const state = () => props.controller.state
+  const hasFailed = () => Boolean(props.controller.compilation.job().failure)
   return (
     <MenuV2 placement="bottom-end">
       <ControlHint value={t("quorvel.latex.ribbonMore")}>
@@ -51,7 +52,7 @@ export function MoreMenu(props: {
             <MenuV2.Portal>
               <MenuV2.SubContent>
                 <MenuV2.Item deferSelect disabled={!state().pdf} onSelect={() => void props.toolbar.download("pdf")}>
-                  {t("quorvel.latex.downloadPdf")}
+                  {t(hasFailed() ? "quorvel.latex.downloadEarlierPdf" : "quorvel.latex.downloadPdf")}
                 </MenuV2.Item>
                 <MenuV2.Item
                   deferSelect

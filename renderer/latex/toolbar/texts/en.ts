@@ -11,6 +11,7 @@ const texts = {
   "quorvel.latex.save": "Save",
   "quorvel.latex.download": "Download",
   "quorvel.latex.downloadPdf": "PDF",
+  "quorvel.latex.downloadEarlierPdf": "PDF (from before the error)",
   "quorvel.latex.downloadZip": "Sources (ZIP)",
   "quorvel.latex.exportFailed": "Couldn’t download it. Please try again.",
   "quorvel.latex.editorSettings": "Editor settings",

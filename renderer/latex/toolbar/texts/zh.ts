@@ -14,6 +14,7 @@ export default {
   "quorvel.latex.save": "保存",
   "quorvel.latex.download": "下载",
   "quorvel.latex.downloadPdf": "PDF 文件",
+  "quorvel.latex.downloadEarlierPdf": "PDF 文件（出错前的版本）",
   "quorvel.latex.downloadZip": "项目源码（ZIP）",
   "quorvel.latex.exportFailed": "无法下载，请重试。",
   "quorvel.latex.editorSettings": "编辑器设置",

@@ -14,6 +14,7 @@ export default {
   "quorvel.latex.save": "儲存",
   "quorvel.latex.download": "下載",
   "quorvel.latex.downloadPdf": "PDF 檔案",
+  "quorvel.latex.downloadEarlierPdf": "PDF 檔案（出錯前的版本）",
   "quorvel.latex.downloadZip": "專案原始碼（ZIP）",
   "quorvel.latex.exportFailed": "無法下載，請重試。",
   "quorvel.latex.editorSettings": "編輯器設定",

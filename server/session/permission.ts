@@ -11,6 +11,7 @@ import {
 } from "#common/permission.ts"
 import { answerAsk } from "#server/config/permission/answer.ts"
 import {
+  PermissionCancelledError,
   PermissionCorrectedError,
   PermissionDeniedError,
   type PermissionError,
@@ -93,7 +94,7 @@ function* make() {
         reply,
         isApproved: (request) => isApproved(approved, request),
         refusal: message ? new PermissionCorrectedError({ feedback: message }) : rejection,
-        otherRefusal: rejection,
+        otherRefusal: new PermissionCancelledError(),
         announce: ({ id, sessionID }) => events.publish(Event.PermissionReplied, { sessionID, requestID: id, reply })
       })
     }, Effect.uninterruptible),

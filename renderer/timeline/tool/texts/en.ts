@@ -47,6 +47,7 @@ const texts = {
   "ui.toolErrorCard.failed": "Failed",
   "ui.toolErrorCard.aborted": "Interrupted",
   "ui.toolErrorCard.rejected": "You declined",
+  "ui.toolErrorCard.cancelled": "Cancelled with another",
   "ui.toolErrorCard.dismissed": "You skipped this",
   "ui.toolErrorCard.forbidden": "Forbidden by your rules",
   "ui.toolErrorCard.invalid": "Invalid arguments",

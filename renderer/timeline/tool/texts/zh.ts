@@ -45,6 +45,7 @@ export default {
   "ui.toolErrorCard.failed": "失败",
   "ui.toolErrorCard.aborted": "已中断",
   "ui.toolErrorCard.rejected": "你已拒绝",
+  "ui.toolErrorCard.cancelled": "已一并取消",
   "ui.toolErrorCard.dismissed": "你已跳过",
   "ui.toolErrorCard.forbidden": "许可规则不允许",
   "ui.toolErrorCard.invalid": "参数有误",

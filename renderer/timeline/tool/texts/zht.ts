@@ -45,6 +45,7 @@ export default {
   "ui.toolErrorCard.failed": "失敗",
   "ui.toolErrorCard.aborted": "已中斷",
   "ui.toolErrorCard.rejected": "你已拒絕",
+  "ui.toolErrorCard.cancelled": "已一併取消",
   "ui.toolErrorCard.dismissed": "你已略過",
   "ui.toolErrorCard.forbidden": "權限規則不允許",
   "ui.toolErrorCard.invalid": "參數有誤",

@@ -22,6 +22,7 @@ import { Location } from "#server/runtime/location.ts"
 import { makeWaitingList } from "#server/runtime/waiting.ts"
 import {
   PermissionBlockedError,
+  PermissionCancelledError,
   PermissionCorrectedError,
   PermissionDeclinedError
 } from "#server/tool/v2/permission/error.ts"
@@ -147,7 +148,7 @@ function* make() {
         reply,
         isApproved: (request) => isApproved(approved, { permission: request.action, patterns: request.resources }),
         refusal: message ? new PermissionCorrectedError({ feedback: message }) : declined,
-        otherRefusal: declined,
+        otherRefusal: new PermissionCancelledError(),
         announce: ({ id, sessionID }) =>
           events.publish(AskEvent.PermissionReplied, { sessionID, requestID: id, reply }, { location })
       })

@@ -77,6 +77,7 @@ async function addressOf({ stdout }: ReturnType<typeof launch>) {
 
 /** Starts the server on a new project folder with a Chinese name; both end with the scope. */
 export const startServer = Effect.fn("startServer")(function* (options: ServerOptions) {
+  if (!options.program) yield* Effect.promise(() => (built ??= buildChanged(["server"])))
   const root = realpathSync(mkdtempSync(join(tmpdir(), "quorvel-server-")))
   const project = options.project ?? join(root, "论文")
   mkdirSync(project, { recursive: true })
@@ -84,7 +85,6 @@ export const startServer = Effect.fn("startServer")(function* (options: ServerOp
     mkdirSync(dirname(join(project, name)), { recursive: true })
     writeFileSync(join(project, name), text)
   }
-  if (!options.program) yield* Effect.promise(() => (built ??= buildChanged(["server"])))
   const start = () => launch(options.program ?? release, root, options)
 
   let child = start()

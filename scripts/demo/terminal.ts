@@ -1,6 +1,7 @@
 // A whole turn in the terminal: the real server, the scripted model, and every word as it comes.
 
 import { stdout } from "node:process"
+import { NodeRuntime } from "@effect/platform-node"
 import { Effect } from "effect"
 import { startServer } from "#test/server.ts"
 import { openScriptedModel } from "./model.ts"
@@ -17,15 +18,18 @@ export async function showTurn(sample: Sample) {
       await events.next()
       const [question] = sample.opening
       console.log(`You    ${question}\n`)
-      void server.prompt(session, question)
-      for await (const event of events) {
-        if (event.type === "session.idle") break
-        tell(event.type, event.properties as any)
+      const listen = async () => {
+        for await (const event of events) {
+          if (event.type === "session.idle") break
+          tell(event.type, event.properties as any)
+        }
       }
+      await Promise.all([server.prompt(session, question), listen()])
       console.log()
     })
   })
-  await Effect.runPromise(Effect.scoped(turn)).finally(model.close)
+  // Ctrl+C ends the turn too, and with it the server's folder.
+  NodeRuntime.runMain(Effect.ensuring(Effect.scoped(turn), Effect.promise(model.close)))
 }
 
 let lineIsOpen = false

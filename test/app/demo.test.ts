@@ -1,7 +1,9 @@
-import { existsSync } from "node:fs"
+import { existsSync, readdirSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
+import { scratchFolder } from "#test/scratch.ts"
 import { openWindow } from "#test/window.ts"
+import { launch } from "#test/window/process.ts"
 import { ask, callServer } from "./shell/bridge.ts"
 
 const root = join(import.meta.dirname, "../..")
@@ -27,4 +29,17 @@ test("the demo opens on its first conversation, answers and asks as a real model
 
   expect(await app.close()).toMatchObject({ code: 0 })
   expect(existsSync(folder)).toBe(false)
+})
+
+test.runIf(process.platform === "linux")("the demo in the terminal leaves nothing when it is interrupted", async () => {
+  const TMPDIR = scratchFolder()
+  const { DISPLAY: _, WAYLAND_DISPLAY: __, DESKTOP_HOST_HEADLESS: ___, ...env } = process.env
+  const command = [process.execPath, join(root, "scripts/demo/main.ts")]
+  const demo = launch(command, { cwd: root, env: { ...env, TMPDIR } })
+  const folders = () => readdirSync(TMPDIR).filter((name) => name.startsWith("quorvel-"))
+  await demo.until("the answer", 60_000, () => demo.output().includes("Agent") || undefined)
+  expect(folders()).toHaveLength(1)
+  demo.signal("SIGINT")
+  expect(await demo.end(20_000)).toMatchObject({ code: 130 })
+  expect(folders()).toEqual([])
 })

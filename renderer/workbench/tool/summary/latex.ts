@@ -76,7 +76,8 @@ function batch({ pending, replayed, edits, path }: JsonRecord, locale: string): 
   const rows = recordsOf(edits).filter((edit) => firstText(edit["path"]))
   if (pending === true)
     return {
-      fields: [[STATUS, ["Suggestions awaiting acceptance", "建议已提交，等待接受", "建議已提交，等待接受"]]],
+      // Not that they wait: the card stays as it is when she has decided on them.
+      fields: [[STATUS, ["Suggestions made", "建议已提交", "建議已提交"]]],
       items: [...new Set(textsOf(rows.length > 0 ? rows.map((edit) => edit["path"]) : [path]))],
       note: replayed ? REPLAYED : undefined
     }

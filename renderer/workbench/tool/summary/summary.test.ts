@@ -17,7 +17,7 @@ test.each<[string, string, unknown, unknown[]]>([
     "a replayed batch",
     "latex_edit",
     { pending: true, replayed: true, edits },
-    ["状态=建议已提交，等待接受", "a.tex", "b.tex", "已返回原批次，没有重复创建建议。"]
+    ["状态=建议已提交", "a.tex", "b.tex", "已返回原批次，没有重复创建建议。"]
   ],
   [
     "a batch that was applied in part",

@@ -149,6 +149,12 @@ test("each call is announced once, whatever its card does; old results are not",
   const missed = toolPart("missed", "quorvel_action", compile, answering({ job_id: "j2" }))
   put({ ...missed, state: Object.assign(missed.state, { time: { start: 1, end: Date.now() + 1 } }) })
   expect(take()).toEqual(["result missed j2"])
+
+  put(toolPart("c", "quorvel_latex_edit", edit("insert_latex_text"), RUNNING))
+  put(
+    toolPart("c", "quorvel_latex_edit", edit("insert_latex_text"), answering({ ok: false, error: "no such project" }))
+  )
+  expect(take()).toEqual(["progress c", "end latex"])
 })
 
 test("a browser command waits until the window is visible and the workbench shows its session", async () => {

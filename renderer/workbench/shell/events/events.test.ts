@@ -82,6 +82,14 @@ test("LaTeX tools lead to a new project and its first edit, and later only where
   expect([shell.workspace.active()?.jobID, shell.workspace.active()?.pdfPage]).toEqual(["k", undefined])
 })
 
+test("a LaTeX project whose id the model made up leaves neither a tab nor a link", async () => {
+  const { shell } = await inSession()
+  const call = { module: "latex", sessionID: "a", projectID: "made-up", title: "修改", steps: [] } as const
+  sendEvent("quorvel:tool-progress", { ...call, status: "running" })
+  sendEvent("quorvel:tool-end", { module: "latex" })
+  expect([shell.workspace.visible(), SessionDocumentRegistry.sessionDocuments("a")]).toEqual([[], []])
+})
+
 test("the browser opens for a claim only while its conversation is shown", async () => {
   const late = Promise.withResolvers<boolean>()
   const claim = vi.fn(async (id: string) => (id === "late" ? late.promise : true))

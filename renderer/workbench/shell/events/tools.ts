@@ -42,7 +42,8 @@ export function routeToolEvents(
     const { module, title, status, steps } = event
     const activity = { module, title, status, steps }
     if (!opensAsTab(module, native)) return setState({ ...panelForProgress(state, event), activity })
-    openTab(module, event)
+    // Only its result tells that the LaTeX project exists: a model may have made the id up.
+    if (module !== "latex") openTab(module, event)
     setState({ activity, ...reviewOfTab(event) })
   }
 
@@ -64,7 +65,6 @@ export function routeToolEvents(
   }
 
   listenTo("quorvel:tool-progress", (event) => {
-    linkDocument(event)
     if (isWanted(event)) batch(() => showProgress(event))
   })
   listenTo("quorvel:tool-result", (event) => {

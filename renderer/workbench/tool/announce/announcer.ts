@@ -11,7 +11,7 @@ import { lambrekDocumentType } from "#renderer/session/documents/document.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import { metadataOf, recordOf } from "#renderer/timeline/tool/call.ts"
 import { isWorkspaceModule } from "../../shell/modules.ts"
-import { firstText, parseOutput, progressOf } from "../call.ts"
+import { firstText, isRefusal, parseOutput, progressOf } from "../call.ts"
 import { summarizeTool } from "../summary/summary.ts"
 import { describeQuorvelTool } from "../title/describe.ts"
 import { latexToolTarget, toolProgressDetail, toolResultDetail } from "./detail.ts"
@@ -91,9 +91,7 @@ function progressEvent(part: ToolPart, status: "pending" | "running", locale: st
 
 function announceResult(part: ToolPart, output: unknown, locale: string) {
   const { tool, state } = part
-  const { imported, applied } = recordOf(output)
-  const didNothing = IMPORTS.has(tool) ? imported === false : tool === "quorvel_ppt_edit" && applied !== true
-  if (didNothing) return announceEnd(part)
+  if (didNothing(tool, output)) return announceEnd(part)
   if (UPLOADS.has(tool)) return sendEvent("quorvel:tool-end", { module: "knowledge" })
   if (!revealsWorkspace(tool, state.input)) return
   sendEvent("quorvel:tool-result", {
@@ -101,6 +99,14 @@ function announceResult(part: ToolPart, output: unknown, locale: string) {
     ...identify(part, locale),
     summary: summarizeTool(tool, output, locale)
   })
+}
+
+function didNothing(tool: string, output: unknown) {
+  const { imported, applied } = recordOf(output)
+  if (IMPORTS.has(tool)) return imported === false
+  // Its project may not even exist.
+  if (tool === "quorvel_latex_edit") return isRefusal(output)
+  return tool === "quorvel_ppt_edit" && applied !== true
 }
 
 /** A call that leaves nothing to show must not stand in the workbench as still running. */

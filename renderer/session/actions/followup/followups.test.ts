@@ -113,3 +113,21 @@ test("what one window has sent waits in no other", async () => {
   await expect.poll(sent, SLOW).toEqual(["甲", "乙", "丙"])
   await expect.poll(() => listed(other), SLOW).toEqual([])
 })
+
+test("what one window has sent waits in no other, even before that window hears that it has arrived", async () => {
+  const [disk, heard] = [createDisk(), Promise.withResolvers<void>()]
+  const fetch = intercepting(/^POST .*prompt_async$/, async (pass) => {
+    const answer = await pass()
+    await heard.promise
+    return answer
+  })
+  const { server, sessionID, window, sent } = await withQueue(createTestPlatform({ fetch }, disk))
+  const other = await openDocks(server, sessionID, { platform: createTestPlatform({ windowID: "window-2" }, disk) })
+  await expect.poll(() => listed(other)).toEqual(["乙", "丙"])
+  await server.model.open("乙")
+  await server.model.open("甲")
+  await expect.poll(() => listed(other), SLOW).toEqual(["丙"])
+  heard.resolve()
+  await expect.poll(sent, SLOW).toEqual(["甲", "乙", "丙"])
+  await expect.poll(() => [listed(window), listed(other)], SLOW).toEqual([[], []])
+})

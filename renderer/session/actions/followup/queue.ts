@@ -110,9 +110,19 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
     return last?.role === "assistant" && last.error !== undefined
   }
 
-  // Nobody tells this window what another one has queued or sent, but the turns in between show here.
-  const isWorking = createMemo(() => server().sync.session.data.session_working(sessionID))
-  createEffect(on(isWorking, () => void change(() => {}), { defer: true }))
+  // Nobody tells this window what another one has queued or sent, but the turns in between show here. The other one may
+  // not have heard yet that its prompt has arrived, and what this window is sending it removes itself.
+  const turn = createMemo(() => {
+    const { data } = server().sync.session
+    const asked = data.message[sessionID]?.findLast(({ role }) => role === "user")
+    return `${asked?.id} ${data.session_working(sessionID)}`
+  })
+  const removeArrived = (queue: typeof EMPTY) => {
+    const arrived = new Set(server().sync.session.data.message[sessionID]?.map(({ id }) => id))
+    const isGone = ({ id, messageID = "" }: FollowupDraft) => id !== state.failed && arrived.has(messageID)
+    queue.items = queue.items.filter((item) => !isGone(item))
+  }
+  createEffect(on(turn, () => void change(state.busy ? () => {} : removeArrived), { defer: true }))
 
   const pause = () => update((own) => (own.paused = true))
   createEffect(on(due, (id) => id && void (isLastAnswerCutShort() ? pause() : send(id))))

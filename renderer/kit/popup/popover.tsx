@@ -29,7 +29,7 @@ interface PopoverProps extends PopoverRootProps {
   portal?: boolean
 }
 
-/** A whole panel beside its trigger. Escape returns the focus to the trigger; a press or focus elsewhere keeps it. */
+/** A whole panel beside its trigger, and called like it. Escape returns the focus to the trigger; a press or focus elsewhere keeps it. */
 export function Popover(props: PopoverProps) {
   const [, , root] = splitProps(
     props,
@@ -40,6 +40,11 @@ export function Popover(props: PopoverProps) {
   const [ownOpen, setOwnOpen] = createSignal<boolean>()
   const open = () => props.open ?? ownOpen() ?? props.defaultOpen ?? false
   let leftOutside = false
+
+  function name() {
+    const label = props.triggerProps?.["aria-label"]
+    return typeof label === "string" ? label : undefined
+  }
 
   function request(next: boolean) {
     if (next) leftOutside = false
@@ -66,6 +71,7 @@ export function Popover(props: PopoverProps) {
   const Panel = () => (
     <Base.Content
       data-component="popover-content"
+      aria-label={props.title ? undefined : name()}
       class={props.class}
       style={props.style ?? {}}
       onInteractOutside={() => (leftOutside = true)}

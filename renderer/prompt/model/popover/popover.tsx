@@ -83,7 +83,7 @@ export function ModelSelectorPopoverV2(props: ModelSelectorProps) {
             </Show>
           </div>
           <div id={id} role="listbox">
-            <div data-slot="model-groups" tabIndex={-1}>
+            <div role="group" data-slot="model-groups" tabIndex={-1}>
               <Index each={selector.groups()} fallback={<p data-slot="model-empty">{t("dialog.model.empty")}</p>}>
                 {(group) => (
                   <div role="group" aria-label={group().items[0]?.provider.name}>

@@ -1,6 +1,8 @@
 const texts = {
   "prompt.agent.build": "Build",
   "prompt.agent.plan": "Plan",
+  "prompt.agent.general": "General",
+  "prompt.agent.explore": "Explore",
   "command.session.new": "New conversation",
   "directory.error.invalidUrl": "This address names no project folder.",
   "toast.file.loadFailed.title": "Couldn't read the file",

@@ -4,6 +4,8 @@ import type en from "./en.ts"
 export default {
   "prompt.agent.build": "执行",
   "prompt.agent.plan": "规划",
+  "prompt.agent.general": "通用助手",
+  "prompt.agent.explore": "查找助手",
   "command.session.new": "新对话",
   "directory.error.invalidUrl": "这个地址没有指向有效的项目文件夹。",
   "toast.file.loadFailed.title": "无法读取文件",

@@ -4,6 +4,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
+import { agentName } from "#renderer/state/model/agent-name.ts"
 import { BasicTool, ToolTitle } from "../basic.tsx"
 import { isPending, textOf } from "../call.ts"
 import type { ToolRendererProps } from "../registry.ts"
@@ -21,6 +22,10 @@ export function TaskCard(props: ToolRendererProps) {
   const href = () => {
     const id = child()
     return id && data.sessionHref?.(id)
+  }
+  function title() {
+    const { name } = agent()
+    return name === undefined ? t("ui.tool.agent.default") : agentName(name, t)
   }
   const clickable = () => Boolean(href() || (child() && data.navigateToSession))
 
@@ -43,7 +48,7 @@ export function TaskCard(props: ToolRendererProps) {
           <SessionProgressIndicatorV2 size={14} />
         </Show>
       </span>
-      <ToolTitle title={agent().name ?? t("ui.tool.agent.default")} subtitle={subtitle()} />
+      <ToolTitle title={title()} subtitle={subtitle()} />
       <Show when={clickable()}>
         <Icon name="square-arrow-top-right" size="small" />
       </Show>

@@ -146,7 +146,7 @@ test("the classic settings have their own pages, and switch the auto-accept of a
   const folder = `/${base64Encode(server.directory)}/session`
   const { settings, permission } = await open(server, {}, folder)
   settings.general.setOldLayoutEligible(true)
-  await expect.element(toggle("自动允许许可请求")).toBeDisabled()
+  await expect.element(toggle("自动允许")).toBeDisabled()
   await flip("新版界面")
   await expect.element(toggle("后退与前进")).toBeVisible()
   expect(
@@ -157,7 +157,7 @@ test("the classic settings have their own pages, and switch the auto-accept of a
   ).toEqual(["通用", "快捷键", "服务器", "模型"])
   expect(toggle("显示终端").query()).toBeNull()
 
-  await flip("自动允许许可请求")
+  await flip("自动允许")
   expect(permission.isAutoAcceptingDirectory(server.directory)).toBe(true)
   await tab("快捷键").click()
   await expect.element(button(/^打开文件/)).toBeVisible()

@@ -34,7 +34,7 @@ export function KnowledgeScopeChip(props: { scope: KnowledgeScope; onOpen: () =>
       aria-label={description()}
       text={label()}
     >
-      <Icon name={isInScope() ? "check" : "folder"} size="small" />
+      <Icon name={isInScope() ? "check" : "library"} size="small" />
     </ChoiceButton>
   )
 

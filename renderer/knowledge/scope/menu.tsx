@@ -131,7 +131,7 @@ function PanelTrigger(props: { scope: KnowledgeScope }) {
     return only ? props.scope.name(only) || t("quorvel.knowledge.source") : t("quorvel.knowledge.chipNone")
   }
   const Trigger = (trigger: ComponentProps<typeof Button>) => (
-    <Button {...trigger} variant="ghost-muted" size="compact" icon={isLimited() ? "check" : "folder"}>
+    <Button {...trigger} variant="ghost-muted" size="compact" icon={isLimited() ? "check" : "library"}>
       <span data-slot="button-label">{label()}</span>
       <Icon name="chevron-down" size="small" />
     </Button>

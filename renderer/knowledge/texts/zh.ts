@@ -32,7 +32,7 @@ export default {
   "quorvel.knowledge.books": "图书",
   "quorvel.knowledge.policies": "政策文件",
 
-  "quorvel.knowledge.mine": "我的知识库",
+  "quorvel.knowledge.mine": "个人知识库",
   "quorvel.knowledge.public": "公共知识库",
   "quorvel.knowledge.files": "单独上传的文件",
   "quorvel.knowledge.emptyMine": "还没有知识库",

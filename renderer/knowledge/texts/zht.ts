@@ -32,7 +32,7 @@ export default {
   "quorvel.knowledge.books": "圖書",
   "quorvel.knowledge.policies": "政策文件",
 
-  "quorvel.knowledge.mine": "我的知識庫",
+  "quorvel.knowledge.mine": "個人知識庫",
   "quorvel.knowledge.public": "公共知識庫",
   "quorvel.knowledge.files": "單獨上傳的檔案",
   "quorvel.knowledge.emptyMine": "還沒有知識庫",

@@ -74,7 +74,7 @@ export function MoreMenu(props: {
             {t("quorvel.latex.trash")}
           </MenuV2.Item>
           <MenuV2.Item deferSelect onSelect={() => props.openSettings()}>
-            <Icon name="tools" />
+            <Icon name="settings-gear" />
             {t("quorvel.latex.editorSettings")}
           </MenuV2.Item>
         </MenuV2.Content>

@@ -1,7 +1,9 @@
 import { SettingsForm, SettingsList, SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { KeybindV2 } from "#renderer/kit/display/chip.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { formatKeybindParts } from "#renderer/platform/command/keybind.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { LatexEditorPreference } from "../preference.ts"
 
@@ -36,13 +38,13 @@ export function LatexRibbonSettings(props: {
         <SettingsSection title={t("quorvel.latex.shortcuts")}>
           <SettingsList>
             <SettingsRow label={t("quorvel.latex.compileSave")}>
-              <kbd>Ctrl/Cmd+S</kbd>
+              <KeybindV2 keys={formatKeybindParts("mod+s", t)} />
             </SettingsRow>
             <SettingsRow label={t("quorvel.latex.findReplace")}>
-              <kbd>Ctrl/Cmd+F</kbd>
+              <KeybindV2 keys={formatKeybindParts("mod+f", t)} />
             </SettingsRow>
             <SettingsRow label={t("quorvel.latex.leaveEditor")}>
-              <kbd>Esc, Tab</kbd>
+              <KeybindV2 keys={["Esc", "Tab"]} />
             </SettingsRow>
           </SettingsList>
         </SettingsSection>

@@ -7,7 +7,7 @@ const MODULE_ICONS = new Map<string, IconName>([
   ["documents", "review"],
   ["writing", "pencil"],
   ["review", "glasses"],
-  ["knowledge", "archive"]
+  ["knowledge", "library"]
 ])
 
 /** Each has a colour token of the same name. */

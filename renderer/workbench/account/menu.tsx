@@ -45,7 +45,7 @@ export function ShellAccount() {
             <MenuV2.Content aria-label={t("quorvel.account")} aria-labelledby="">
               <Show when={settings()}>
                 <MenuV2.Item deferSelect onSelect={() => settings()?.()}>
-                  <Icon name="tools" />
+                  <Icon name="settings-gear" />
                   {t("quorvel.mode.settings")}
                 </MenuV2.Item>
               </Show>

@@ -16,7 +16,7 @@ export default {
   "command.session.share.description": "生成公开链接并复制",
   "command.session.unshare": "取消分享",
   "command.session.unshare.description": "让公开链接失效",
-  "command.permissions.autoaccept.enable": "自动允许许可请求",
+  "command.permissions.autoaccept.enable": "自动允许",
   "command.permissions.autoaccept.disable": "停止自动允许",
   "command.file.open": "打开文件",
   "command.tab.close": "关闭标签页",

@@ -16,7 +16,7 @@ export default {
   "command.session.share.description": "產生公開連結並複製",
   "command.session.unshare": "取消分享",
   "command.session.unshare.description": "讓公開連結失效",
-  "command.permissions.autoaccept.enable": "自動允許權限請求",
+  "command.permissions.autoaccept.enable": "自動允許",
   "command.permissions.autoaccept.disable": "停止自動允許",
   "command.file.open": "開啟檔案",
   "command.tab.close": "關閉分頁",

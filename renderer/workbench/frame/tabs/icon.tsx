@@ -6,7 +6,7 @@ const ICONS: Record<Panel, { name: IconName; color?: string }> = {
   files: { name: "folder" },
   documents: { name: "files" },
   browser: { name: "browser" },
-  knowledge: { name: "archive" },
+  knowledge: { name: "library" },
   question: { name: "question" },
   writing: { name: "word", color: "var(--qv-kind-word)" },
   latex: { name: "latex", color: "var(--qv-kind-latex)" },

@@ -5,7 +5,7 @@ const texts = {
   "settings.group.server": "Services",
   "settings.tab.general": "General",
   "settings.tab.shortcuts": "Shortcuts",
-  "settings.tab.about": "About and updates",
+  "settings.tab.about": "About",
   "settings.tab.providers": "Providers",
   "settings.tab.models": "Models",
   "settings.tab.servers": "Servers",

@@ -6,6 +6,7 @@ export type FailureCause = keyof typeof remedies
 
 /** Where the way on leads: to the provider's key and address, or to another model. */
 export const remedies = {
+  disk: undefined,
   key: "provider",
   address: "provider",
   unreachable: "provider",
@@ -30,6 +31,8 @@ const byName: Partial<Record<StoredError["name"], FailureCause>> = {
 
 /** The first match counts: a used-up account comes as 403 or 429, and an unknown model as 404. */
 const signs: readonly { cause: FailureCause; statuses?: readonly number[]; words?: RegExp }[] = [
+  // This computer's own. The message can name a folder, which may read like anything below.
+  { cause: "disk", words: /\bdisk\b.* is full|\b(ENOSPC|EDQUOT)\b/ },
   {
     cause: "balance",
     statuses: [402],

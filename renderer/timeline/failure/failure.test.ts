@@ -19,6 +19,8 @@ test.each([
   [0, "Cannot connect to API: connect ECONNREFUSED 127.0.0.1:11434", "unreachable"],
   [504, "<!DOCTYPE html><title>Gateway Timeout</title>", "down"],
   [400, "Content Exists Risk", "filter"],
+  [0, "Failed to execute statement: database or disk is full", "disk"],
+  [0, "The disk that holds /home/余额不足 is full. Make room there and try again.", "disk"],
   [400, "temperature must be at most 2", "unknown"]
 ])("%i %s means %s", (status, words, cause) => expect(causeOfWords(words, status)).toBe(cause))
 

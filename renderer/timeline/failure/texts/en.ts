@@ -1,4 +1,5 @@
 const texts = {
+  "ui.failure.disk": "The disk is full. Make room there, then send it again.",
   "ui.failure.key": "The provider did not accept the API key. Check that it is complete and still valid.",
   "ui.failure.address": "No model service answers at this address. Check the provider's base URL.",
   "ui.failure.unreachable": "The provider can't be reached. Check your network and its base URL.",

@@ -2,6 +2,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "./en.ts"
 
 export default {
+  "ui.failure.disk": "磁盘空间不足，请腾出空间后重发。",
   "ui.failure.key": "服务商不接受这个 API 密钥，请检查密钥是否完整、是否仍然有效。",
   "ui.failure.address": "这个地址上没有模型服务，请检查服务商的接口地址。",
   "ui.failure.unreachable": "无法连接服务商，请检查网络和接口地址。",

@@ -2,6 +2,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "./en.ts"
 
 export default {
+  "ui.failure.disk": "磁碟空間不足，請騰出空間後重新傳送。",
   "ui.failure.key": "供應商不接受這個 API 金鑰，請檢查金鑰是否完整、是否仍然有效。",
   "ui.failure.address": "這個位址上沒有模型服務，請檢查供應商的 API 位址。",
   "ui.failure.unreachable": "無法連線到供應商，請檢查網路和 API 位址。",

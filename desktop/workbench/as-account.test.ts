@@ -8,6 +8,7 @@ afterEach(() => void vi.useRealTimers())
 const account: DesktopAccount = { userID: "A", backend: "https://b.test", account: "a@b.test", name: "" }
 const never = () => new Promise<never>(() => {})
 const offline = () => Promise.reject(new QuorvelError("network", ""))
+const diskFull = () => Promise.reject(Object.assign(new Error("no space left"), { code: "ENOSPC" }))
 
 interface Case extends AccountRules {
   ensure?: () => Promise<DesktopAccount | null>
@@ -19,6 +20,7 @@ test.each<[string, Case, string, boolean]>([
   ["nobody is signed in", { ensure: async () => null }, "login", false],
   ["the sign-in is not confirmed", { ensure: offline }, "login", false],
   ["the caller wants to know why not", { ensure: offline, unconfirmed: clientErrorCode }, "network", false],
+  ["the disk has no room for the check of the sign-in", { ensure: diskFull }, "disk-full", false],
   ["a switch takes long", { ensure: never }, "timeout", false],
   ["it needs no sync", { ensure: never, withoutSync: true }, "ok", true],
   ["the page shows another user", { expected: { userID: "B" } }, "account-changed", false],

@@ -4,6 +4,7 @@ import type { DesktopAccount } from "#common/bridge/account.ts"
 import type { DesktopFailure, DesktopFailureCode, DesktopResult } from "#common/bridge/result.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
+import { errorCode } from "#desktop/cloud/private-file.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import type { AccountAdoption } from "./sign-in/adoption.ts"
 import type { SignInSync } from "./sign-in/sync.ts"
@@ -30,6 +31,7 @@ const CODES_BY_STATUS = new Map<number | undefined, DesktopFailureCode>([
   [501, "unavailable"],
   [507, "disk-full"]
 ])
+const FULL = new Set<unknown>(["ENOSPC", "EDQUOT"])
 
 /** Never rejects. What the work has found is dropped when the account has changed meanwhile. */
 export async function asAccount<Value>(
@@ -42,7 +44,9 @@ export async function asAccount<Value>(
   try {
     account = (withoutSync && adoption.current()) || (await confirmAccount(runtime))
   } catch (error) {
-    return failure(unconfirmed(error), error)
+    // It needs a file of its own, and without room for that she is still signed in.
+    const code = clientErrorCode(error)
+    return failure(code === "disk-full" ? code : unconfirmed(error), error)
   }
   if (!account) return failure("login")
   if (expected && !isSame(expected, account)) return failure("account-changed")
@@ -71,7 +75,7 @@ export async function attempt<Value>(
 }
 
 export function clientErrorCode(error: unknown): DesktopFailureCode {
-  if (!(error instanceof QuorvelError)) return "unavailable"
+  if (!(error instanceof QuorvelError)) return FULL.has(errorCode(error)) ? "disk-full" : "unavailable"
   return CODES_BY_STATUS.get(error.status) ?? error.code
 }
 

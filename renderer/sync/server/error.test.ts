@@ -27,6 +27,10 @@ test.each<[unknown, string]>([
     thrown("UnknownError", { message: "Check server logs", ref: "err_1" }),
     "Unexpected server error. The log lists it as err_1."
   ],
+  [
+    thrown("DiskFullError", { message: "The disk that holds /a is full." }),
+    "The disk is full. Make room there and try again."
+  ],
   [new TypeError("Failed to fetch"), "The server can't be reached"],
   [new Error(""), "Unknown error"],
   [null, "Unknown error"]

@@ -30,6 +30,7 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
   if (body?.data && body.name === "ProviderModelNotFoundError") {
     return parseReadableProviderModelNotFoundError(body.data, t)
   }
+  if (body?.name === "DiskFullError") return t("error.chain.diskFull")
   // The browser's own words for this are English, and tell a user nothing.
   if (isUnanswered(error)) return t("error.chain.unreachable")
   const path = missingFolder(error)

@@ -3,6 +3,7 @@ const texts = {
   "error.serverSDK.noServerAvailable": "No server available",
   "error.chain.unknown": "Unknown error",
   "error.chain.unexpected": "Unexpected server error. The log lists it as {{ref}}.",
+  "error.chain.diskFull": "The disk is full. Make room there and try again.",
   "error.chain.unreachable": "The server can't be reached",
   "error.chain.configInvalid": "Config file at {{path}} is invalid",
   "error.chain.configInvalidWithMessage": "Config file at {{path}} is invalid: {{message}}",

@@ -315,6 +315,33 @@ describe("a controlled dialog", () => {
     await expect.element(page.getByRole("link")).toHaveFocus()
   })
 
+  test("a select inside gets the focus back from its options, even if a frame comes first, and from a dialog", async () => {
+    const frame = vi.spyOn(window, "requestAnimationFrame")
+    frame.mockImplementation((act) => (queueMicrotask(() => act(0)), 0))
+    const [picked, setPicked] = createSignal("中文")
+    const isAsking = () => picked() === "English"
+    await mount(() => (
+      <>
+        <ControlledDialogV2 title="设置" open onOpenChange={() => undefined}>
+          <SelectV2 aria-label="语言" options={["中文", "繁體", "English"]} current={picked()} onSelect={setPicked} />
+          {picked()}
+        </ControlledDialogV2>
+        <ControlledDialogV2 title="现在更改？" open={isAsking()} onOpenChange={() => setPicked("中文")} />
+      </>
+    ))
+    const language = page.getByRole("button", { name: /^语言/ })
+    await language.click()
+    await page.getByRole("option", { name: "繁體" }).click()
+    await expect.poll(() => document.querySelector('[role="listbox"]')).toBeNull()
+    await expect.element(language).toHaveFocus()
+    frame.mockRestore()
+    await language.click()
+    await page.getByRole("option", { name: "English" }).click()
+    await expect.element(page.getByRole("dialog", { name: "现在更改？" })).toBeVisible()
+    await userEvent.keyboard("{Escape}")
+    await expect.element(language).toHaveFocus()
+  })
+
   test("a confirmation can't be dismissed while its action runs, and tells a failure", async () => {
     const [state, setState] = createSignal<{ busy?: boolean; error?: string }>({})
     const confirm = vi.fn(() => void setState({ busy: true }))

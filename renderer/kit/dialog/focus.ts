@@ -3,10 +3,9 @@
 import { onCleanup, untrack } from "solid-js"
 
 export function createDialogFocus() {
-  let opening = 0
-  let openingTimer: number | undefined
-  let recovery = 0
   let content: HTMLElement | undefined
+  const focusLateFieldSoon = createDelay(focusLateField)
+  const recoverSoon = createDelay(recover)
 
   const onBody = () => document.activeElement === document.body
   const field = () => content?.querySelector<HTMLElement>("[autofocus]")
@@ -15,7 +14,7 @@ export function createDialogFocus() {
     if (field()) event.preventDefault()
     // We are inside the headless dialog's effect: a signal read by some focus listener would close its focus scope.
     untrack(() => field()?.focus({ preventScroll: true }))
-    opening = requestAnimationFrame(() => (openingTimer = setTimeout(focusLateField)))
+    focusLateFieldSoon()
   }
 
   /** A field that was drawn after the opening still gets the focus, unless the user has chosen meanwhile. */
@@ -33,17 +32,9 @@ export function createDialogFocus() {
   }
 
   const observer = new MutationObserver(() => {
-    if (!onBody()) return
-    cancelAnimationFrame(recovery)
-    recovery = requestAnimationFrame(recover)
+    if (onBody()) recoverSoon()
   })
-
-  onCleanup(() => {
-    cancelAnimationFrame(opening)
-    cancelAnimationFrame(recovery)
-    clearTimeout(openingTimer)
-    observer.disconnect()
-  })
+  onCleanup(() => observer.disconnect())
 
   return {
     onOpenAutoFocus,
@@ -51,5 +42,20 @@ export function createDialogFocus() {
       content = element
       observer.observe(element, { childList: true, subtree: true })
     }
+  }
+}
+
+/** Acts after the next frame, and after a menu that has closed by then has given the focus back in a timer of its own. */
+function createDelay(act: () => void) {
+  let frame = 0
+  let timer: number | undefined
+  function cancel() {
+    cancelAnimationFrame(frame)
+    clearTimeout(timer)
+  }
+  onCleanup(cancel)
+  return () => {
+    cancel()
+    frame = requestAnimationFrame(() => (timer = setTimeout(act)))
   }
 }

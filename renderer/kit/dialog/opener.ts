@@ -21,10 +21,10 @@ export function rememberOpener(): () => void {
   }
 }
 
-/** A menu item is gone when its dialog closes: the trigger of the outermost menu stands in for it. */
+/** A menu's item or a select's option is gone when its dialog closes: the trigger of the outermost menu stands in for it. */
 function dialogReturnFocus(focused: HTMLElement): HTMLElement {
   const visited = new Set<Element>()
-  let menu = focused.closest('[role="menu"]')
+  let menu = focused.closest('[role="menu"], [role="listbox"]')
   while (menu && !visited.has(menu)) {
     visited.add(menu)
     const trigger = menuTrigger(menu)

@@ -34,6 +34,7 @@ export function CompileButton(props: {
           variant="contrast"
           icon={running() ? "stop" : "reload"}
           label={running() ? cancelLabel() : t("quorvel.latex.compile")}
+          responsiveLabel={running()}
           disabled={!running() && (!props.toolbar.editable() || !state.project)}
           // `disabled` would take the keyboard's focus away while a compile begins.
           aria-disabled={running() && !canCancel()}

@@ -45,7 +45,9 @@ export function createTabWarmUp() {
     try {
       const { directory } = await sync.session.resolve(tab.sessionId)
       // The directory's store is kept for as long as the scope that asks for it.
-      await createRoot((release) => sync.ensureDirSyncContext(directory).session.sync(tab.sessionId).finally(release))
+      await createRoot((release) =>
+        sync.ensureDirSyncContext(directory, { ahead: true }).session.sync(tab.sessionId).finally(release)
+      )
     } catch (error) {
       console.warn(`Could not load the session ${tab.sessionId} of a tab`, error)
     }

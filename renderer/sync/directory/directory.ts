@@ -4,6 +4,7 @@ import { createMemo, onCleanup } from "solid-js"
 import { unwrap } from "solid-js/store"
 import { withoutAbsent } from "#common/json.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
+import { missingFolder } from "#renderer/sync/server/error.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import { emptyDirectoryData } from "./data.ts"
 import { createDirectoryLoad } from "./load.ts"
@@ -21,17 +22,20 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
   const [store, update] = state
   const held = unwrap(store)
   const list = createSessionList(key, state, services)
-  const loads = createDirectoryLoad(key, state, services)
+  const loads = createDirectoryLoad(key, state, services, tellFailure)
   const tree = createMemo(() => sessionTree(store.session))
 
   /** Only an active directory is loaded, and only a load makes the server start its instance. */
   let isActive = false
+  /** Nobody has opened it yet: it is only read ahead. */
+  let isAhead = true
   let wantsMcp = false
   let loading: Promise<void> | undefined
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
 
-  function activate() {
+  function activate(ahead = false) {
+    isAhead &&= ahead
     if (isActive) return
     isActive = true
     void reload()
@@ -41,6 +45,12 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
   function deactivate() {
     isActive = wantsMcp = false
     list.abandon()
+  }
+
+  /** That a folder is gone matters once she goes there, which loads it again. */
+  function tellFailure(failure: unknown) {
+    if (isAhead && missingFolder(failure)) return deactivate()
+    services.notices.directoryFailed(key, failure)
   }
 
   /** Reads what an earlier load could not, for instance while the folder's disk was not connected. */
@@ -69,7 +79,7 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
   function enableMcp() {
     if (wantsMcp) return
     wantsMcp = true
-    if (isActive) loads.loadMcp().catch((failure: unknown) => services.notices.directoryFailed(key, failure))
+    if (isActive) loads.loadMcp().catch(tellFailure)
   }
 
   function apply(event: ServerEvent) {

@@ -1,4 +1,4 @@
-// Fills a directory's store from the server, and tells the user what could not be read.
+// Fills a directory's store from the server, and tells what could not be read.
 
 import { unwrap } from "solid-js/store"
 import { overwrite, snapshot, type State } from "#renderer/kit/state.ts"
@@ -7,7 +7,12 @@ import type { DirectoryData } from "./data.ts"
 import type { DirectoryServices } from "./services.ts"
 
 /** Must run under the store's reactive root. */
-export function createDirectoryLoad(key: string, [store, update]: State<DirectoryData>, services: DirectoryServices) {
+export function createDirectoryLoad(
+  key: string,
+  [store, update]: State<DirectoryData>,
+  services: DirectoryServices,
+  tellFailure: (failure: unknown) => void
+) {
   const { queryClient, queryOptions: queries, notices } = services
   const held = unwrap(store)
 
@@ -49,7 +54,7 @@ export function createDirectoryLoad(key: string, [store, update]: State<Director
     await Promise.allSettled(essential)
     if (held.status === "loading") update((draft) => (draft.status = "partial"))
     const failed = (await all).find((outcome) => outcome.status === "rejected")
-    if (failed) notices.directoryFailed(key, failed.reason)
+    if (failed) tellFailure(failed.reason)
     othersSucceeded = !failed
     if (await providers) finish()
   }

@@ -247,6 +247,21 @@ test("a folder that could not be read is read when it is asked for again", async
   await expect.poll(() => view.data.agent).not.toEqual([])
 })
 
+test("a folder that is gone is told of when somebody opens it, not when a tab reads it ahead", async () => {
+  const server = await startServer()
+  const { mirror, loaded } = await openPage(server)
+  await loaded()
+  const isTold = () => toasts().some((toast) => toast.options().title === "无法加载“旧论文”")
+  mirror.ensureDirSyncContext("/旧论文", { ahead: true })
+  const asked = async () =>
+    (await reads(server)).filter(({ url }) => url.includes(encodeURIComponent("/旧论文"))).length
+  await expect.poll(asked).toBeGreaterThan(8)
+  await new Promise((done) => setTimeout(done, 300))
+  expect(isTold()).toBe(false)
+  mirror.ensureDirSyncContext("/旧论文")
+  await expect.poll(isTold).toBe(true)
+})
+
 test("an MCP server is switched by its status, and a folder's name and icon outlive the page", async () => {
   const server = await startServer({ config: { mcp: { 文献: { type: "local", command: ["false"], enabled: false } } } })
   const disk = createDisk()

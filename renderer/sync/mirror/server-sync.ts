@@ -30,6 +30,8 @@ interface ChildOptions {
   bootstrap?: boolean
   /** Loads its MCP servers and commands too. */
   mcp?: boolean
+  /** Nobody is looking at it yet. */
+  ahead?: boolean
 }
 
 /** Lives as long as the reactive owner that makes it. */
@@ -75,16 +77,16 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
     session.dispose()
   })
 
-  function open(directory: Directory, { bootstrap = true, mcp = false }: ChildOptions = {}) {
+  function open(directory: Directory, { bootstrap = true, mcp = false, ahead = false }: ChildOptions = {}) {
     if (mcp) directory.enableMcp()
-    if (bootstrap && directory.key) directory.activate()
+    if (bootstrap && directory.key) directory.activate(ahead)
     return directory
   }
 
   const views = new WeakMap<Directory, DirectorySync>()
 
-  function ensureDirSyncContext(path: string) {
-    const directory = open(stores.child(path), { mcp: true })
+  function ensureDirSyncContext(path: string, { ahead = false } = {}) {
+    const directory = open(stores.child(path), { mcp: true, ahead })
     const view =
       views.get(directory) ??
       createDirSyncContext(directory, {

@@ -24,10 +24,12 @@ interface Surroundings {
   unnamed: () => string
   /** Local services have the source of every hit, the cloud only those of public knowledge bases. */
   isLocal: () => boolean
+  /** What it shows at first. */
+  mode: KnowledgeMode
 }
 
-export function createKnowledgePanel({ scope, unnamed, isLocal }: Surroundings) {
-  const [state, update] = createState<PanelState>({ mode: "search", marketVisited: false, searchFocus: 0 })
+export function createKnowledgePanel({ scope, unnamed, isLocal, mode }: Surroundings) {
+  const [state, update] = createState<PanelState>({ mode, marketVisited: false, searchFocus: 0 })
   const [item, setItem] = createSignal<KnowledgeDetailItem>()
   const [marketItem, setMarketItem] = createSignal<KnowledgeMarketItem>()
   let opener: Element | null = null

@@ -160,6 +160,14 @@ describe("an open work", () => {
     await expect.element(field).toBeVisible()
     await expect.element(page.getByText("相邻街区的温度相关。")).not.toBeInTheDocument()
   })
+
+  test("that the panel was opened for leads back to its knowledge base", async () => {
+    const library = { knowledge: [collection("我的知识库")] }
+    await openKnowledge({ library, cited: { hit: work, library: "我的知识库", passages: [] } })
+    await button("返回").click()
+    await expect.element(page.getByRole("heading", { name: "我的知识库" }).first()).toBeVisible()
+    await expect.element(field).not.toBeInTheDocument()
+  })
 })
 
 describe("browse", () => {

@@ -45,7 +45,9 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
     createKnowledgePanel({
       scope: props.scope,
       unnamed: () => t("quorvel.knowledge.source"),
-      isLocal: () => props.isLocal
+      isLocal: () => props.isLocal,
+      // From a work that the panel was opened for, the way back leads to its knowledge base.
+      mode: props.cited ? "browse" : "search"
     })
   )
   const { state } = panel

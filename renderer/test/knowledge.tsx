@@ -89,7 +89,7 @@ export function createKnowledgeBridge(library: Partial<KnowledgeLibrary> = {}) {
   }
 }
 
-interface PanelOptions extends Partial<Pick<KnowledgePanelProps, "market" | "isLocal" | "onDiscover">> {
+interface PanelOptions extends Partial<Pick<KnowledgePanelProps, "market" | "isLocal" | "cited" | "onDiscover">> {
   library?: Partial<KnowledgeLibrary>
   bridge?: ReturnType<typeof createKnowledgeBridge>
 }
@@ -100,7 +100,7 @@ export async function openKnowledge({
   ...options
 }: PanelOptions = {}) {
   const [state, update] = createState({ active: true })
-  const [cited, cite] = createSignal<KnowledgePanelProps["cited"]>()
+  const [cited, cite] = createSignal(options.cited)
   let scope!: KnowledgeScope
   const { container } = await mount(() => {
     scope = createKnowledgeScope(bridge, () => "user-1")

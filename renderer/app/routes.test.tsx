@@ -105,6 +105,11 @@ test("a missing session says so, and neither the next one nor the page around it
   await page.getByRole("alert").getByRole("button", { name: "关闭标签页" }).click()
   await expect.element(editor).toHaveTextContent("只属于结论")
   expect(tabs.store).toMatchObject([{ sessionId: second }])
+
+  await server.client.session.delete({ sessionID: second })
+  await page.getByRole("button", { name: "把未发送的文字移到新对话" }).click()
+  await expect.element(editor).toHaveTextContent("只属于结论")
+  await expect.poll(() => tabs.store).toMatchObject([{ type: "draft" }])
 })
 
 test("a server that can't name a folder or an agent leaves a way on, and the prompt stays", async () => {

@@ -2,11 +2,15 @@ import { useNavigate, useParams } from "@solidjs/router"
 import { createEffect, ErrorBoundary, on, type ParentProps, Show, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { base64Encode } from "#renderer/platform/base64.ts"
 import { ErrorPage } from "#renderer/platform/error/page.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { movePrompt, tabPrompt } from "#renderer/prompt/state/stored.ts"
+import type { SessionTab } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { serverName } from "#renderer/sync/server/connection.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { isSessionNotFoundError } from "#renderer/sync/session/error.ts"
 import { SessionPanelFrame } from "../page/frame.tsx"
@@ -52,6 +56,7 @@ function SessionErrorFallback(props: Place & { error: unknown }) {
             {name()} · {sessionID()}
           </small>
           <Show when={general.newLayoutDesigns()} fallback={<StartAnother />}>
+            <MoveUnsent tab={{ type: "session", server: key(), sessionId: sessionID() }} />
             <Button icon="xmark-small" onClick={() => tabs.removeSessionTab({ server: key(), sessionId: sessionID() })}>
               {t("session.error.notFound.closeTab")}
             </Button>
@@ -60,6 +65,34 @@ function SessionErrorFallback(props: Place & { error: unknown }) {
       )}
     </Show>
   )
+}
+
+/** Another window may have deleted the conversation while she was writing in this one. */
+function MoveUnsent(props: { tab: SessionTab }) {
+  const { t } = useLanguage()
+  const unsent = untrack(() => findUnsent(props.tab))
+  return (
+    <Show when={unsent?.dirty()}>
+      <Button variant="contrast" icon="edit" onClick={() => void unsent?.move()}>
+        {t("session.error.notFound.moveUnsent")}
+      </Button>
+    </Show>
+  )
+}
+
+function findUnsent(tab: SessionTab) {
+  const [tabs, server, global] = [useTabs(), useServer(), useGlobal()]
+  const [place, connection] = [tabs.placeOf(tab), server.find(tab.server)]
+  if (!place || !connection) return undefined
+  const { scope } = global.ensureServerCtx(connection).sdk
+  const prompt = tabPrompt(tabs, tab, scope, { dir: base64Encode(place.directory), id: tab.sessionId })
+
+  async function move() {
+    const draft = await tabs.newDraft(place!)
+    await movePrompt(prompt, tabPrompt(tabs, draft, scope, draft))
+    await tabs.removeSessionTab(tab)
+  }
+  return { dirty: prompt.dirty, move }
 }
 
 /** The classic design has no tab to close. */

@@ -51,6 +51,7 @@ test("a permission is asked in the editor's place, answered once, and what was t
 
   await desk.app.press("ControlOrMeta+Shift+A")
   await desk.page.getByText("已开启自动允许").waitFor()
+  await button(desk, "自动允许").waitFor()
   await desk.page.evaluate(`new MutationObserver(() => {
     globalThis.sawDock ||= document.querySelector('[data-kind="permission"]') !== null
   }).observe(document.body, { childList: true, subtree: true })`)

@@ -8,6 +8,7 @@ import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { ChoiceButton } from "#renderer/prompt/editor/view/controls.tsx"
+import { usePermission } from "#renderer/state/permission/permission.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { useApproval } from "./context.ts"
@@ -32,15 +33,34 @@ export function ApprovalNote(props: { requestID: string }) {
   return <Show when={reason()}>{(reason) => <p data-component="approval-note">{reason()}</p>}</Show>
 }
 
+/** Set elsewhere, it allows everything, whatever is chosen here. */
+function useAutoAccept(props: { approval: Approval }) {
+  const permission = usePermission()
+  function isOn() {
+    const { sessionID, directory } = props.approval.place
+    return sessionID ? permission.isAutoAccepting(sessionID, directory) : permission.isAutoAcceptingDirectory(directory)
+  }
+  function turnOff() {
+    const { sessionID, directory } = props.approval.place
+    if (!isOn()) return
+    if (sessionID) permission.disableAutoAccept(sessionID, directory)
+    else permission.toggleAutoAcceptDirectory(directory)
+  }
+  return { isOn, turnOff }
+}
+
 function ApprovalMenu(props: { approval: Approval }) {
-  const { t } = useLanguage()
+  const [{ t }, auto] = [useLanguage(), useAutoAccept(props)]
   const state = () => props.approval.state
   const isEnabled = () => props.approval.isEnabled()
   const isReviewing = () => props.approval.isReviewing()
   const label = () => {
+    if (auto.isOn()) return t("quorvel.approval.autoLabel")
     if (isReviewing()) return t("quorvel.approval.reviewingShort")
     return t(isEnabled() ? "quorvel.approval.smartLabel" : "quorvel.approval.manualLabel")
   }
+
+  const icon = () => (auto.isOn() ? "circle-check" : isEnabled() ? "shield-check" : "hand-stop")
 
   const Trigger = (trigger: JSX.ButtonHTMLAttributes<HTMLButtonElement>) => (
     <ChoiceButton
@@ -52,7 +72,7 @@ function ApprovalMenu(props: { approval: Approval }) {
       title={label()}
       text={label()}
     >
-      <Show when={isReviewing()} fallback={<Icon name={isEnabled() ? "shield-check" : "hand-stop"} size="small" />}>
+      <Show when={isReviewing()} fallback={<Icon name={icon()} size="small" />}>
         <LoaderV2 width={14} height={14} />
       </Show>
     </ChoiceButton>
@@ -80,7 +100,7 @@ function ApprovalMenu(props: { approval: Approval }) {
           aria-label={t("quorvel.approval.settingsTitle")}
           onEscapeKeyDown={leaveQuestion}
         >
-          <Modes approval={props.approval} />
+          <Modes approval={props.approval} auto={auto} />
           <MenuV2.Separator />
           <MenuV2.Item deferSelect onSelect={() => props.approval.showDetails()}>
             {t("quorvel.approval.detailsLabel")}
@@ -96,27 +116,35 @@ function ApprovalMenu(props: { approval: Approval }) {
   )
 }
 
-function Modes(props: { approval: Approval }) {
+function Modes(props: { approval: Approval; auto: ReturnType<typeof useAutoAccept> }) {
   const { t } = useLanguage()
   const isEnabled = () => props.approval.isEnabled()
   const isConfirming = () => props.approval.state.isConfirming && !isEnabled()
   const isBusy = () => props.approval.state.isBusy
 
   function chooseManual() {
+    props.auto.turnOff()
     if (isEnabled()) void props.approval.setEnabled(false)
     else props.approval.close()
   }
 
   function chooseSmart() {
+    if (!isEnabled() && !isConfirming()) return props.approval.confirm(true)
+    props.auto.turnOff()
     if (isEnabled()) props.approval.close()
-    else if (isConfirming()) void props.approval.setEnabled(true)
-    else props.approval.confirm(true)
+    else void props.approval.setEnabled(true)
   }
 
   return (
     <MenuV2.Group>
       <MenuV2.GroupLabel>{t("quorvel.approval.sessionOnly")}</MenuV2.GroupLabel>
-      <MenuV2.RadioGroup value={isEnabled() ? "smart" : "manual"}>
+      <MenuV2.RadioGroup value={props.auto.isOn() ? "auto" : isEnabled() ? "smart" : "manual"}>
+        <Show when={props.auto.isOn()}>
+          <MenuV2.RadioItem value="auto">
+            <Icon name="circle-check" />
+            {t("quorvel.approval.autoLabel")}
+          </MenuV2.RadioItem>
+        </Show>
         <MenuV2.RadioItem
           value="manual"
           closeOnSelect={false}

@@ -79,6 +79,7 @@ export function createApproval(bridge: ApprovalBridge, place: ApprovalPlace) {
   const showDetails = () => update((draft) => (draft.showsDetails = true))
 
   return {
+    place,
     state,
     isDraft,
     isEnabled,

@@ -1,6 +1,7 @@
 const texts = {
   "quorvel.approval.manualLabel": "Ask me",
   "quorvel.approval.smartLabel": "Smart approval",
+  "quorvel.approval.autoLabel": "Allow all",
   "quorvel.approval.reviewingShort": "Reviewing",
   "quorvel.approval.settingsTitle": "Who answers the assistant's requests",
   "quorvel.approval.sessionOnly": "For this conversation only",

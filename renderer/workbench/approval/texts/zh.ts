@@ -4,6 +4,7 @@ import type en from "./en.ts"
 export default {
   "quorvel.approval.manualLabel": "手动审批",
   "quorvel.approval.smartLabel": "智能审批",
+  "quorvel.approval.autoLabel": "自动允许",
   "quorvel.approval.reviewingShort": "正在审阅",
   "quorvel.approval.settingsTitle": "审批方式",
   "quorvel.approval.sessionOnly": "仅对这个对话有效",

@@ -4,6 +4,7 @@ import type en from "./en.ts"
 export default {
   "quorvel.approval.manualLabel": "手動審批",
   "quorvel.approval.smartLabel": "智慧審批",
+  "quorvel.approval.autoLabel": "自動允許",
   "quorvel.approval.reviewingShort": "正在審閱",
   "quorvel.approval.settingsTitle": "審批方式",
   "quorvel.approval.sessionOnly": "僅對這個對話有效",

@@ -16,6 +16,8 @@ const killed = [
   /WebSocket connection to .* failed|ERR_CONNECTION_REFUSED/,
   /operation failed \{ code: 'network'/,
   /LaTeX project unavailable/,
+  // A paper that is being opened asks how it was last compiled.
+  /Could not list the compile jobs network/,
   // A queued message asks whether it was sent before the end.
   /404 \(Not Found\) \(http:\S+\/message\/msg_/
 ]

@@ -93,7 +93,8 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await canvas.getByText("已保存").waitFor()
   await desk.restart()
   await desk.page.getByText("请看建议").waitFor()
-  await press(desk, "我的文档", "绿地")
+  await press(desk, "我的文档")
+  await desk.page.getByRole("button", { name: /^绿地/ }).click()
   await partsOf(desk).source.waitFor()
 
   await press(desk, "我的文档", "项目选项", "重命名")

@@ -38,7 +38,7 @@ function RecentCard(props: { row: RecentDocumentRow; project: string; onOpen: ()
   const { t, intl } = useLanguage()
   const title = () => props.row.title || t("quorvel.documents.untitled")
   return (
-    <button type="button" data-slot="card" aria-label={title()} title={title()} onClick={() => props.onOpen()}>
+    <button type="button" data-slot="card" title={title()} onClick={() => props.onOpen()}>
       <span data-slot="type" style={typeColor(props.row.type)}>
         <TypeIcon type={props.row.type} />
         {documentTypes[props.row.type].label}

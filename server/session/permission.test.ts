@@ -100,10 +100,8 @@ describe("a tool call", () => {
         const { reply, list } = yield* Permission
         const { fibers, ids } = yield* waitingAsks(edit("s", "a.txt"), edit("s", "b.txt"), edit("other", "c.txt"))
         yield* reply({ requestID: ids[1]!, reply: "reject", message: "use notes.txt" })
-        const [other, refused] = yield* Effect.forEach(fibers.slice(0, 2), (fiber) => Effect.flip(Fiber.join(fiber)))
-        assert.strictEqual(refused!._tag, "PermissionCorrectedError")
-        assert.strictEqual(other!._tag, "PermissionRejectedError")
-        assert.match(other!.message, /^Cancelled, because the user rejected permission for another/)
+        const ends = yield* Effect.forEach(fibers.slice(0, 2), endOf)
+        assert.deepStrictEqual(ends, ["PermissionRejectedError", "PermissionCorrectedError"])
         assert.lengthOf(yield* list(), 1)
         const again = yield* Effect.flip(reply({ requestID: ids[0]!, reply: "once" }))
         assert.strictEqual(again._tag, "Permission.NotFoundError")

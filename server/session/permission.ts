@@ -11,7 +11,6 @@ import {
 } from "#common/permission.ts"
 import { answerAsk } from "#server/config/permission/answer.ts"
 import {
-  PermissionCancelledError,
   PermissionCorrectedError,
   PermissionDeniedError,
   type PermissionError,
@@ -94,7 +93,7 @@ function* make() {
         reply,
         isApproved: (request) => isApproved(approved, request),
         refusal: message ? new PermissionCorrectedError({ feedback: message }) : rejection,
-        otherRefusal: new PermissionCancelledError(),
+        otherRefusal: rejection,
         announce: ({ id, sessionID }) => events.publish(Event.PermissionReplied, { sessionID, requestID: id, reply })
       })
     }, Effect.uninterruptible),

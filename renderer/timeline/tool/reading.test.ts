@@ -22,7 +22,6 @@ test.each([
   [`Unknown: ${fileFailure("ENOSPC: no space left on device")}`, "磁盘已满"],
   [`PermissionDenied: ${fileFailure("EACCES: permission denied")}`, "没有访问权限"],
   [`Unknown: ${fileFailure("EIO: i/o error")}`, "失败"],
-  ["Cancelled, because the user rejected permission for another tool call.", "已一并取消"],
   ["unknown agent type: 审稿", "Unknown agent type", "审稿"],
   [long, "失败", long],
   [": 细节", "失败", "细节"],

@@ -14,13 +14,6 @@ export class PermissionRejectedError extends Schema.TaggedError<PermissionReject
   }
 }
 
-/** The user has refused another call, and this one ends with it. */
-export class PermissionCancelledError extends PermissionRejectedError {
-  override get message() {
-    return "Cancelled, because the user rejected permission for another tool call."
-  }
-}
-
 export class PermissionCorrectedError extends Schema.TaggedError<PermissionCorrectedError>()(
   "PermissionCorrectedError",
   { feedback: Schema.String }

@@ -21,7 +21,6 @@ const LONGEST_LEAD = 40
 const reasons = [
   [/^Tool execution aborted/, "aborted"],
   [/^The user rejected/, "rejected"],
-  [/^Cancelled, because the user rejected/, "cancelled"],
   [/^The user dismissed/, "dismissed"],
   [/^The user has specified a rule|a rule of the user forbids/, "forbidden"],
   [/^The \S+ tool was called with invalid arguments/, "invalid"],

@@ -9,9 +9,6 @@ export class PermissionDeclinedError extends Schema.TaggedError<PermissionDeclin
   {}
 ) {}
 
-/** The user has said no to another call, and this one ends with it. */
-export class PermissionCancelledError extends PermissionDeclinedError {}
-
 /** The user has said no, and what to do instead. */
 export class PermissionCorrectedError extends Schema.TaggedError<PermissionCorrectedError>()(
   "PermissionV2.CorrectedError",

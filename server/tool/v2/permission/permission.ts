@@ -22,7 +22,6 @@ import { Location } from "#server/runtime/location.ts"
 import { makeWaitingList } from "#server/runtime/waiting.ts"
 import {
   PermissionBlockedError,
-  PermissionCancelledError,
   PermissionCorrectedError,
   PermissionDeclinedError
 } from "#server/tool/v2/permission/error.ts"
@@ -148,7 +147,7 @@ function* make() {
         reply,
         isApproved: (request) => isApproved(approved, { permission: request.action, patterns: request.resources }),
         refusal: message ? new PermissionCorrectedError({ feedback: message }) : declined,
-        otherRefusal: new PermissionCancelledError(),
+        otherRefusal: declined,
         announce: ({ id, sessionID }) =>
           events.publish(AskEvent.PermissionReplied, { sessionID, requestID: id, reply }, { location })
       })

@@ -2,7 +2,6 @@
 
 import { Effect } from "effect"
 import {
-  PermissionCancelledError as Cancelled,
   PermissionCorrectedError as Corrected,
   PermissionDeniedError,
   PermissionRejectedError
@@ -11,7 +10,6 @@ import { firstForm } from "#server/config/permission/form.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import {
   PermissionBlockedError,
-  PermissionCancelledError,
   PermissionCorrectedError,
   PermissionDeclinedError
 } from "#server/tool/v2/permission/error.ts"
@@ -24,7 +22,6 @@ export const explainingRefusal = <A, E, R>(call: Effect.Effect<A, E, R>) =>
   })
 
 const inFirstWords = (error: unknown) => {
-  if (error instanceof PermissionCancelledError) return new Cancelled()
   if (error instanceof PermissionDeclinedError) return new PermissionRejectedError()
   if (error instanceof PermissionCorrectedError) return new Corrected({ feedback: error.feedback })
   if (error instanceof PermissionBlockedError) return new PermissionDeniedError({ ruleset: firstForm(error.rules) })

@@ -14,7 +14,7 @@ export function useSessionExport() {
     try {
       const record = await fetchSessionExport({ sessionID, client: sdk().client })
       const filename = sessionExportFilename(record.info)
-      // She may still be asked where to save it, and may not.
+      // She is asked only now where to save it, and can still cancel.
       downloadSessionExport(filename, record)
       const description = t("toast.session.export.success.description", { filename })
       showToast({ variant: "success", title: t("toast.session.export.success.title"), description })

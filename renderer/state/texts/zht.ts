@@ -5,7 +5,7 @@ export default {
   "prompt.agent.build": "執行",
   "prompt.agent.plan": "規劃",
   "prompt.agent.general": "通用助手",
-  "prompt.agent.explore": "查找助手",
+  "prompt.agent.explore": "尋找助手",
   "command.session.new": "新對話",
   "directory.error.invalidUrl": "這個網址沒有指向有效的專案資料夾。",
   "toast.file.loadFailed.title": "無法讀取檔案",

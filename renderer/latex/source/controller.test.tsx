@@ -55,6 +55,19 @@ describe("a shared text", () => {
     await expect.poll(service.openSockets).toBe(0)
   })
 
+  test("is renamed while a colleague types in it", async () => {
+    const { service, latex, tab } = await opened()
+    const rename = latex.renameFile.getMockImplementation()!
+    latex.renameFile.mockImplementationOnce(async (...given) => {
+      await service.write("main.tex", "引言。新")
+      return rename(...given)
+    })
+    tab.controller.setState({ renamePath: "论文.tex" })
+    await tab.controller.renameFile()
+    expect([tab.state.path, tab.state.error]).toEqual(["论文.tex", ""])
+    await expect.poll(() => tab.state.content).toBe("引言。新")
+  })
+
   test("loses no letter to a cut connection and an expired token, and is not called saved meanwhile", async () => {
     const { service, latex, tab } = await opened()
     const peer = await service.openPeer("main.tex")

@@ -94,9 +94,9 @@ export function createLatexFileActions(
   }
 
   async function move(from: string, to: string) {
-    // The version of a shared text moves with every store.
-    if (file.joined()) await project.refreshFiles()
-    const answer = await latex.renameFile(state.projectID, from, to, state.version).catch(failed("rename a LaTeX file"))
+    // A shared text gets a new version whenever somebody types, and follows its file to the new path.
+    const version = file.joined() ? undefined : state.version
+    const answer = await latex.renameFile(state.projectID, from, to, version).catch(failed("rename a LaTeX file"))
     await project.refreshFiles()
     return Boolean(
       answer?.ok && isRecord(answer.value) && answer.value["renamed"] === true && answer.value["path"] === to

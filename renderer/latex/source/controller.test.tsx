@@ -280,6 +280,13 @@ describe("following the tab", () => {
     expect(tab.reported).toMatchObject({ title: "论文", loading: false })
   })
 
+  test("on coming back from another window, no file is listed that was deleted there", async () => {
+    const { service, tab } = await opened()
+    await service.request("DELETE", "/files/ch/一.tex")
+    dispatchEvent(new FocusEvent("focus"))
+    await expect.poll(() => tab.state.files.map(({ path }) => path)).toEqual(["fig/a.png", "main.tex"])
+  })
+
   test("without a session a newer text is read, and of two openings the later counts", async () => {
     const { service, latex, tab } = await opened({ isShared: false })
     await service.write("main.tex", "绪论。")

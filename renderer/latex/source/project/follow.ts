@@ -1,6 +1,7 @@
-// Opens the project when its tab is first shown, and catches up whenever the tab returns or a tool has touched it.
+// Opens the project when its tab is first shown, and catches up whenever the tab or the window returns or a tool has
+// touched it.
 
-import { createEffect, createMemo, on } from "solid-js"
+import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import type { LatexFile } from "#common/latex/records.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { TabContext } from "../context.ts"
@@ -27,6 +28,13 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
       if (!isRunning) void follow()
     })
   )
+
+  /** From another window, where files may have come and gone. */
+  function returnToWindow() {
+    if (props.active && state.project && !isRunning) catchUp().catch(failed("refresh a LaTeX project"))
+  }
+  addEventListener("focus", returnToWindow)
+  onCleanup(() => removeEventListener("focus", returnToWindow))
 
   async function run() {
     isRunning = true

@@ -45,6 +45,11 @@ export function LatexCanvasContent(props: CanvasProps) {
     return canvas.showFile(path)
   }
 
+  function focusPane() {
+    if (state.mode === "preview") element()?.querySelector<HTMLElement>('[data-slot="pdf-scroller"]')?.focus()
+    else canvas.editor()?.focus()
+  }
+
   return (
     <div
       ref={(root) => {
@@ -103,7 +108,7 @@ export function LatexCanvasContent(props: CanvasProps) {
               {canvas.jumps.status()}
             </p>
           </div>
-          <LatexReviewBar review={review} />
+          <LatexReviewBar review={review} onFocusLeft={focusPane} />
         </div>
         <Show
           when={canvas.files.isOpen()}

@@ -73,6 +73,10 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
   )
 
   const commands: LatexEditorCommands = {
+    focus() {
+      view.focus()
+      view.dispatch({ scrollIntoView: true })
+    },
     find: () => void openSearch(view),
     line: () => view.state.doc.lineAt(view.state.selection.main.head).number
   }

@@ -47,6 +47,8 @@ export interface LineError {
 export type LatexSourceSelection = Omit<LatexQuotedSelection, "projectID" | "projectTitle" | "path" | "version">
 
 export interface LatexEditorCommands {
+  /** With the cursor in sight. */
+  focus(): void
   find(): void
   /** The cursor's, from 1. */
   line(): number

@@ -6,12 +6,13 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { createDelayedPending, LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { LatexReview } from "./controller.ts"
+import { type DecisionFocusProps, keepDecisionFocus } from "./focus.ts"
 import { DecisionButtons, ProposalList } from "./list.tsx"
 import "./bar.css"
 
-export function LatexReviewBar(props: { review: LatexReview }) {
+export function LatexReviewBar(props: DecisionFocusProps) {
   const { t, plural } = useLanguage()
+  keepDecisionFocus(props)
   const [isOpen, setOpen] = createSignal(false)
   const listID = createUniqueId()
   const count = () => props.review.actions().length

@@ -1,4 +1,4 @@
-import { createEffect, Index, on, Show } from "solid-js"
+import { Index, Show } from "solid-js"
 import type { ReviewAction } from "#common/latex/records.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -69,20 +69,8 @@ export function DecisionButtons(props: {
   wording: keyof typeof WORDING
 }) {
   const { t } = useLanguage()
-  /** By the keyboard. While the decision runs it is disabled and loses the focus, and then it is the next proposal's. */
-  let pressed: HTMLElement | undefined
-  createEffect(
-    on(
-      () => props.review.locked(),
-      (locked) => !locked && document.activeElement === document.body && pressed?.focus({ preventScroll: true }),
-      { defer: true }
-    )
-  )
-
-  function decide(decision: ReviewAction, { detail, currentTarget }: MouseEvent & { currentTarget: HTMLElement }) {
-    pressed = detail === 0 ? currentTarget : undefined
+  const decide = (decision: ReviewAction) =>
     void props.review.review({ editIDs: props.edits.map(({ id }) => id) }, decision)
-  }
   // For several the button stays, and its refusal tells why.
   const isImpossible = () => props.wording === "one" && props.edits.some(props.review.conflict)
   return (
@@ -92,16 +80,11 @@ export function DecisionButtons(props: {
           variant={props.wording === "all" ? "outline-accent" : "ghost-accent"}
           size="compact"
           disabled={props.review.locked() || isImpossible()}
-          onClick={(event) => decide("accept", event)}
+          onClick={() => decide("accept")}
         >
           {t(WORDING[props.wording].accept)}
         </Button>
-        <Button
-          variant="ghost"
-          size="compact"
-          disabled={props.review.locked()}
-          onClick={(event) => decide("reject", event)}
-        >
+        <Button variant="ghost" size="compact" disabled={props.review.locked()} onClick={() => decide("reject")}>
           {t(WORDING[props.wording].reject)}
         </Button>
       </div>

@@ -7,6 +7,7 @@ import { createState } from "#renderer/kit/state.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
 import { LatexEditor } from "../editor/host.tsx"
+import type { LatexEditorCommands } from "../editor/props.ts"
 import type { LatexBridge } from "../source/props.ts"
 import { createLatexStore } from "../source/state.ts"
 import { LatexReviewBar } from "./bar.tsx"
@@ -67,6 +68,7 @@ async function openReview(batches: PendingBatch[]) {
     compilation: { compileReviewed: async (mainFile?: string) => compiles.push({ mainFile, whileLocked: isLocked() }) }
   }
   let review!: LatexReview
+  let editor: LatexEditorCommands | undefined
 
   function Tab() {
     const coordinator = useLatexReviewCoordinator()
@@ -83,8 +85,9 @@ async function openReview(batches: PendingBatch[]) {
           reviewActions={review.currentActions()}
           reviewBusy={review.locked()}
           onReview={(id, decision) => void review.review({ editIDs: [id] }, decision)}
+          registerCommands={(commands) => (editor = commands)}
         />
-        <LatexReviewBar review={review} />
+        <LatexReviewBar review={review} onFocusLeft={() => editor?.focus()} />
       </>
     )
   }
@@ -123,24 +126,30 @@ test("a native batch that is decided in the editor compiles once, after its last
   await expect.element(page.getByRole("region", { name: "修改建议" })).not.toBeInTheDocument()
 })
 
-test("with the keyboard, one decision leads to the next", async () => {
-  const actions = ["a", "b", "c"].map((id) => edit(id, "乙"))
-  const { service, ids } = await openReview([{ batch_id: "one", actions }])
-  const decide = service.reviewEdits.getMockImplementation()!
-  // The browser takes the focus from a disabled button with the next picture.
-  service.reviewEdits.mockImplementation(async (...decision) => {
-    await expect.poll(() => document.activeElement).toBe(document.body)
-    return decide(...decision)
-  })
-  await button("3 条修改建议").click()
-  const first = page.getByRole("listitem").first().getByRole("button", { name: "接受" })
-  first.element().focus()
-  for (const left of [["b", "c"], ["c"]]) {
+test.each(["修改建议", "main.tex"])(
+  "by keyboard, one decision in %s leads to the next, and the last into the text",
+  async (place) => {
+    const actions = ["甲 甲", "乙", "丙 丙"].map((text) => edit(text, text))
+    const { service, ids } = await openReview([{ batch_id: "one", actions }])
+    const decide = service.reviewEdits.getMockImplementation()!
+    // The browser takes the focus from a disabled button with the next picture.
+    service.reviewEdits.mockImplementation(async (...decision) => {
+      await expect.poll(() => document.activeElement).toBe(document.body)
+      return decide(...decision)
+    })
+    button("3 条修改建议").element().focus()
     await userEvent.keyboard("{Enter}")
-    await expect.poll(ids).toEqual(left)
-    await expect.element(first).toHaveFocus()
+    const first = page.getByLabelText(place, { exact: true }).getByRole("button", { name: "接受", exact: true }).first()
+    first.element().focus()
+    for (const left of [["乙", "丙 丙"], ["丙 丙"]]) {
+      await userEvent.keyboard("{Enter}")
+      await expect.poll(ids).toEqual(left)
+      await expect.element(first).toHaveFocus()
+    }
+    await userEvent.keyboard("{Enter}")
+    await expect.element(page.getByRole("textbox", { name: "main.tex" })).toHaveFocus()
   }
-})
+)
 
 test("moving opens each proposal's file, previews a new one and wraps around; accepting opens it", async () => {
   const actions = [edit("a", "乙"), edit("b", "丁", { latex_file_path: "two.tex" }), creation]

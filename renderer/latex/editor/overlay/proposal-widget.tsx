@@ -48,7 +48,12 @@ export class LatexReviewWidget extends WidgetType {
   }
 
   override toDOM(view: EditorView) {
-    const { dom, destroy } = drawControls(view, "span", () => <Proposal {...this.shown} />)
+    const onReview: Shown["onReview"] = (editID, decision) => {
+      // By keyboard she goes on writing where she has decided. The mouse leaves the cursor alone.
+      if (dom.contains(document.activeElement)) view.dispatch({ selection: { anchor: view.posAtDOM(dom) } })
+      this.shown.onReview?.(editID, decision)
+    }
+    const { dom, destroy } = drawControls(view, "span", () => <Proposal {...this.shown} onReview={onReview} />)
     dom.className = "qv-tex-proposal"
     dom.dataset["reviewId"] = this.shown.action.id
     dom.ariaCurrent = this.shown.focused ? "true" : null

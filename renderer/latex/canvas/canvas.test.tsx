@@ -182,6 +182,9 @@ test("an archive is downloaded only once it holds what was typed, and a failed d
   expect(service.latex.exportProject).not.toHaveBeenCalled()
   await download()
   await expect.element(page.getByText("无法下载，请重试。")).toBeVisible()
+  service.latex.exportProject.mockResolvedValueOnce({ ok: false, code: "disk-full" })
+  await download()
+  await expect.element(page.getByText("磁盘空间不足，未能下载。请清理磁盘后重试。")).toBeVisible()
   expect(await service.stored()).toBe("正文续")
 })
 

@@ -12,7 +12,7 @@ export function createLatexToolbar(controller: LatexController, bridge: LatexBri
   const { state } = controller
   const freshness = createFreshness({ scope: () => state.projectID })
   const [exporting, setExporting] = createSignal(false)
-  const [exportFailed, setExportFailed] = createSignal(false)
+  const [exportFailure, setExportFailure] = createSignal<"exportFailed" | "exportDiskFull">()
 
   const blocked = createMemo(
     () => isLocked() || state.loading || state.saving || state.composing || Boolean(state.conflict)
@@ -30,20 +30,20 @@ export function createLatexToolbar(controller: LatexController, bridge: LatexBri
     if (exporting()) return
     const isWanted = freshness.hold()
     setExporting(true)
-    setExportFailed(false)
+    setExportFailure()
     try {
       // The PDF is the last one that was compiled; only the archive holds what has been typed since.
       const needsSave = format === "zip" && (controller.dirty() || state.saving)
       if ((needsSave && !(await controller.save())) || !isWanted()) return
       const answer = await bridge.latex.exportProject(state.projectID, format)
-      setExportFailed(!answer.ok && isWanted())
+      if (!answer.ok && isWanted()) setExportFailure(answer.code === "disk-full" ? "exportDiskFull" : "exportFailed")
     } catch (error) {
       console.warn("[latex] download failed", error)
-      setExportFailed(isWanted())
+      if (isWanted()) setExportFailure("exportFailed")
     } finally {
       setExporting(false)
     }
   }
 
-  return { blocked, editable, running, saveStatus, download, exporting, exportFailed }
+  return { blocked, editable, running, saveStatus, download, exporting, exportFailure }
 }

@@ -131,8 +131,8 @@ export function LatexToolbar(props: ToolbarProps) {
       <Show when={state.project?.myRole === "viewer"}>
         <LatexNotice tone="info">{t("quorvel.latex.readOnly")}</LatexNotice>
       </Show>
-      <Show when={toolbar.exportFailed()}>
-        <LatexNotice tone="error">{t("quorvel.latex.exportFailed")}</LatexNotice>
+      <Show when={toolbar.exportFailure()}>
+        {(failure) => <LatexNotice tone="error">{t(`quorvel.latex.${failure()}`)}</LatexNotice>}
       </Show>
       <LatexRibbonSettings
         preference={compilation.preference}

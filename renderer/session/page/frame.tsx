@@ -1,5 +1,5 @@
-import type { ParentProps } from "solid-js"
-import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
+import { createEffect, onCleanup, type ParentProps, Show } from "solid-js"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./frame.css"
 
@@ -10,12 +10,22 @@ export const SessionPanelFrame = (props: ParentProps<{ ref?: (element: HTMLEleme
   </div>
 )
 
-/** Keeps the place of the messages, and says so only when they take long. */
+let visibleLoaders = 0
+
+/** Keeps the place of the messages, and says so only when they take long. One that takes over from another shows at once. */
 export function SessionLoading() {
-  const { t } = useLanguage()
+  const [{ t }, takesOver, hasLasted] = [useLanguage(), visibleLoaders > 0, createDelayedPending(() => true)]
+  const isVisible = () => takesOver || hasLasted()
+  createEffect(() => {
+    if (!isVisible()) return
+    visibleLoaders++
+    onCleanup(() => visibleLoaders--)
+  })
   return (
     <SessionNotice>
-      <DelayedLoadingStatus>{t("session.page.loading")}</DelayedLoadingStatus>
+      <Show when={isVisible()}>
+        <LoadingStatusV2>{t("session.page.loading")}</LoadingStatusV2>
+      </Show>
     </SessionNotice>
   )
 }

@@ -1,6 +1,6 @@
 // Everything of a session that the first screen does without. Loaded on demand.
 
-import type { ParentProps } from "solid-js"
+import { onCleanup, onMount, type ParentProps } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { DirectoryDataProvider } from "#renderer/state/directory/providers.tsx"
 import { SDKProvider } from "#renderer/sync/sdk.ts"
@@ -10,7 +10,14 @@ import { Page } from "../page/page.tsx"
 import { useSessionSlots } from "../slots.ts"
 import { ComposerProviders } from "./providers.tsx"
 
-export default function SessionPage(props: { serverKey: string; directory: string }) {
+interface Props {
+  serverKey: string
+  directory: string
+  /** What the page needs may come only after it. */
+  onPresence: (isThere: boolean) => void
+}
+
+export default function SessionPage(props: Props) {
   return (
     <SDKProvider directory={props.directory}>
       <DirectoryDataProvider
@@ -20,6 +27,7 @@ export default function SessionPage(props: { serverKey: string; directory: strin
       >
         <SessionProviders>
           <Page serverKey={props.serverKey} />
+          <Presence onChange={props.onPresence} />
         </SessionProviders>
       </DirectoryDataProvider>
     </SDKProvider>
@@ -35,6 +43,12 @@ export function SessionProviders(props: ParentProps) {
       </ComposerProviders>
     </Dynamic>
   )
+}
+
+function Presence(props: { onChange: (isThere: boolean) => void }) {
+  onMount(() => props.onChange(true))
+  onCleanup(() => props.onChange(false))
+  return null
 }
 
 const Children = (props: ParentProps) => <>{props.children}</>

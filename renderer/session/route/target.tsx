@@ -1,7 +1,7 @@
 // A session's address. The page stays mounted from session to session within one directory of one server.
 
 import { Navigate, useParams } from "@solidjs/router"
-import { createEffect, createMemo, type JSX, lazy, on, Show } from "solid-js"
+import { createEffect, createMemo, createSignal, type JSX, lazy, on, Show } from "solid-js"
 import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
 import { decodeSegment } from "#renderer/state/route/address.ts"
@@ -87,10 +87,16 @@ function ResolvedTargetSessionRoute(props: Target) {
     on(rootID, (sessionId) => sessionId && tabs.remember(tabs.addSessionTab({ server: props.serverKey, sessionId })))
   )
 
+  const [hasPage, setPresence] = createSignal(false)
   return (
-    <Show when={lineage()?.session.directory} keyed fallback={<Resolving />}>
-      {(directory) => <SessionPage serverKey={props.serverKey} directory={directory} />}
-    </Show>
+    <>
+      <Show when={lineage()?.session.directory} keyed>
+        {(directory) => <SessionPage serverKey={props.serverKey} directory={directory} onPresence={setPresence} />}
+      </Show>
+      <Show when={!hasPage()}>
+        <Resolving />
+      </Show>
+    </>
   )
 }
 

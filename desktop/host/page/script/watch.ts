@@ -5,10 +5,13 @@ import type { PageNotice, Pointed } from "../contract.ts"
 export default function watch(toMain: (text: string) => void) {
   const tell = (notice: PageNotice) => toMain(JSON.stringify(notice))
 
-  // As in Electron, a page that has not come is empty. The browser would tell of it in a language of its own.
-  if (location.protocol === "chrome-error:") {
+  // As in Electron, a page that has not come is empty. The browser would tell of it in a language of its own, and shine
+  // white in a dark window.
+  if (location.protocol === "chrome-error:" || location.href.startsWith("about:blank#page-")) {
     const nothing = new CSSStyleSheet()
-    nothing.replaceSync(":root { display: none !important }")
+    nothing.replaceSync(
+      ":root { color-scheme: light dark; background: none !important; > * { display: none !important } }"
+    )
     document.adoptedStyleSheets = [nothing]
   }
 

@@ -14,6 +14,7 @@ const texts = {
   "quorvel.latex.downloadEarlierPdf": "PDF (from before the error)",
   "quorvel.latex.downloadZip": "Sources (ZIP)",
   "quorvel.latex.exportFailed": "Couldn’t download it. Please try again.",
+  "quorvel.latex.exportDiskFull": "The disk is full, so nothing was downloaded. Free some space and try again.",
   "quorvel.latex.editorSettings": "Editor settings",
   "quorvel.latex.fontSize": "Font size",
   "quorvel.latex.shortcuts": "Shortcuts",

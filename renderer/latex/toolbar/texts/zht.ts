@@ -17,6 +17,7 @@ export default {
   "quorvel.latex.downloadEarlierPdf": "PDF 檔案（出錯前的版本）",
   "quorvel.latex.downloadZip": "專案原始碼（ZIP）",
   "quorvel.latex.exportFailed": "無法下載，請重試。",
+  "quorvel.latex.exportDiskFull": "磁碟空間不足，未能下載。請清理磁碟後再試一次。",
   "quorvel.latex.editorSettings": "編輯器設定",
   "quorvel.latex.fontSize": "字級",
   "quorvel.latex.shortcuts": "快速鍵",

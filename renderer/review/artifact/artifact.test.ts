@@ -1,6 +1,7 @@
 import { expect, test } from "vitest"
 import { ARTIFACT_LIMIT, artifactBytes, artifactJSON } from "./content.ts"
 import { artifactKind, artifactMime } from "./kind.ts"
+import { columnWidths } from "./sheet/sheet.ts"
 
 test.for([
   ["out/Report.MD", "markdown"],
@@ -35,4 +36,13 @@ test("JSON is printed in its three forms, or not at all", async () => {
   await expect(artifactJSON("[1", "a.jsonc")).rejects.toThrow("json")
   await expect(artifactJSON("1\n{", "a.jsonl")).rejects.toThrow(SyntaxError)
   await expect(artifactJSON("[1,]", "a.json")).rejects.toThrow(SyntaxError)
+})
+
+test("a title over a table takes the room of all its columns, and makes the first one wide only where that is too little", () => {
+  const widthsOf = (...rows: string[][]) => columnWidths({ name: "", rows, cut: false })
+  const title = ["六个样地的水位与底栖动物密度"]
+  const heads = ["日期", "样地", "水位", "密度"]
+  expect(widthsOf(title, heads)).toEqual(widthsOf(heads))
+  expect(widthsOf(title, heads.slice(2))).toEqual([11, 5])
+  expect(widthsOf(title)).toEqual([16])
 })

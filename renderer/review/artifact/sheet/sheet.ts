@@ -24,14 +24,25 @@ export function toSheet<Cell>(name: string, source: Iterable<readonly Cell[]>, t
 export const columnName = (index: number): string =>
   (index < 26 ? "" : columnName(Math.floor(index / 26) - 1)) + String.fromCharCode(65 + (index % 26))
 
+/** A title stands alone in its row, and runs over the empty cells to its right as in a spreadsheet program. */
+export const isTitle = ([first = "", ...others]: readonly string[]) =>
+  first !== "" && !isFigure(first) && !others.some(Boolean)
+
+export const isFigure = (text: string) => /^[-+]?[\d,.]+(e[-+]?\d+|%)?$/i.test(text)
+
 /** In em, guessed from the first rows: a width that followed the rows on screen would change while scrolling. */
 export function columnWidths({ rows }: Sheet) {
   const count = rows.reduce((most, row) => Math.max(most, row.length), 0)
   const sample = rows.slice(0, 200)
-  return Array.from({ length: count }, (_, column) => {
-    const widest = Math.max(...sample.map((row) => textWidth(row[column]?.slice(0, 40) ?? "")))
-    return Math.min(24, Math.max(5, widest + 2))
-  })
+  const table = sample.filter((row) => !isTitle(row))
+  const [first = 0, ...others] = Array.from({ length: count }, (_, column) => columnWidth(table, column))
+  const room = others.reduce((sum, width) => sum + width, 0)
+  return count === 0 ? [] : [Math.max(first, columnWidth(sample.filter(isTitle), 0) - room), ...others]
+}
+
+function columnWidth(rows: readonly string[][], column: number) {
+  const widest = Math.max(0, ...rows.map((row) => textWidth(row[column]?.slice(0, 40) ?? "")))
+  return Math.min(24, Math.max(5, widest + 2))
 }
 
 const textWidth = (text: string) => text.length - 0.36 * text.replace(/[^ -~]/g, "").length

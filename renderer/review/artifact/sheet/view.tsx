@@ -3,7 +3,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { createElementSize } from "#renderer/kit/element-size.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
-import { columnName, columnWidths, MAX_COLUMNS, MAX_ROWS, type Sheet } from "./sheet.ts"
+import { columnName, columnWidths, isFigure, isTitle, MAX_COLUMNS, MAX_ROWS, type Sheet } from "./sheet.ts"
 import "./view.css"
 
 const ROW_HEIGHT = 28
@@ -50,6 +50,7 @@ function Grid(props: { sheet: Sheet; scale: number }) {
   const { size, observe } = createElementSize()
   const [top, setTop] = createSignal(0)
   const widths = createMemo(() => columnWidths(props.sheet))
+  const textsOf = (row: number) => props.sheet.rows[row] ?? []
   const rowHeight = () => ROW_HEIGHT * props.scale
   const first = createMemo(() => Math.max(0, Math.floor(top() / rowHeight()) - SPARE_ROWS))
   const indexes = createMemo(() => {
@@ -81,7 +82,9 @@ function Grid(props: { sheet: Sheet; scale: number }) {
               {(row) => (
                 <tr aria-rowindex={row + 2}>
                   <th scope="row">{row + 1}</th>
-                  <Index each={widths()}>{(_, column) => <Cell text={props.sheet.rows[row]?.[column] ?? ""} />}</Index>
+                  <Show when={!isTitle(textsOf(row))} fallback={<Cell text={textsOf(row)[0]} span={widths().length} />}>
+                    <Index each={widths()}>{(_, column) => <Cell text={textsOf(row)[column]} />}</Index>
+                  </Show>
                 </tr>
               )}
             </For>
@@ -92,8 +95,8 @@ function Grid(props: { sheet: Sheet; scale: number }) {
   )
 }
 
-const Cell = (props: { text: string }) => (
-  <td title={props.text} data-figure={flag(/^[-+]?[\d,.]+(e[-+]?\d+|%)?$/i.test(props.text))}>
+const Cell = (props: { text: string | undefined; span?: number }) => (
+  <td title={props.text} colSpan={props.span} data-figure={flag(isFigure(props.text ?? ""))}>
     {props.text}
   </td>
 )

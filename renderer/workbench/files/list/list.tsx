@@ -14,6 +14,9 @@ import "./list.css"
 /** No path of a listing holds a NUL. */
 const CLOUD_FOLDER = "\0cloud"
 
+/** The folder holds more files than are listed, and searched. */
+const isCut = (panel: FilesController) => panel.listed().length >= MAX_WORKSPACE_FILES
+
 interface ListProps {
   panel: FilesController
 }
@@ -35,7 +38,7 @@ export function FileList(props: ListProps) {
             <GeneratedView panel={props.panel} />
           </Match>
         </Switch>
-        <Show when={props.panel.listed().length >= MAX_WORKSPACE_FILES}>
+        <Show when={isCut(props.panel)}>
           <p data-slot="files-note">{t("quorvel.files.cut", { count: MAX_WORKSPACE_FILES })}</p>
         </Show>
       </div>
@@ -194,7 +197,11 @@ function Nothing(props: ParentProps<ListProps>) {
   const { t } = useI18n()
   return (
     <Show when={props.panel.hasQuery()} fallback={<Empty icon="files">{props.children}</Empty>}>
-      <Empty icon="search">{t("quorvel.files.noMatch")}</Empty>
+      <Empty icon="search">
+        {isCut(props.panel)
+          ? t("quorvel.files.noMatchInCut", { count: MAX_WORKSPACE_FILES })
+          : t("quorvel.files.noMatch")}
+      </Empty>
     </Show>
   )
 }

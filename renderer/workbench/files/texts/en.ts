@@ -15,6 +15,7 @@ const texts = {
   "quorvel.files.noPreview": "This kind of file has no preview",
   "quorvel.files.empty": "No files yet",
   "quorvel.files.noMatch": "No matching files",
+  "quorvel.files.noMatchInCut": "No match among the {{count}} files that were changed last",
   "quorvel.files.generatedEmpty.loading": "Loading the conversation…",
   "quorvel.files.generatedEmpty.partial":
     "The latest messages made no files. Scroll up in the conversation to include earlier ones.",

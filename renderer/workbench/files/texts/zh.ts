@@ -18,6 +18,7 @@ export default {
   "quorvel.files.noPreview": "这类文件无法预览",
   "quorvel.files.empty": "还没有文件",
   "quorvel.files.noMatch": "没有匹配的文件",
+  "quorvel.files.noMatchInCut": "最近修改的 {{count}} 个文件中没有匹配的",
   "quorvel.files.generatedEmpty.loading": "正在加载对话…",
   "quorvel.files.generatedEmpty.partial": "最近的消息没有生成文件，向上滚动对话可计入更早的消息。",
   "quorvel.files.generatedEmpty.complete": "助手在此对话中生成的文件会显示在这里",

@@ -18,6 +18,7 @@ export default {
   "quorvel.files.noPreview": "這類檔案無法預覽",
   "quorvel.files.empty": "還沒有檔案",
   "quorvel.files.noMatch": "沒有符合的檔案",
+  "quorvel.files.noMatchInCut": "最近修改的 {{count}} 個檔案中沒有符合的",
   "quorvel.files.generatedEmpty.loading": "正在載入對話…",
   "quorvel.files.generatedEmpty.partial": "最近的訊息沒有產生檔案，向上捲動對話可計入更早的訊息。",
   "quorvel.files.generatedEmpty.complete": "助手在此對話中產生的檔案會顯示在這裡",

@@ -315,6 +315,22 @@ describe("a controlled dialog", () => {
     await expect.element(page.getByRole("link")).toHaveFocus()
   })
 
+  test("a button that is disabled while its work runs has the focus again afterwards", async () => {
+    const [isBusy, setBusy] = createSignal(false)
+    await mount(() => (
+      <ControlledDialogV2 title="模型" open onOpenChange={() => undefined}>
+        <input aria-label="地址" />
+        <button disabled={isBusy()} onClick={() => setBusy(true)}>
+          获取
+        </button>
+      </ControlledDialogV2>
+    ))
+    await button("获取").click()
+    await expect.element(page.getByRole("dialog")).toHaveFocus()
+    setBusy(false)
+    await expect.element(button("获取")).toHaveFocus()
+  })
+
   test("a select inside gets the focus back from its options, even if a frame comes first, and from a dialog", async () => {
     const frame = vi.spyOn(window, "requestAnimationFrame")
     frame.mockImplementation((act) => (queueMicrotask(() => act(0)), 0))

@@ -4,6 +4,9 @@ import { onCleanup, untrack } from "solid-js"
 
 export function createDialogFocus() {
   let content: HTMLElement | undefined
+  /** What had the focus last. */
+  let last: HTMLElement | undefined
+  let isWaiting = false
   const focusLateFieldSoon = createDelay(focusLateField)
   const recoverSoon = createDelay(recover)
 
@@ -24,15 +27,21 @@ export function createDialogFocus() {
     if (content?.isConnected && unchosen) field()?.focus({ preventScroll: true })
   }
 
-  /** The focused element was removed. A dialog that another one covers leaves the focus alone. */
+  /**
+   * The focused element was removed, or disabled: a button that can't be pressed while its work runs gets the focus back
+   * afterwards. A dialog that another one covers leaves the focus alone.
+   */
   function recover() {
-    if (!content?.isConnected || !document.hasFocus() || !onBody()) return
+    const isLost = onBody() || (isWaiting && document.activeElement === content)
+    if (!content?.isConnected || !document.hasFocus() || !isLost) return
     if (!content.closest("[data-dialog-layer]") || content.closest('[aria-hidden="true"], [inert]')) return
-    content.focus({ preventScroll: true })
+    isWaiting = last?.isConnected === true && last.matches(":disabled")
+    if (!isWaiting) last?.focus({ preventScroll: true })
+    if (onBody()) content.focus({ preventScroll: true })
   }
 
   const observer = new MutationObserver(() => {
-    if (onBody()) recoverSoon()
+    if (isWaiting || onBody() || document.activeElement?.matches(":disabled")) recoverSoon()
   })
   onCleanup(() => observer.disconnect())
 
@@ -40,7 +49,10 @@ export function createDialogFocus() {
     onOpenAutoFocus,
     attach(element: HTMLElement) {
       content = element
-      observer.observe(element, { childList: true, subtree: true })
+      element.addEventListener("focusin", ({ target }) => {
+        if (target !== element && target instanceof HTMLElement) last = target
+      })
+      observer.observe(element, { childList: true, subtree: true, attributeFilter: ["disabled"] })
     }
   }
 }

@@ -1,6 +1,6 @@
 // The form for a service that speaks OpenAI's protocol and that no catalogue lists.
 
-import { createComputed, For, Show, untrack } from "solid-js"
+import { createComputed, createEffect, For, Show, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
@@ -43,6 +43,14 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
   )
   // A service on this computer needs nothing typed.
   if (first && !needsKey(first)) custom.fetchModels()
+
+  let keyField!: HTMLInputElement | HTMLTextAreaElement
+  // The next key that she pastes replaces the refused one, unless she has gone on to another field.
+  createEffect(() => {
+    if (!custom.keyRejected() || document.activeElement?.matches("input")) return
+    keyField.focus()
+    keyField.select()
+  })
 
   const field = (name: Field) => ({
     ...exactField(form.err[name]),
@@ -101,6 +109,7 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
         <TextField {...field("baseURL")} />
         <TextField
           {...field("apiKey")}
+          ref={(element) => (keyField = element)}
           {...(custom.keepsKey() && { placeholder: t("provider.custom.edit.keyKept") })}
           type="password"
           autofocus={first !== undefined}

@@ -49,7 +49,7 @@ export interface ShellSidebar {
 /** What the open conversation offers to the workbench's navigation and account menu. */
 export interface ConversationActions {
   /** Answers the function that runs the command, while it can be run. */
-  hostTool?(id: "terminal.toggle" | "review.toggle" | "settings.open"): (() => void) | undefined
+  hostTool?(id: "terminal.toggle" | "review.changes" | "settings.open"): (() => void) | undefined
   showTerminal?(): boolean
   showChanges?(): boolean
 }

@@ -57,6 +57,15 @@ test("files open beside the conversation, and their tabs, comments and places ou
   await filter.press("Enter")
   await expect.poll(tabs).toEqual(["y.md", "x.md"])
 
+  // The button leads from a file to the changes, and only from there out of the panel.
+  const changes = page.getByRole("button", { name: "更改", exact: true })
+  await changes.click()
+  await panel.getByRole("tab", { name: "更改", selected: true }).waitFor()
+  await changes.click()
+  await panel.waitFor({ state: "detached" })
+  await openSidePanel(page)
+  await tab("x.md").click()
+
   const [from, to] = [(await tab("x.md").boundingBox())!, (await tab("y.md").boundingBox())!]
   await page.mouse.move(from.x + 20, from.y + 10)
   await page.mouse.down()

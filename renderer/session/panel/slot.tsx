@@ -48,17 +48,23 @@ function registerCommands(panel: PanelController) {
     // She has asked for the changes. Without any, the panel would else ask her to choose a file, also once she commits.
     if (view().reviewPanel.opened() && ["review", "empty"].includes(panel.activeTab())) panel.activate("review")
   }
+  /** For a button that is called after the changes: when a file stands in their place, it brings them forward. */
+  function toggleChanges() {
+    if (view().reviewPanel.opened() && panel.activeTab() === "review") view().reviewPanel.close()
+    else panel.open("review")
+  }
   const commands = [
     { id: "review.toggle", keybind: "mod+shift+r", onSelect: toggle },
     { id: "fileTree.toggle", keybind: "mod+\\", onSelect: fileTree.toggle },
     { id: "context.open", slash: "context", onSelect: () => panel.open("context") }
   ] as const
-  useCommand().register("session-panel", () =>
-    commands.map((command) => ({
+  useCommand().register("session-panel", () => [
+    ...commands.map((command) => ({
       ...command,
       disabled: command.id === "fileTree.toggle" && !general.showFileTree(),
       title: t(`command.${command.id}`),
       category: t("command.category.view")
-    }))
-  )
+    })),
+    { id: "review.changes", title: "", hidden: true, onSelect: toggleChanges }
+  ])
 }

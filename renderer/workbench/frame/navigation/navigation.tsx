@@ -19,7 +19,7 @@ const PANELS = [
 
 const HOST_TOOLS = [
   { command: "terminal.toggle", shown: "showTerminal", text: "quorvel.mode.terminal", icon: "console" },
-  { command: "review.toggle", shown: "showChanges", text: "quorvel.mode.changes", icon: "review" }
+  { command: "review.changes", shown: "showChanges", text: "quorvel.mode.changes", icon: "review" }
 ] as const
 
 /** Goes where the open page offers a place, and otherwise into the corner where that place would be. */

@@ -86,6 +86,18 @@ test.for([true, false])("a text that scrolls out and back is formatted at once (
   expect((await show(text, { streaming: false, cacheKey })).texts("strong")).toEqual(["甲"])
 })
 
+test("a long paragraph is laid out in pieces that stay while it grows, and is copied as one text", async () => {
+  const sentence = "每一项都写在同一行，共 12.5 项。"
+  const view = await show(sentence.repeat(500))
+  await expect.poll(() => view.all("p:not([data-slot]) wbr").length).toBeGreaterThan(0)
+  const first = view.all("p")[0]?.firstChild
+  view.finish(sentence.repeat(500))
+  await expect.poll(() => view.texts("p")).toEqual([sentence.repeat(1000)])
+  expect(view.all("p")[0]?.firstChild).toBe(first)
+  getSelection()?.selectAllChildren(view.container)
+  expect(getSelection()?.toString().trimEnd()).toBe(sentence.repeat(1000))
+})
+
 test("growing code only gains spans, and its one button copies exactly the code", async () => {
   const lines = Array.from({ length: 400 }, (_, index) => `value_${index} = f("第${index}行", ${index})`)
   const view = await show(`说明\n\n\`\`\`python\n${lines[0]}\n`)

@@ -103,6 +103,15 @@ test("open code never shows the beginning of its closing fence, and is complete 
   expect(project(open, "别的\n\n文字", false).blocks).toMatchObject([{ mode: "full", src: "别的\n\n文字" }])
 })
 
+test.for(["val_1=2;", "a*b, ", "p<0.05, "])("a dump of %j without a line break is read in time", async (entry) => {
+  const text = entry.repeat(180_000 / entry.length)
+  const start = performance.now()
+  project(undefined, text, true)
+  await convert(text)
+  // The worker is replaced when it is silent for that long.
+  expect(performance.now() - start).toBeLessThan(10_000)
+})
+
 test("a draft has neither colours nor formulas", async () => {
   const { html, formulas } = await convert("若 $a<b$：\n\n```python\nprint(1)\n```", true)
   expect([html.replace(/\s*\n/g, ""), formulas]).toEqual([

@@ -18,14 +18,20 @@ const marks = /\\[^]?|\$|`+|\*+|_+|~~|!?\[|<(?=\/?[a-z][^>\n]*$)|\n(?=[ \t>]*(?:
 function healInline(paragraph: string) {
   let open: string[] = []
   let healed = ""
+  // Not read from `healed`: whoever looks into a growing string has it copied each time.
+  let before = ""
   let rest = paragraph
+  const show = (text: string) => {
+    healed += text
+    before = text.slice(-1) || before
+  }
   for (let found = find(rest); found; found = find(rest)) {
     const mark = found[0]
-    healed += rest.slice(0, found.index)
+    show(rest.slice(0, found.index))
     rest = rest.slice(found.index)
     if (mark === "\n") open = []
-    const step = /^[*_~]/.test(mark) ? readDelimiter(mark, healed.slice(-1), rest, open) : readSpan(mark, rest)
-    healed += step.shown
+    const step = /^[*_~]/.test(mark) ? readDelimiter(mark, before, rest, open) : readSpan(mark, rest)
+    show(step.shown)
     rest = step.rest
   }
   healed += rest

@@ -14,11 +14,13 @@ export const tags: MarkedExtension = {
       return name && (name.startsWith("!--") || (!isPlace && isAllowed(name, ""))) ? false : undefined
     },
     tag(source) {
-      const [opening, end, name] = /^<(\/?)([^\s/>]+)[^>]*>/.exec(source) ?? []
-      if (!opening || !name) return undefined
-      const isWhole = end || /^(br|hr|img)$/i.test(name) || opening.endsWith("/>") || source.includes(`</${name}>`)
-      const isMarkup = name.startsWith("!--") || (isWhole && isAllowed(name, source))
-      return isMarkup ? false : undefined
+      const [, end, name] = /^<(\/?)([^\s<>/]+)/.exec(source) ?? []
+      if (name?.startsWith("!--")) return false
+      // First the name: in a list of "p<0.05" the search for a ">" would run to the end from each of them.
+      if (!name || !isAllowed(name, source)) return undefined
+      const opening = /^[^>]*>/.exec(source)?.[0]
+      const isWhole = end || /^(br|hr|img)$/i.test(name) || opening?.endsWith("/>") || source.includes(`</${name}>`)
+      return opening && isWhole ? false : undefined
     }
   },
   renderer: {

@@ -5,6 +5,7 @@ import type { CitationSource } from "#renderer/review/citation/source.ts"
 import type { RenderedBlock } from "#renderer/review/markdown/render/block.ts"
 import { placeCitations } from "./citations.ts"
 import { updateCodeBlock } from "./code.ts"
+import { divideLongTexts } from "./long-text.ts"
 import { HOSTS, morphChildren } from "./morph.ts"
 import { buildProse } from "./prose.ts"
 
@@ -67,6 +68,7 @@ export function createScreen(root: HTMLElement, hooks: ScreenHooks) {
       if (!hooks.opensFiles)
         for (const link of content.querySelectorAll("a[data-file]")) link.replaceWith(...link.childNodes)
       entry.cited = placeCitations(content, shownSources)
+      divideLongTexts(content)
       morphChildren(element, content)
     }
     if (block.mode !== "code" || previous?.mode !== "code") fillHosts(entry, block)

@@ -1,0 +1,20 @@
+const PIECE_LENGTH = 2000
+/** Ends behind a blank or a comma if it can, so that no word or number is broken for it. */
+const piece = new RegExp(`[^]{1,${PIECE_LENGTH}}(?:$|(?<=[\\s，。；、,;]))|[^]{1,${PIECE_LENGTH}}`, "gu")
+
+/**
+ * Puts a `wbr` into a long text every now and then. The browser shapes what stands between two in one go, and with a
+ * font in many files that takes the square of the time: 360,000 characters without a line break held the window up for
+ * minutes.
+ */
+export function divideLongTexts(content: DocumentFragment) {
+  const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT)
+  const long: Text[] = []
+  for (let node = walker.nextNode(); node instanceof Text; node = walker.nextNode()) {
+    if (node.length > PIECE_LENGTH && !node.parentElement?.closest("svg")) long.push(node)
+  }
+  for (const node of long) {
+    const pieces = node.data.match(piece) ?? []
+    node.replaceWith(...pieces.flatMap((text, index) => (index > 0 ? [document.createElement("wbr"), text] : text)))
+  }
+}

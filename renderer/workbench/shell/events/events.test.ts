@@ -104,6 +104,21 @@ test("the browser opens for a claim only while its conversation is shown", async
   await expect.poll(() => shell.state.panel).toBe("browser")
 })
 
+test("the agent's browser stays in the window that took the first request", async () => {
+  const takers: Record<string, string> = {}
+  const claimOf = (window: string, slowID: string) => async (id: string) => {
+    if (id === slowID) await new Promise((resolve) => setTimeout(resolve, 100))
+    return (takers[id] ??= window) === window
+  }
+  for (const claim of [claimOf("first", "fill"), claimOf("second", "open")])
+    await inSession({ browser: { claim, setDownloadPath: async () => {} } })
+  for (const id of ["open", "fill"]) {
+    sendEvent("quorvel:browser-request", { id, sessionID: "a" })
+    await new Promise((resolve) => setTimeout(resolve, 200))
+  }
+  expect(takers).toEqual({ open: "first", fill: "first" })
+})
+
 test("a roundtable takes one text at a time, and notes how it went", async () => {
   const answer = Promise.withResolvers<InterjectionAnswer>()
   const [scholarInterject, scholarPreview] = [vi.fn(() => answer.promise), vi.fn(async () => {})]

@@ -8,13 +8,22 @@ import { accountKey } from "../state/account.ts"
 import { isForShown } from "../state/conversation.ts"
 import type { ShellState } from "../state/state.ts"
 
-/** Every window that shows the conversation hears the request; the one whose claim is first opens its browser. */
+const HEAD_START_MS = 500
+
+/**
+ * Every window that shows the conversation hears the request; the one whose claim is first opens its browser. The agent
+ * goes on with the page that it has there, so the others hold back from then on.
+ */
 export function claimBrowserRequests(state: ShellState, native: ShellBridge | undefined, openBrowser: () => void) {
   const freshness = createFreshness({ scope: () => state.conversationID, account: () => accountKey(state) })
+  let wasRefused = false
   listenTo("quorvel:browser-request", async (request) => {
     if (!isForShown(state, request)) return
     const isFresh = freshness.hold()
+    if (wasRefused) await new Promise((resolve) => setTimeout(resolve, HEAD_START_MS))
+    if (!isFresh()) return
     const isOurs = await native?.browser?.claim(request.id).catch(failed("claim the agent's browser command"))
+    wasRefused = isOurs === false
     if (isOurs && isFresh()) openBrowser()
   })
 }

@@ -1,6 +1,7 @@
 // The documents home without its markup: the lists, which are read anew whenever it comes on screen.
 
 import { createComputed, createMemo, createSignal, on, untrack } from "solid-js"
+import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createLatexList } from "./list/latex.ts"
 import { documentProjects, narrowRow } from "./list/rows.ts"
@@ -37,6 +38,7 @@ export function createDocumentsController(props: DocumentsHomeProps) {
 
   const conversation = createMemo(() => props.conversation)
   createComputed(on([active, conversation], ([isActive]) => isActive && void refresh()))
+  onWindowReturn(() => untrack(active) && refresh())
   createComputed(on(showsWriting, (shows) => shows && void writing.loadShared(), { defer: true }))
 
   return {

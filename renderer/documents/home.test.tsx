@@ -76,7 +76,7 @@ describe("LaTeX projects", () => {
     expect(trashRows()).toEqual([])
   })
 
-  test("a visited project that was deleted elsewhere is no failure, and coming back reads the list again", async () => {
+  test("a visited project that was deleted elsewhere is no failure, and coming back to the tab or the window reads the list again", async () => {
     const latex = [latexProject("绿地")]
     const { bridge, set } = await openHome({ latex, visits: [{ kind: "latex", id: "gone", opened: 1 }] })
     await expect.poll(rows).toEqual(["绿地"])
@@ -84,6 +84,9 @@ describe("LaTeX projects", () => {
     latex.push(latexProject("助手的", { updatedAt: "2020-01-01" }))
     set({ active: true })
     await expect.poll(rows).toEqual(["绿地", "助手的"])
+    latex.pop()
+    dispatchEvent(new FocusEvent("focus"))
+    await expect.poll(rows).toEqual(["绿地"])
     expect(bridge.latex.project).not.toHaveBeenCalled()
   })
 })

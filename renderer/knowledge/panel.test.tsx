@@ -219,6 +219,17 @@ describe("browse", () => {
     await expect.element(button("扫描")).toHaveFocus()
   })
 
+  test("a document that was removed in another window is not listed any more", async () => {
+    const bridge = createKnowledgeBridge()
+    bridge.browse.mockResolvedValue(ok({ folders: [], documents: [knowledgeDocument("旧稿")], total: 1 }))
+    await openKnowledge({ bridge, isLocal: true })
+    await button("浏览").click()
+    await expect.poll(titles).toEqual(["旧稿"])
+    bridge.browse.mockResolvedValue(ok({ folders: [], documents: [], total: 0 }))
+    dispatchEvent(new FocusEvent("focus"))
+    await expect.poll(titles).toEqual([])
+  })
+
   test("a document is removed after asking, and the list is read again", async () => {
     const bridge = createKnowledgeBridge()
     bridge.browse.mockResolvedValue(ok({ folders: [], documents: [knowledgeDocument("旧稿")], total: 1 }))

@@ -1,6 +1,7 @@
 // Which of the account's knowledge bases is being browsed.
 
 import { createComputed, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
+import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import type { KnowledgeBridge } from "../bridge.ts"
 import type { KnowledgeScope } from "../scope/scope.ts"
 import { createShelf } from "./shelf.ts"
@@ -28,6 +29,7 @@ export function createKnowledgeBrowser(bridge: Pick<KnowledgeBridge, "browse">, 
   )
 
   const shelf = createShelf(listed, bridge.browse)
+  onWindowReturn(shelf.load)
   createEffect(() => {
     if (shelf.state.loading || !shelf.state.documents?.some(({ state }) => state === "waiting")) return
     const timer = setTimeout(() => void shelf.load(), PAUSE_MS)

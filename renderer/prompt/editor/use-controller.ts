@@ -1,6 +1,7 @@
 // The editor of a session or draft, joined to the page's prompt, choices, history and submission.
 
-import { createMemo, createUniqueId, mergeProps, onCleanup } from "solid-js"
+import { createMemo, createUniqueId, mergeProps } from "solid-js"
+import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLocal } from "#renderer/state/model/local.ts"
@@ -121,8 +122,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
     return !session.id && !model.loading && model.selection === local.model ? local.model : undefined
   })
 
-  addEventListener("focus", history.refresh)
-  onCleanup(() => removeEventListener("focus", history.refresh))
+  onWindowReturn(history.refresh)
 
   return mergeProps(editor, {
     /** Of the list element, for the editor and the list's own field. */

@@ -1,8 +1,9 @@
 // The files of the routed directory: their contents, the tree, the search, and where the user was in each.
 
-import { createMemo, on, onCleanup } from "solid-js"
+import { createMemo, on } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
+import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -119,10 +120,7 @@ function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers, isOpen: (pa
   const server = useServerSDK()()
   server.event.listen(({ details }) => details.type === "server.connected" && refreshAll())
 
-  // She also writes in other programs.
-  const onReturn = () => server.streamStatus() === "open" && refreshAll()
-  window.addEventListener("focus", onReturn)
-  onCleanup(() => window.removeEventListener("focus", onReturn))
+  onWindowReturn(() => server.streamStatus() === "open" && refreshAll())
 
   return { contents, tree }
 }

@@ -1,7 +1,8 @@
-import { createComputed, createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
+import { createComputed, createEffect, createMemo, on, untrack } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { createState } from "#renderer/kit/state.ts"
+import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { type SessionDocument, sessionDocumentTitle } from "#renderer/session/documents/document.ts"
@@ -64,9 +65,7 @@ export function createFilesController(props: FilesPanelProps) {
   const refresh = () => untrack(() => void (active() && folder()?.refresh()))
   createEffect(on([folder, active, () => props.activity], refresh))
   listenTo("quorvel:terminal-rest", refresh)
-  // She comes back from another program, where she may have changed the folder.
-  addEventListener("focus", refresh)
-  onCleanup(() => removeEventListener("focus", refresh))
+  onWindowReturn(refresh)
   createComputed(on([scope, directory], () => update((draft) => Object.assign(draft, freshPlace())), { defer: true }))
 
   /** During a search every folder starts open, or it would hide its matches. */

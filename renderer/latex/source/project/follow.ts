@@ -1,8 +1,9 @@
 // Opens the project when its tab is first shown, and catches up whenever the tab or the window returns or a tool has
 // touched it.
 
-import { createEffect, createMemo, on, onCleanup } from "solid-js"
+import { createEffect, createMemo, on } from "solid-js"
 import type { LatexFile } from "#common/latex/records.ts"
+import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { TabContext } from "../context.ts"
 import type { OpenFile } from "../file/open.ts"
@@ -29,12 +30,9 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
     })
   )
 
-  /** From another window, where files may have come and gone. */
-  function returnToWindow() {
+  onWindowReturn(() => {
     if (props.active && state.project && !isRunning) catchUp().catch(failed("refresh a LaTeX project"))
-  }
-  addEventListener("focus", returnToWindow)
-  onCleanup(() => removeEventListener("focus", returnToWindow))
+  })
 
   async function run() {
     isRunning = true

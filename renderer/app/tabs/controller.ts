@@ -3,6 +3,7 @@
 import { createMemo } from "solid-js"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { indexOfTab, tabKey, type WindowTab } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { createTabWarmUp } from "#renderer/state/tabs/warm-up.ts"
@@ -24,7 +25,12 @@ export function createTabStrip() {
   })
 
   const find = (key: string) => tabs.store.find((tab) => tabKey(tab) === key)
-  const close = (key: string) => void tabs.closeTab(indexOfTab(tabs.store, key))
+
+  async function close(key: string) {
+    await tabs.closeTab(indexOfTab(tabs.store, key))
+    // By keyboard, the focus was on the button that has gone with the tab.
+    if (document.activeElement === document.body) focusEditor(activeEditor())
+  }
 
   function select(key: string | undefined) {
     const tab = key && find(key)

@@ -1,6 +1,8 @@
-import { expect, test, vi } from "vitest"
+import { createRoot } from "solid-js"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
+import { registerEditor } from "#renderer/prompt/composer/handle.ts"
 import { type Tabs, useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
@@ -139,6 +141,20 @@ test("a double click on a narrow tab renames it, although its close button has c
   await mouse.down(2)
   await mouse.up(2)
   await expect.element(field).toHaveValue("方法")
+})
+
+test("after the keyboard has closed another tab, typing goes on in the editor", async () => {
+  await openStrip(["甲", "乙"])
+  const element = page.getByRole("textbox", { name: "输入" }).element() as HTMLElement
+  createRoot((end) => {
+    registerEditor({ element, focus: () => element.focus(), caret: () => undefined, setCaret: () => {} })
+    onTestFinished(end)
+  })
+  await tab("乙").click()
+  page.getByRole("button", { name: "关闭标签页" }).first().element().focus()
+  await userEvent.keyboard("{Enter}")
+  await expect.poll(titles).toEqual(["乙"])
+  await expect.element(page.getByRole("textbox", { name: "输入" })).toHaveFocus()
 })
 
 test("a session that is gone gets a tab that can be closed", async () => {

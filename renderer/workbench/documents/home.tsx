@@ -37,6 +37,11 @@ function AccountHome(props: HomeProps & { account: DesktopAccount }) {
     return [...readDocumentVisits(scope()), ...older.map((id) => ({ kind: "word", id, opened: 0 }) as const)]
   })
 
+  function open({ kind, id, title, path }: DocumentTarget) {
+    workspace.open({ module: kind, targetID: id, title, targetPath: path })
+    queueMicrotask(focusSelectedTab)
+  }
+
   function retitleTabs({ kind, id, title }: DocumentTarget) {
     for (const tab of workspace.state.tabs)
       if (tab.module === currentModuleName(kind) && tab.targetID === id) workspace.patch(tab.id, { title })
@@ -50,13 +55,20 @@ function AccountHome(props: HomeProps & { account: DesktopAccount }) {
       filter={props.filter}
       onFilter={props.onFilter}
       conversation={workspace.state.scope}
-      onOpen={({ kind, id, title, path }) => workspace.open({ module: kind, targetID: id, title, targetPath: path })}
+      onOpen={open}
       onRenamed={retitleTabs}
       visits={visits()}
       forgetVisit={(kind, id) => forgetDocumentVisit(scope(), kind, id)}
       deletion={deletion}
     />
   )
+}
+
+/** The home has gone, and with it the row or the menu that had the focus. */
+function focusSelectedTab() {
+  const { activeElement, body } = document
+  if (activeElement !== body && activeElement?.checkVisibility()) return
+  document.querySelector<HTMLElement>('[data-workspace-tab][aria-selected="true"]')?.focus()
 }
 
 /** The tabs record the visits: those of this window send an event, those of another change the storage. */

@@ -31,6 +31,7 @@ export async function writeThesisByKeyboard(desk: Desk) {
   await dialogKeys.insertText(await packThesis(desk))
   await dialogKeys.press("Enter")
   await source.getByText("ctexbook").waitFor(slow)
+  await page.getByRole("tab", { name: "博士论文" }).and(page.locator(":focus")).waitFor()
 
   await enter(button("编译"))
   await button("查看 PDF").waitFor(slow)

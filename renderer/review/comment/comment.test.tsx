@@ -120,6 +120,9 @@ test("the keyboard alone selects lines, comments on them and goes on, and no tex
   expect(comments()).toEqual([
     { id: "c0", comment: "合并", selection: { start: 2, end: 3, side: "additions", endSide: "deletions" } }
   ])
+  await userEvent.keyboard("{Tab}{Enter}{ArrowDown}{Enter}")
+  await expect.element(viewer).toHaveFocus()
+  expect(comments()).toEqual([])
 })
 
 test("comments come out of their folds, and one that is asked for is scrolled to", async () => {

@@ -102,6 +102,7 @@ function Draft(props: LineCommentOwner) {
 
 function Saved(props: LineCommentOwner & { id: string }) {
   const { t } = useI18n()
+  let card!: HTMLDivElement
 
   const isWriting = () => props.note.commenting() ?? props.note.editing()
 
@@ -117,16 +118,19 @@ function Saved(props: LineCommentOwner & { id: string }) {
       props.note.reset()
     })
 
-  const remove = (comment: LineComment) =>
+  /** The menu's button has the focus, and goes with the comment. */
+  function remove(comment: LineComment) {
+    card.closest<HTMLElement>('[data-component="file"]')?.focus({ preventScroll: true })
     batch(() => {
       if (!isWriting()) props.note.reset()
       props.onDelete(comment)
     })
+  }
 
   return (
     <Show when={props.comments().find(({ id }) => id === props.id)}>
       {(saved) => (
-        <div data-comment-id={props.id}>
+        <div ref={card} data-comment-id={props.id}>
           <Show
             when={props.note.editing() === props.id}
             fallback={

@@ -65,6 +65,9 @@ test("files open beside the conversation, and their tabs, comments and places ou
   await panel.waitFor({ state: "detached" })
   await openSidePanel(page)
   await tab("x.md").click()
+  await page.keyboard.press("Control+Shift+r")
+  await page.locator('main [role="textbox"]:focus').waitFor()
+  await openSidePanel(page)
 
   const [from, to] = [(await tab("x.md").boundingBox())!, (await tab("y.md").boundingBox())!]
   await page.mouse.move(from.x + 20, from.y + 10)

@@ -1,10 +1,11 @@
 // Shares the window's width between the conversation and the stack of side panel and terminal.
 
-import { createSignal, onCleanup, onMount, type ParentProps, Show } from "solid-js"
+import { createComputed, createSignal, on, onCleanup, onMount, type ParentProps, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { createSizing } from "#renderer/state/panel/sizing.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
@@ -48,6 +49,13 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
     isTreeAlone() ? room().row - GAP - layout.fileTree.width() : Math.min(layout.session.width(), maxWidth())
   const width = () => Math.max(SESSION_PANEL_WIDTH_MIN, wantedWidth())
 
+  // The focus is lost with what had it, and an input method can only start in a field that has it.
+  let stack: HTMLDivElement | undefined
+  const reclaimFocus = () => document.activeElement === document.body && focusEditor(activeEditor())
+  createComputed(
+    on([hasPanel, hasTerminal], () => stack?.contains(document.activeElement) && queueMicrotask(reclaimFocus))
+  )
+
   return (
     <div
       ref={row}
@@ -69,7 +77,7 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
         </Show>
       </div>
       <Show when={hasPanel() || hasTerminal()}>
-        <div data-slot="side-stack">
+        <div ref={stack} data-slot="side-stack">
           <Show when={hasPanel()}>
             <Dynamic component={props.sidePanel?.View} stacked={isStacked()} sizing={sizing} />
           </Show>

@@ -1,7 +1,5 @@
 // The app on a sample project, with a scripted model and no account. The first conversation is held before it opens.
 
-import { spawn } from "node:child_process"
-import { once } from "node:events"
 import { rmSync } from "node:fs"
 import { join } from "node:path"
 import { createInterface } from "node:readline"
@@ -16,18 +14,29 @@ import { openScriptedModel } from "./model.ts"
 import type { Sample } from "./sample/sample.ts"
 
 const root = join(import.meta.dirname, "../..")
+/** The exit code that a shell gives a program which Ctrl+C has ended. */
+const INTERRUPTED = 130
 
 /** Gives the app's exit code once its window is closed and nothing is left of it. */
 export async function showWindow(sample: Sample, locale: string, args: string[]) {
   await buildChanged()
+  // Ctrl+C must not end this process before it has removed the home.
+  let interrupted = false
+  const interrupt = () => void (interrupted = true)
+  process.on("SIGINT", interrupt).on("SIGTERM", interrupt).on("SIGHUP", interrupt)
   const model = await openScriptedModel(sample)
   const home = makeHome(sample, model.url)
   try {
     await signInBeforehand(home.userData)
     await furnish(home, await holdConversation(home, sample), locale)
+    if (interrupted) return INTERRUPTED
     model.speech.slow = true
     const open = [join(root, "scripts/desktop/open.ts"), root, ...args, `--user-data-dir=${home.userData}`]
     return await run(process.execPath, open, { env: home.env }).ended
+  } catch (error) {
+    // The server that holds the conversation has ended with it.
+    if (interrupted) return INTERRUPTED
+    throw error
   } finally {
     await model.close()
     rmSync(home.root, { recursive: true, force: true, maxRetries: 10 })
@@ -36,13 +45,12 @@ export async function showWindow(sample: Sample, locale: string, args: string[])
 
 async function holdConversation({ userData, project, env }: Home, { opening }: Sample) {
   const { environment } = accountStorage(userData, savedAccount(userData))
-  const server = spawn(process.execPath, [join(root, "dist/main.js"), "--port", "0"], {
+  const server = run(process.execPath, [join(root, "dist/main.js"), "--port", "0"], {
     env: { ...env, ...environment },
     stdio: ["ignore", "pipe", "inherit"]
   })
-  const ended = once(server, "exit")
   try {
-    for await (const line of createInterface(server.stdout)) {
+    for await (const line of createInterface(server.child.stdout!)) {
       const baseUrl = /http:\S+/.exec(line)?.[0]
       if (!baseUrl) continue
       const client = createKestruneClient({ baseUrl, directory: project, throwOnError: true })
@@ -53,7 +61,7 @@ async function holdConversation({ userData, project, env }: Home, { opening }: S
     }
     throw new Error("The server has ended before it was ready.")
   } finally {
-    server.kill()
-    await ended
+    server.end()
+    await server.ended
   }
 }

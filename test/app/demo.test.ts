@@ -31,13 +31,23 @@ test("the demo opens on its first conversation, answers and asks as a real model
   expect(existsSync(folder)).toBe(false)
 })
 
-test.runIf(process.platform === "linux")("the demo in the terminal leaves nothing when it is interrupted", async () => {
+test.runIf(process.platform === "linux").for([
+  { where: "in the terminal", waitsFor: "the answer", headless: undefined },
+  { where: "before its window has appeared", waitsFor: "the server", headless: "1" }
+])("the demo leaves nothing when it is interrupted $where", async ({ waitsFor, headless }) => {
   const TMPDIR = scratchFolder()
   const { DISPLAY: _, WAYLAND_DISPLAY: __, DESKTOP_HOST_HEADLESS: ___, ...env } = process.env
   const command = [process.execPath, join(root, "scripts/demo/main.ts")]
-  const demo = launch(command, { cwd: root, env: { ...env, TMPDIR } })
+  const demo = launch(command, {
+    cwd: root,
+    env: { ...env, TMPDIR, ...(headless && { DESKTOP_HOST_HEADLESS: headless }) }
+  })
   const folders = () => readdirSync(TMPDIR).filter((name) => name.startsWith("quorvel-"))
-  await demo.until("the answer", 60_000, () => demo.output().includes("Agent") || undefined)
+  const isReached = () =>
+    headless
+      ? existsSync(join(TMPDIR, folders()[0] ?? "", "user-data", "agent-accounts"))
+      : demo.output().includes("Agent")
+  await demo.until(waitsFor, 60_000, () => isReached() || undefined)
   expect(folders()).toHaveLength(1)
   demo.signal("SIGINT")
   expect(await demo.end(20_000)).toMatchObject({ code: 130 })

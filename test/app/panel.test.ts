@@ -120,6 +120,7 @@ test("files open beside the conversation, and their tabs, comments and places ou
   await tab("x.md").click({ button: "middle" })
   await app.press("Control+w")
   await expect.poll(tabs).toEqual(["y.md"])
+  await tab("y.md").and(page.locator(":focus")).waitFor()
 
   // The workbench's panel takes the same place, and gives it back.
   await page.getByRole("navigation").getByRole("button", { name: "对话中的文件" }).click()

@@ -52,9 +52,8 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
   // The focus is lost with what had it, and an input method can only start in a field that has it.
   let stack: HTMLDivElement | undefined
   const reclaimFocus = () => document.activeElement === document.body && focusEditor(activeEditor())
-  createComputed(
-    on([hasPanel, hasTerminal], () => stack?.contains(document.activeElement) && queueMicrotask(reclaimFocus))
-  )
+  const shown = () => [hasPanel(), view().reviewPanel.opened(), layout.fileTree.opened(), hasTerminal()]
+  createComputed(on(shown, () => stack?.contains(document.activeElement) && queueMicrotask(reclaimFocus)))
 
   return (
     <div

@@ -1,6 +1,6 @@
 // The head of the side panel: its tabs, and the ways to another file and out of the panel.
 
-import { createSignal, For, lazy, onMount, type ParentProps, Show } from "solid-js"
+import { createEffect, createSignal, For, lazy, on, onMount, type ParentProps, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { FileVisual } from "#renderer/kit/icon/file/file-icon.tsx"
@@ -67,6 +67,10 @@ function TabList(props: StripProps) {
   const [pointed, setPointed] = createSignal(false)
   let list!: HTMLDivElement
   onMount(() => createFileTabListSync(list, props.panel.activeTab))
+  // A tab that is closed from the keyboard takes the focus with it.
+  const takeFocus = () =>
+    document.activeElement === document.body && list.querySelector<HTMLElement>('[aria-selected="true"]')?.focus()
+  createEffect(on(() => props.panel.panelTabs(), takeFocus, { defer: true }))
   const slotOf = (tab: string) => [...list.children].find((slot) => slot.getAttribute("data-value") === tab)
 
   return (

@@ -62,6 +62,10 @@ export async function commentOnLine(desk: Desk) {
   await show(desk, "更改", review)
   await review.getByRole("treeitem", { name: "摘要.md" }).click()
   await review.getByText("连续观察了两年").waitFor()
+  // The main branch can't be compared with itself.
+  await review.getByRole("button", { name: "未提交的更改" }).click()
+  await expect.poll(() => page.getByRole("option").allInnerTexts(), slow).toEqual(["未提交的更改", "上一轮的更改"])
+  await page.keyboard.press("Escape")
   await review.locator('[data-column-number="3"]').last().click()
   await review.getByRole("textbox", { name: "添加批注" }).fill("是哪两年？")
   await page.keyboard.press("Enter")

@@ -18,12 +18,18 @@ import { loadReviewDiff, watchWorkingTree } from "./working-tree.ts"
 
 const VCS_MODES = { git: "working", branch: "branch", turn: undefined } as const
 const WITHOUT_GIT: readonly ReviewMode[] = ["turn"]
+/** It is what the others are compared with. */
+const ON_DEFAULT_BRANCH: readonly ReviewMode[] = ["git", "turn"]
 
 /** Version control is asked only while the changes are `wanted`. */
 export function createSessionReviewData(wanted: Accessor<boolean>) {
   const [sdk, sync, { view }, turnDiffs] = [useSDK(), useSync(), useSessionLayout(), useTurnDiffs()]
   const hasGit = createMemo(() => sync().project?.vcs === "git")
-  const modes = () => (hasGit() ? REVIEW_MODES : WITHOUT_GIT)
+  function modes() {
+    if (!hasGit()) return WITHOUT_GIT
+    const { branch, default_branch } = sync().data.vcs
+    return branch && branch === default_branch ? ON_DEFAULT_BRANCH : REVIEW_MODES
+  }
   const mode = createMemo(() => modes().find((mode) => mode === view().review.mode()) ?? (hasGit() ? "git" : "turn"))
   const watched = createMemo(() => (wanted() ? VCS_MODES[mode()] : undefined))
   const workingTree = createMemo(on([sdk, watched], ([sdk, mode]) => mode && watchWorkingTree(sdk, mode)))

@@ -228,9 +228,13 @@ test("a viewer reads, and is offered nothing that changes the project", async ()
   expect(service.latex.uploadFile).not.toHaveBeenCalled()
 })
 
-test("in a narrow tab the files lie over the text until one is chosen, and beside it again once there is room", async () => {
+test("in a narrow tab the files lie over the text until one is chosen or the text has the focus, and beside it again once there is room", async () => {
   await openCanvas(await startLatexProject(FILES))
   await page.viewport(500, 700)
+  await expect.element(row("refs.bib")).not.toBeInTheDocument()
+  await button("展开目录").click()
+  await expect.element(button("收起目录")).toHaveFocus()
+  field("main.tex").element().focus()
   await expect.element(row("refs.bib")).not.toBeInTheDocument()
   await button("展开目录").click()
   await row("refs.bib").click()

@@ -18,6 +18,10 @@ import { PreviewPane } from "./preview-pane.tsx"
 import { SourcePane } from "./source-pane.tsx"
 import "./canvas.css"
 
+/** The PDF, or what can be done about a failed compile, which covers it. */
+const PREVIEW =
+  '[data-slot="pdf-layer"]:not([inert]) [data-slot="pdf-scroller"], [data-component="latex-compile-failure"] button'
+const HIDE_FILES = '[data-component="latex-sidebar"] header > :last-child button'
 const PANES = { source: "first", preview: "second", split: "split" } as const
 
 export function LatexCanvasContent(props: CanvasProps) {
@@ -35,6 +39,18 @@ export function LatexCanvasContent(props: CanvasProps) {
   )
   let expandButton: HTMLButtonElement | undefined
 
+  /** By its own button, which goes away, or over the text, where the keyboard must not go on beneath it. */
+  function openFiles() {
+    canvas.files.show(true)
+    queueMicrotask(() => element()?.querySelector<HTMLElement>(HIDE_FILES)?.focus())
+  }
+
+  function toggleFiles() {
+    if (canvas.files.isOpen()) canvas.files.show(false)
+    else if (canvas.files.liesOver()) openFiles()
+    else canvas.files.show(true)
+  }
+
   function closeFiles() {
     canvas.files.show(false)
     queueMicrotask(() => expandButton?.focus())
@@ -45,9 +61,17 @@ export function LatexCanvasContent(props: CanvasProps) {
     return canvas.showFile(path)
   }
 
+  const focusPreview = () => element()?.querySelector<HTMLElement>(PREVIEW)?.focus()
+
   function focusPane() {
-    if (state.mode === "preview") element()?.querySelector<HTMLElement>('[data-slot="pdf-scroller"]')?.focus()
+    if (state.mode === "preview") focusPreview()
     else canvas.editor()?.focus()
+  }
+
+  /** The button for it goes away, and the focus with it. */
+  function showPreview() {
+    setState({ mode: "split" })
+    focusPreview()
   }
 
   return (
@@ -64,14 +88,15 @@ export function LatexCanvasContent(props: CanvasProps) {
         active={props.active}
         locked={canvas.isLocked()}
         filesOpen={canvas.files.isOpen()}
-        toggleFiles={() => canvas.files.show(!canvas.files.isOpen())}
+        toggleFiles={toggleFiles}
         find={canvas.editor() && canvas.find}
         openTrash={canvas.openTrash}
+        showPreview={showPreview}
         onBackHome={props.onBackHome}
         manuscriptReview={props.manuscriptReview}
       />
       <div data-slot="canvas-row">
-        <div data-slot="canvas-main">
+        <div data-slot="canvas-main" onFocusIn={() => canvas.files.liesOver() && canvas.files.show(false)}>
           <LatexConflictNotice controller={controller} />
           <Show when={state.error}>
             <LatexNotice tone="error" onDismiss={() => setState({ error: "" })}>
@@ -118,7 +143,7 @@ export function LatexCanvasContent(props: CanvasProps) {
               side="right"
               label={t("quorvel.writing.expandFiles")}
               aria-expanded={false}
-              onClick={() => canvas.files.show(true)}
+              onClick={openFiles}
             />
           }
         >

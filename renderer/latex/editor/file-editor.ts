@@ -74,8 +74,12 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
 
   const commands: LatexEditorCommands = {
     focus() {
+      const shown = view.scrollDOM.getBoundingClientRect()
+      const cursor = view.coordsAtPos(view.state.selection.main.head)
+      const isSeen = cursor && cursor.top >= shown.top && cursor.bottom <= shown.bottom
+      const middle = { x: shown.left, y: shown.top + shown.height / 2 }
+      if (!isSeen) view.dispatch({ selection: { anchor: view.posAtCoords(middle, false) } })
       view.focus()
-      view.dispatch({ scrollIntoView: true })
     },
     find: () => void openSearch(view),
     line: () => view.state.doc.lineAt(view.state.selection.main.head).number

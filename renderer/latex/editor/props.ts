@@ -47,7 +47,7 @@ export interface LineError {
 export type LatexSourceSelection = Omit<LatexQuotedSelection, "projectID" | "projectTitle" | "path" | "version">
 
 export interface LatexEditorCommands {
-  /** With the cursor in sight. */
+  /** Takes a cursor that is out of sight to the text that she sees. */
   focus(): void
   find(): void
   /** The cursor's, from 1. */

@@ -1,6 +1,7 @@
 import { createComputed, createMemo, createSignal, on } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { failed } from "#renderer/platform/failed.ts"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import type { LatexCompileError, LatexCompileJob } from "../compile/job.ts"
 import { diagnoseLatexCompile, latexCompileSummary } from "./diagnosis.ts"
 import { latexCompileLocations, type ProjectFiles } from "./locations.ts"
@@ -46,6 +47,8 @@ export function createCompileFailure(props: LatexCompileFailureProps) {
     setRepair("sending")
     const isSent = await props.onFix().catch(failed("ask for the repair of a compile"))
     if (isCurrent()) setRepair(isSent ? "sent" : "failed")
+    // Its button is disabled now, and the answer comes in the conversation.
+    if (document.activeElement?.matches("body, :disabled")) focusEditor(activeEditor())
   }
 
   function reset() {

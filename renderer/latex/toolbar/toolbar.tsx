@@ -39,6 +39,7 @@ interface ToolbarProps {
   /** Nothing while there is no editor to search in. */
   find: (() => void) | undefined
   openTrash: () => void
+  showPreview: () => void
   onBackHome: (() => void) | undefined
   /** Without it no review of the manuscript is offered. */
   manuscriptReview: ManuscriptReviewWindow | undefined
@@ -97,7 +98,7 @@ export function LatexToolbar(props: ToolbarProps) {
                       icon={outcome() === "failure" ? "circle-alert" : "preview"}
                       label={label()}
                       responsiveLabel
-                      onClick={() => controller.setState({ mode: "split" })}
+                      onClick={() => props.showPreview()}
                     />
                   </ControlHint>
                 )

@@ -36,7 +36,7 @@ export async function writeThesisByKeyboard(desk: Desk) {
   await enter(button("编译"))
   await button("查看 PDF").waitFor(slow)
   await enter(button("查看 PDF"), "Shift+Tab")
-  await pdf.getByText("林晓岚").waitFor(slow)
+  await pdf.and(page.locator(":focus")).getByText("林晓岚").waitFor(slow)
   await openChapter(page)
   await goTo(page, "距离阈值")
   // In the editor Tab indents, but after Escape it leads on.
@@ -54,6 +54,7 @@ export async function writeThesisByKeyboard(desk: Desk) {
   await scriptRepair(desk)
   await keys.press("Escape")
   await enter(button("让助手修复"))
+  await desk.editor.and(page.locator(":focus")).waitFor()
   await enter(canvas.getByRole("button", { name: "3 条修改建议" }))
   const proposals = canvas.locator('[data-slot="review-list"] li')
   for (const [left, decision] of [

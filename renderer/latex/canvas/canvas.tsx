@@ -42,7 +42,7 @@ export function LatexCanvasContent(props: CanvasProps) {
   /** By its own button, which goes away, or over the text, where the keyboard must not go on beneath it. */
   function openFiles() {
     canvas.files.show(true)
-    queueMicrotask(() => element()?.querySelector<HTMLElement>(HIDE_FILES)?.focus())
+    focusOn(HIDE_FILES)
   }
 
   function toggleFiles() {
@@ -61,17 +61,17 @@ export function LatexCanvasContent(props: CanvasProps) {
     return canvas.showFile(path)
   }
 
-  const focusPreview = () => element()?.querySelector<HTMLElement>(PREVIEW)?.focus()
+  const focusOn = (selector: string) => element()?.querySelector<HTMLElement>(selector)?.focus()
 
   function focusPane() {
-    if (state.mode === "preview") focusPreview()
+    if (state.mode === "preview") focusOn(PREVIEW)
     else canvas.editor()?.focus()
   }
 
   /** The button for it goes away, and the focus with it. */
   function showPreview() {
     setState({ mode: "split" })
-    focusPreview()
+    focusOn(PREVIEW)
   }
 
   return (

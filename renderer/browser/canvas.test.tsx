@@ -116,6 +116,7 @@ test("a file is news once, when it arrives", async () => {
   await button("打开文件").click()
   expect(bridge.openDownload).toHaveBeenCalledExactlyOnceWith("/论文/下载/新.pdf")
   await button("知道了").click()
+  await expect.element(button("文献下载")).toHaveFocus()
   report({ downloads: [paper("旧", "completed"), paper("新", "completed")], title: "新到图书" })
   await expect.element(page.getByText("新.pdf")).not.toBeInTheDocument()
 })

@@ -52,6 +52,10 @@ export function BrowserToolbar() {
   )
 }
 
+/** For what is closed by a button of its own, which takes the focus with it. */
+export const focusDownloadsButton = () =>
+  document.querySelector<HTMLElement>('[data-component="research-browser-toolbar"] [aria-expanded]')?.focus()
+
 function AddressField() {
   const { t } = useLanguage()
   const { state, update, open, editAddress, restoreAddress } = useResearchPanel()

@@ -7,6 +7,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useResearchPanel } from "../controller.ts"
+import { focusDownloadsButton } from "../toolbar.tsx"
 import { FileActions } from "./actions.tsx"
 import "./list.css"
 
@@ -22,6 +23,11 @@ export function BrowserDownloads(props: { projectDirectory: string }) {
   const items = () => state.page.downloads
   const folder = () => (props.projectDirectory ? WORKSPACE_DOWNLOAD_FOLDER : HOME_DOWNLOAD_FOLDER)
 
+  function close() {
+    update((draft) => (draft.showsDownloads = false))
+    focusDownloadsButton()
+  }
+
   return (
     <section data-component="research-downloads" aria-label={t("quorvel.browser.downloads.title")}>
       <header>
@@ -29,11 +35,7 @@ export function BrowserDownloads(props: { projectDirectory: string }) {
         <Show when={items().length > 0}>
           <span data-slot="count">{items().length}</span>
         </Show>
-        <ToolButton
-          icon="close"
-          label={t("quorvel.browser.downloads.close")}
-          onClick={() => update((draft) => (draft.showsDownloads = false))}
-        />
+        <ToolButton icon="close" label={t("quorvel.browser.downloads.close")} onClick={close} />
       </header>
       <Show when={items().length > 0} fallback={<p>{t("quorvel.browser.downloads.empty", { folder: folder() })}</p>}>
         <ul>

@@ -4,12 +4,19 @@ import { formatSize } from "#renderer/kit/file-size.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useResearchPanel } from "../controller.ts"
+import { focusDownloadsButton } from "../toolbar.tsx"
 import { FileActions } from "./actions.tsx"
 
 /** Tells of a file that has just been saved, below the page. */
 export function DownloadNotice(props: { item: ResearchDownloadItem }) {
   const { t } = useLanguage()
   const { arrivals } = useResearchPanel()
+
+  function dismiss() {
+    arrivals.dismiss()
+    focusDownloadsButton()
+  }
+
   return (
     <div data-slot="notice" role="status">
       <Icon name="circle-check" />
@@ -23,7 +30,7 @@ export function DownloadNotice(props: { item: ResearchDownloadItem }) {
         size="small"
         variant="ghost-muted"
         aria-label={t("quorvel.browser.downloadSaved.dismiss")}
-        onClick={arrivals.dismiss}
+        onClick={dismiss}
       />
     </div>
   )

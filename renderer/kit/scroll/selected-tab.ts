@@ -13,6 +13,8 @@ export function keepSelectedInView(list: HTMLElement, selected: () => string) {
   const observer = new ResizeObserver(reveal)
   observer.observe(list)
   onCleanup(() => observer.disconnect())
+  // The keyboard's way through the row has scrolled it.
+  list.addEventListener("focusout", ({ relatedTarget }) => list.contains(relatedTarget as Node | null) || reveal())
   // Most mice have no wheel that goes sideways.
   list.addEventListener("wheel", ({ deltaY }) => list.scrollBy({ left: deltaY }), { passive: true })
 }

@@ -232,7 +232,9 @@ describe("browse", () => {
 
   test("a document is removed after asking, and the list is read again", async () => {
     const bridge = createKnowledgeBridge()
-    bridge.browse.mockResolvedValue(ok({ folders: [], documents: [knowledgeDocument("旧稿")], total: 1 }))
+    bridge.browse.mockResolvedValue(
+      ok({ folders: [], documents: ["旧稿", "新稿"].map((name) => knowledgeDocument(name)), total: 2 })
+    )
     await openKnowledge({ bridge, isLocal: true })
     await button("浏览").click()
     await button("旧稿").click()
@@ -241,9 +243,10 @@ describe("browse", () => {
     bridge.remove.mockResolvedValueOnce(REFUSED)
     await confirm.click()
     await expect.element(page.getByRole("alert")).toHaveTextContent("没有移除，请重试。")
-    bridge.browse.mockResolvedValue(ok({ folders: [], documents: [], total: 0 }))
+    bridge.browse.mockResolvedValue(ok({ folders: [], documents: [knowledgeDocument("新稿")], total: 1 }))
     await confirm.click()
-    await expect.poll(titles).toEqual([])
+    await expect.poll(titles).toEqual(["新稿"])
+    await expect.element(button("新稿")).toHaveFocus()
     expect(bridge.remove.mock.calls).toEqual([["旧稿"], ["旧稿"]])
   })
 

@@ -159,6 +159,14 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
 
   function leaveRemoved() {
     panel.close()
+    // The row that has led to it goes away too.
+    const row = document.activeElement?.closest("li")
+    const next = row?.nextElementSibling ?? row?.previousElementSibling
+    const library = row
+      ?.closest('[data-component="knowledge-browse"]')
+      ?.querySelector<HTMLElement>("nav [aria-current]")
+    const target = next?.querySelector("button") ?? library
+    target?.focus()
     void props.scope.load()
   }
 

@@ -1,6 +1,7 @@
 // Sends the requests of one client, and reads their answers.
 
 import { type EventStreamOptions, readEventStream } from "#common/client/event-stream.ts"
+import { patientDispatcher } from "#common/client/patient-dispatcher.ts"
 import { buildUrl, type Fields } from "#common/client/url.ts"
 
 /** Given to a client they hold for all its calls; given to a call they go before the client's. */
@@ -120,16 +121,4 @@ const jsonOrText = (text: string): unknown => {
   }
 }
 
-interface Dispatcher {
-  readonly dispatch: (options: object, handler: unknown) => boolean
-}
-
-/** Node's fetch gives up after five silent minutes, and a turn may take longer. Browsers pass over this option. */
-const withoutTimeLimits: Dispatcher = {
-  dispatch: (options, handler) => {
-    const usual: Dispatcher = Reflect.get(globalThis, Symbol.for("undici.globalDispatcher.1"))
-    return usual.dispatch({ ...options, headersTimeout: 0, bodyTimeout: 0 }, handler)
-  }
-}
-
-const fetchPatiently = (request: Request) => fetch(request, { dispatcher: withoutTimeLimits } as object)
+const fetchPatiently = (request: Request) => fetch(request, { dispatcher: patientDispatcher } as object)

@@ -1,6 +1,7 @@
 // How requests leave this computer: through the environment's proxy, where there is one.
 
 import type { RequestInit as UndiciInit } from "undici"
+import { patientDispatcher } from "#common/client/patient-dispatcher.ts"
 import { isLoopback } from "#common/loopback.ts"
 import { proxyFor } from "#common/proxy.ts"
 
@@ -17,7 +18,12 @@ export const send: typeof fetch = async (input, init) => {
 let transport: { readonly proxy: string; readonly opened: ReturnType<typeof openTransport> } | undefined
 
 export const openTransport = async () => {
-  const { Agent, EnvHttpProxyAgent, fetch } = await import("undici")
+  const [httpProxy, httpsProxy] = [proxyFor("http", process.env), proxyFor("https", process.env)]
+  // Node's own client is loaded anyway, and a second one would be a twentieth of a start.
+  if (!httpProxy && !httpsProxy)
+    return (url: string, init?: UndiciInit) => fetch(url, { ...init, dispatcher: patientDispatcher } as RequestInit)
+
+  const { Agent, EnvHttpProxyAgent, fetch: fetchThrough } = await import("undici")
   // A call that stalls must not hold up another one on the same connection.
   const options = { allowH2: false }
   const patient = (agent: InstanceType<typeof Agent | typeof EnvHttpProxyAgent>) =>
@@ -25,14 +31,8 @@ export const openTransport = async () => {
       (dispatch) => (request, handler) => dispatch({ ...request, headersTimeout: 0, bodyTimeout: 0 }, handler)
     )
   const direct = patient(new Agent(options))
-  const outside = patient(
-    new EnvHttpProxyAgent({
-      ...options,
-      httpProxy: proxyFor("http", process.env),
-      httpsProxy: proxyFor("https", process.env)
-    })
-  )
+  const outside = patient(new EnvHttpProxyAgent({ ...options, httpProxy, httpsProxy }))
 
   return (url: string, init?: UndiciInit) =>
-    fetch(url, { ...init, dispatcher: isLoopback(new URL(url).hostname) ? direct : outside })
+    fetchThrough(url, { ...init, dispatcher: isLoopback(new URL(url).hostname) ? direct : outside })
 }

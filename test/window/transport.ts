@@ -45,9 +45,9 @@ export async function connect(endpoint: string): Promise<Transport> {
       if (method === "Target.setAutoAttach" && !sessionId) instead("Target.setDiscoverTargets", { discover: true })
       else if (method === "Target.setAutoAttach")
         instead(method, { ...params, filter: [{ type: "iframe" }, { type: "worker" }] })
-      // Otherwise the page keeps what it has loaded, for a debugger that never asks.
+      // Otherwise the page keeps what it has loaded, for a debugger that never asks, and tells of megabytes that it posts.
       else if (method === "Network.enable")
-        instead(method, { ...params, maxTotalBufferSize: 0, maxResourceBufferSize: 0 })
+        instead(method, { ...params, maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1e6 })
       // The protocol's reload would reload the whole window.
       else if (method === "Page.reload" && embedded.has(sessionId))
         instead("Runtime.evaluate", { expression: "location.reload()" })

@@ -60,8 +60,9 @@ export async function openPage(contents: Contents, frame: Frame, popup: Popup | 
   await Promise.all([
     channel.send("Page.enable"),
     channel.send("Runtime.enable"),
-    // Without buffers: the browser would keep every answer, and event streams never end.
-    channel.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 }),
+    // Without buffers: the browser would keep every answer, and event streams never end. What is posted would come along
+    // with each notice, and hold the page up for as long; 0 would mean no limit.
+    channel.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 }),
     userAgent !== browser.userAgent && channel.send("Emulation.setUserAgentOverride", { userAgent }),
     requests.intercept(),
     watchUser(page, { ...hooks, setsLanguage: preload !== undefined }),

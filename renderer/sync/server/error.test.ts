@@ -31,6 +31,10 @@ test.each<[unknown, string]>([
     thrown("DiskFullError", { message: "The disk that holds /a is full." }),
     "The disk is full. Make room there and try again."
   ],
+  [
+    thrown("SessionBusyError", { sessionID: "ses_1" }),
+    "The assistant is still working. Try again when it has finished."
+  ],
   [new TypeError("Failed to fetch"), "The server can't be reached"],
   [new Error(""), "Unknown error"],
   [null, "Unknown error"]

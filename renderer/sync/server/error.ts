@@ -31,6 +31,7 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
     return parseReadableProviderModelNotFoundError(body.data, t)
   }
   if (body?.name === "DiskFullError") return t("error.chain.diskFull")
+  if (body?.name === "SessionBusyError") return t("error.chain.busy")
   // The browser's own words for this are English, and tell a user nothing.
   if (isUnanswered(error)) return t("error.chain.unreachable")
   const path = missingFolder(error)

@@ -60,12 +60,12 @@ const findControl = (chance: number) => `(() => {
   }
 })()`
 
-/** Other sites are out of reach, and what the model answers is not always a success. */
+/** Other sites are out of reach, what the model answers is not always a success, and a busy one summarizes nothing. */
 const EXPECTED = [
   /<controlledframe>: The load has aborted/,
   /^request failed: \w+ https?:\/\/(?!127\.0\.0\.1|localhost)/,
   /ERR_NAME_NOT_RESOLVED/,
-  /status of 502 .*\/summarize:0\)$/,
+  /status of (409|502) .*\/summarize:0\)$/,
   // A shell that ends in the moment in which it is closed.
   /status of 404 .*\/pty\/[\w/-]+:0\)$/,
   // The driver's question about a drag, to a preview whose scripts are forbidden.

@@ -82,11 +82,13 @@ test("LaTeX tools lead to a new project and its first edit, and later only where
   expect([shell.workspace.active()?.jobID, shell.workspace.active()?.pdfPage]).toEqual(["k", undefined])
 })
 
-test("a LaTeX project whose id the model made up leaves neither a tab nor a link", async () => {
-  const { shell } = await inSession()
-  const call = { module: "latex", sessionID: "a", projectID: "made-up", title: "修改", steps: [] } as const
-  sendEvent("quorvel:tool-progress", { ...call, status: "running" })
-  sendEvent("quorvel:tool-end", { module: "latex" })
+test.for([
+  { module: "latex", projectID: "made-up" },
+  { module: "writing", documentID: "made-up" }
+] as const)("an id that the model made up leaves neither a tab nor a link ($module)", async (target) => {
+  const { shell } = await inSession({ workspaceTabs: createTabsHost() })
+  sendEvent("quorvel:tool-progress", { ...target, sessionID: "a", title: "修改", steps: [], status: "running" })
+  sendEvent("quorvel:tool-end", { module: target.module })
   expect([shell.workspace.visible(), SessionDocumentRegistry.sessionDocuments("a")]).toEqual([[], []])
 })
 

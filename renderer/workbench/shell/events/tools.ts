@@ -42,8 +42,8 @@ export function routeToolEvents(
     const { module, title, status, steps } = event
     const activity = { module, title, status, steps }
     if (!opensAsTab(module, native)) return setState({ ...panelForProgress(state, event), activity })
-    // Only its result tells that the LaTeX project exists: a model may have made the id up.
-    if (module !== "latex") openTab(module, event)
+    // Only its result tells that a document or a LaTeX project exists: a model may have made the id up.
+    if (module === "review") openTab(module, event)
     setState({ activity, ...reviewOfTab(event) })
   }
 

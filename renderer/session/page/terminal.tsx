@@ -6,7 +6,8 @@ import { useLayout } from "#renderer/state/layout/layout.ts"
 import type { createSizing } from "#renderer/state/panel/sizing.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 
-const HEIGHT = { min: 100, collapse: 50, maxShare: 0.6 }
+/** In a low window, what stands above the terminal keeps its share too. */
+const HEIGHT = { min: 100, collapse: 50, maxShare: 0.6, above: 280 }
 
 interface TerminalPaneProps {
   terminal: Component | undefined
@@ -17,7 +18,8 @@ interface TerminalPaneProps {
 
 export function TerminalPane(props: TerminalPaneProps) {
   const [{ terminal }, { view }, windowHeight] = [useLayout(), useSessionLayout(), createWindowHeight()]
-  const maxHeight = () => windowHeight() * HEIGHT.maxShare
+  const maxHeight = () =>
+    Math.max(HEIGHT.min, Math.min(windowHeight() * HEIGHT.maxShare, windowHeight() - HEIGHT.above))
   const height = () => Math.min(terminal.height(), maxHeight())
   return (
     <div data-slot="terminal" style={props.isBelow ? { flex: `0 1 ${height()}px` } : {}}>

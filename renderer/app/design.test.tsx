@@ -208,3 +208,18 @@ test("in the classic design a half-written draft is found again where it was beg
   }
   await expect.element(editor).not.toHaveTextContent("写到一半")
 })
+
+test("in the classic design the unsent text of a deleted conversation can be moved to a new one", async () => {
+  const server = await startServer()
+  const sessionID = await createSession(server)
+  const { shown } = await openApp(server)
+  shown().settings.general.setNewLayoutDesigns(false)
+  await expect.element(rail).toBeVisible()
+  shown().navigate(legacySessionHref(server.directory, sessionID))
+  await expect.poll(() => shown().location.pathname).toContain(sessionID)
+  await userEvent.fill(editor, "写到一半")
+  await server.client.session.delete({ sessionID })
+  await page.getByRole("button", { name: "把未发送的文字移到新对话" }).click()
+  await expect.element(editor).toHaveTextContent("写到一半")
+  expect(shown().location.pathname).not.toContain(sessionID)
+})

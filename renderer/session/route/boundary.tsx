@@ -2,7 +2,7 @@ import { useNavigate, useParams } from "@solidjs/router"
 import { createEffect, ErrorBoundary, on, type ParentProps, Show, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { base64Encode } from "#renderer/platform/base64.ts"
+import { base64Encode, decode64 } from "#renderer/platform/base64.ts"
 import { ErrorPage } from "#renderer/platform/error/page.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
@@ -55,8 +55,8 @@ function SessionErrorFallback(props: Place & { error: unknown }) {
           <small>
             {name()} · {sessionID()}
           </small>
+          <MoveUnsent tab={{ type: "session", server: key(), sessionId: sessionID() }} />
           <Show when={general.newLayoutDesigns()} fallback={<StartAnother />}>
-            <MoveUnsent tab={{ type: "session", server: key(), sessionId: sessionID() }} />
             <Button icon="xmark-small" onClick={() => tabs.removeSessionTab({ server: key(), sessionId: sessionID() })}>
               {t("session.error.notFound.closeTab")}
             </Button>
@@ -81,8 +81,11 @@ function MoveUnsent(props: { tab: SessionTab }) {
 }
 
 function findUnsent(tab: SessionTab) {
-  const [tabs, server, global] = [useTabs(), useServer(), useGlobal()]
-  const [place, connection] = [tabs.placeOf(tab), server.find(tab.server)]
+  const [tabs, server, global, params] = [useTabs(), useServer(), useGlobal(), useParams<{ dir?: string }>()]
+  // The classic design lists no tab, but its address names the folder.
+  const directory = decode64(params.dir)
+  const place = tabs.placeOf(tab) ?? (directory ? { server: tab.server, directory } : undefined)
+  const connection = server.find(tab.server)
   if (!place || !connection) return undefined
   const { scope } = global.ensureServerCtx(connection).sdk
   const prompt = tabPrompt(tabs, tab, scope, { dir: base64Encode(place.directory), id: tab.sessionId })

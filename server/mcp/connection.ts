@@ -162,6 +162,9 @@ const watch = (client: Client, watcher: Watcher) => {
 const within =
   (ms: number) =>
   <A>(work: Effect.Effect<A, McpError>) =>
-    Effect.timeoutOrElse(work, { duration: ms, orElse: () => new McpError({ message: `Timed out after ${ms} ms` }) })
+    Effect.timeoutOrElse(work, { duration: ms, orElse: () => new McpError({ message: timedOut(ms) }) })
+
+/** A package that has to be fetched first, as by "npx", can take minutes. */
+const timedOut = (ms: number) => `Timed out after ${ms} ms. "timeout" in the server's configuration allows it more.`
 
 const failed = (error: string): McpStatus => ({ status: "failed", error })

@@ -85,7 +85,7 @@ it.live("says why a server can't be had, and connects the others", () => {
     const failed = (error: string) => ({ status: "failed", error: expect.stringContaining(error) })
     expect(await server.request("GET", "/mcp")).toEqual({
       lab: { status: "connected" },
-      mute: failed("imed out"),
+      mute: failed('Timed out after 2000 ms. "timeout" in'),
       off: { status: "disabled" },
       absent: failed("ENOENT"),
       keyless: failed("LAB_KEY is not set"),

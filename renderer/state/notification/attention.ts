@@ -31,12 +31,18 @@ export function holdAttention(scope: ServerScope) {
   }
 
   const onFocus = () => held || request(true)
-  request(document.hasFocus())
-  addEventListener("focus", onFocus)
-  onCleanup(() => {
-    removeEventListener("focus", onFocus)
+  function withdraw() {
     claim.abort()
     held = false
+  }
+  request(document.hasFocus())
+  addEventListener("focus", onFocus)
+  // A page on its way out can no longer take the lock that another one leaves to it.
+  addEventListener("pagehide", withdraw)
+  onCleanup(() => {
+    removeEventListener("focus", onFocus)
+    removeEventListener("pagehide", withdraw)
+    withdraw()
   })
   return () => held
 }

@@ -4,7 +4,8 @@ import { batch, createSignal } from "solid-js"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { persisted, updateUnderLock } from "#renderer/platform/storage/persisted.ts"
 import type { DirectorySDK } from "#renderer/sync/sdk.ts"
 import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"
 import { createFocusRequests } from "./focus.ts"
@@ -18,7 +19,7 @@ export const isMissingTerminal = (error: unknown) => serverErrorBody(error)?._ta
 
 /** Lives as long as the reactive owner. No call rejects. */
 export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionID?: string) {
-  const { t } = useLanguage()
+  const [{ t }, platform] = [useLanguage(), usePlatform()]
   const target = terminalTarget(sdk.scope, sdk.directory, legacySessionID ? [legacySessionID] : [])
   const [state, update, ready] = persisted<TerminalState>(target, { all: [] })
   const [{ reserveFocus, ...focus }, screens] = [createFocusRequests(), createScreens()]
@@ -63,13 +64,15 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
     const entry = find(id)
     const started = entry && (await start(entry.title, "Failed to clone terminal"))
     if (!started) return
-    if (!find(id)) return removeOnServer(started.id)
     replacements.add(started.id)
-    screens.forget(id)
-    update((draft) => {
+    const replace = (draft: TerminalState) => {
       draft.all = draft.all.map((each) => (each.id === id ? { ...started, titleNumber: each.titleNumber } : each))
       if (draft.active === id) draft.active = started.id
-    })
+    }
+    // After a restart every window misses the same terminals, and the first one's replacement serves them all.
+    await updateUnderLock(target, { all: [] }, replace, platform)
+    if (!find(started.id)) return removeOnServer(started.id)
+    screens.forget(id)
   }
 
   async function start(title: string, failure: string) {

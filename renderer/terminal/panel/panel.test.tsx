@@ -130,6 +130,20 @@ test("a cut loses and repeats nothing, and only a restart of the server replaces
   expect(requests.filter(({ url, status }) => url.includes("auth_token") || status === 404)).toEqual([])
 })
 
+test("two windows replace a shell that is gone by one", async () => {
+  const server = await startShells()
+  const first = await openWindow(server)
+  first.command.trigger("terminal.toggle")
+  await expect.poll(status).toBe("open")
+  const [id] = first.ids()
+  await first.close()
+  await server.crash()
+  const windows = [await openWindow(server, first.disk), await openWindow(server, first.disk)]
+  await expect.poll(() => windows.some(({ ids }) => ids()[0] === id)).toBe(false)
+  await expect.poll(async () => (await onServer(server)).length).toBe(1)
+  await expect.poll(() => new Set(windows.flatMap(({ ids }) => ids())).size).toBe(1)
+})
+
 test("an ended shell leaves the tabs and the server, also when no page saw it end", async () => {
   const server = await startShells()
   const first = await openWindow(server)

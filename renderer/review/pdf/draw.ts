@@ -1,5 +1,4 @@
 import { type PDFPageProxy, TextLayer } from "pdfjs-dist"
-import { failed } from "#renderer/platform/failed.ts"
 import "./draw.css"
 
 /** Beyond it a page is drawn less sharp, or a poster at 300 % would take a gigabyte. */
@@ -8,7 +7,7 @@ const MAX_CANVAS_PIXELS = 16_000_000
 /**
  * The picture of a page, `width` CSS pixels wide. It is finished before it is handed over, so the previous one can stay
  * until then; it stretches to fill a positioned parent. The selectable text over it follows: nobody selects in the first
- * moment, and reading it shares the worker with the picture, which she would see that much later.
+ * moment, and she would see the page that much later.
  */
 export async function drawPage(page: PDFPageProxy, width: number, signal: AbortSignal) {
   signal.throwIfAborted()
@@ -21,10 +20,15 @@ export async function drawPage(page: PDFPageProxy, width: number, signal: AbortS
 
   const transform = [canvas.width / viewport.width, 0, 0, canvas.height / viewport.height, 0, 0]
   const picture = page.render({ canvas, viewport, transform })
-  signal.addEventListener("abort", () => picture.cancel())
-  await picture.promise
+  // The worker reads it meanwhile.
   const text = new TextLayer({ textContentSource: page.streamTextContent(), container, viewport })
-  void text.render().catch(failed("read the text of a PDF page"))
+  signal.addEventListener("abort", () => {
+    picture.cancel()
+    text.cancel()
+  })
+  const withoutText = (error: unknown) => signal.aborted || console.warn("Could not read the text of a PDF page", error)
+  await picture.promise
+  void text.render().catch(withoutText)
 
   const drawing = document.createElement("div")
   drawing.dataset["component"] = "pdf-drawing"

@@ -1,4 +1,4 @@
-// Mends faults of Solid 1.9.21, whose versions without them lack other fixes, and of the PDF reader.
+// Mends faults of Solid 1.9.21. Versions without them lack other fixes.
 
 import type { Plugin } from "vite"
 
@@ -21,21 +21,14 @@ const DOCUMENT = {
   [REUSES]: "if (value && prev && prev.nodeType === 3 && prev.data === value)"
 }
 
-/** The reader draws a page in steps and waits for a frame before each, though nobody sees a page before it is finished. */
-const PDF_READER = {
-  "this.#rAF = window.requestAnimationFrame(": "this.#rAF = setTimeout(",
-  "window.cancelAnimationFrame(this.#rAF)": "clearTimeout(this.#rAF)"
-}
-
-export const mendedPackages: Plugin = {
-  name: "mended-packages",
+export const mendedSolid: Plugin = {
+  name: "mended-solid",
   transform: {
-    filter: { id: /\/solid-js\/(web\/)?dist\/(dev|solid|web)\.js|\/pdfjs-dist\/build\/pdf\.mjs/ },
+    filter: { id: /\/solid-js\/(web\/)?dist\/(dev|solid|web)\.js/ },
     handler(code, id) {
-      const faults = id.includes("/pdfjs-dist/") ? PDF_READER : id.includes("/web/") ? DOCUMENT : REACTIVITY
-      for (const [fault, mended] of Object.entries(faults)) {
+      for (const [fault, mended] of Object.entries(id.includes("/web/") ? DOCUMENT : REACTIVITY)) {
         if (code.split(fault).length !== 2)
-          this.error(`${id} has changed. Do the tests of the pages pass without this plugin?`)
+          this.error("Solid has changed. Does kit/solid.test.ts pass without this plugin?")
         code = code.replace(fault, mended)
       }
       return { code, map: null }

@@ -21,7 +21,7 @@ export function launch(profile: string, wanted: Map<string, string>): Launched {
   const args = [
     ...fixedSwitches,
     ...sandboxSwitches,
-    ...(hasDisplay() ? [] : ["--headless=new", "--screen-info={1920x1200}", "--disable-gpu"]),
+    ...(hasDisplay() ? [] : unseen),
     ...Array.from(all, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`))
   ]
   const PATH = [join(import.meta.dirname, "quiet"), process.env["PATH"]].join(delimiter)
@@ -46,6 +46,9 @@ export function launch(profile: string, wanted: Map<string, string>): Launched {
   void ended.then(() => pipe.root.end(new Gone(`The browser has ended. ${complaint}`.trim())))
   return { pipe, ended, endpoint: endpoint.promise, kill: () => child.kill("SIGKILL") }
 }
+
+/** The processor draws, so a GPU process would only be one more to start and to hand every picture to. */
+const unseen = ["--headless=new", "--screen-info={1920x1200}", "--disable-gpu", "--in-process-gpu"]
 
 /** Where the services that have no off switch are sent: the browser refuses this port without trying it. */
 const nowhere = "http://127.0.0.1:1"
@@ -90,7 +93,9 @@ const features = {
     "OptimizationHints",
     "PreconnectToSearch",
     // With it a reload gets a new frame, and what the old page says in "pagehide" reaches nobody.
-    "RenderDocument"
+    "RenderDocument",
+    // A process kept ready for a page that mostly never comes.
+    "SpareRendererForSitePerProcess"
   ]
 }
 

@@ -43,6 +43,8 @@ export default defineConfig({
       {
         extends: "./vite.config.ts",
         root: "renderer",
+        // Every test file loads hundreds of modules, which do not change during a run: the browser need not ask again.
+        server: { headers: { "cache-control": "max-age=86400" } },
         test: {
           name: "browser",
           // After all others: side by side, each would starve the other.

@@ -41,15 +41,19 @@ it.live("waits for the user's word, and a stopped turn leaves nothing running or
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, config: { permission: { "*": "allow", bash: "ask" } } })
     const touched = join(server.project, "touched")
-    model.say({ call: "bash", with: { command: "touch touched" } }, "好的")
+    const commands = ["touch touched 第1章 第2章 第3章", "true"]
+    const calls = commands.map((command) => ({ call: "bash", with: { command } }))
+    model.say(calls, "好的")
     yield* Effect.promise(async () => {
       const session = await server.session()
       const asks = () => server.request<ReadonlyArray<PermissionRequest>>("GET", "/permission")
       const events = server.events()
       await events.next()
       const turn = server.prompt(session, "go")
-      for await (const { type } of events) if (type === "permission.asked") break
-      assert.strictEqual((await asks()).length, 1)
+      let unasked = commands.length
+      for await (const { type } of events) if (type === "permission.asked" && --unasked === 0) break
+      const asked = (await asks()).map(({ metadata }) => metadata["command"])
+      assert.deepStrictEqual(asked, commands)
       await server.request("POST", `/session/${session.id}/abort`)
       assert.deepStrictEqual(await asks(), [])
       assert.propertyVal((await turn).info, "role", "assistant")

@@ -1,7 +1,7 @@
 // Runs one command line in the user's shell.
 
 import { platform } from "node:os"
-import { Effect, Schema } from "effect"
+import { Effect, Schema, Semaphore } from "effect"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { shellCommand } from "#server/project/shell/command.ts"
@@ -82,17 +82,23 @@ export const ShellTool = define(
       return resultOf(command, end, yield* output.finish)
     })
 
+    // Of several commands in one reply, she is asked about the first one first.
+    const oneAtATime = Semaphore.makeUnsafe(1)
+    const judge = Effect.fnUntraced(function* ({ command, workdir = "" }: typeof parameterSchema.Type) {
+      const instance = yield* currentInstance
+      const cwd = absolutePath(instance.directory, yield* Effect.promise(() => nativePath(shell, workdir)))
+      if (!(yield* fs.isDir(cwd))) return yield* new ShellError({ message: `There is no folder ${cwd}` })
+      return { cwd, scan: yield* Effect.promise(() => collect(command, { cwd, instance, shell })) }
+    }, oneAtATime.withPermit)
+
     return {
       description: render(Shell.name(shell), platform(), limits, defaultTimeoutMs),
       parameters: parameterSchema,
       lingerMs: 4000,
       execute: Effect.fnUntraced(function* (args: typeof parameterSchema.Type, context: ToolContext) {
-        const { command, timeout = defaultTimeoutMs, workdir = "" } = args
-        const instance = yield* currentInstance
-        const cwd = absolutePath(instance.directory, yield* Effect.promise(() => nativePath(shell, workdir)))
-        if (!(yield* fs.isDir(cwd))) return yield* new ShellError({ message: `There is no folder ${cwd}` })
-        yield* ask(context, command, yield* Effect.promise(() => collect(command, { cwd, instance, shell })))
-
+        const { command, timeout = defaultTimeoutMs } = args
+        const { cwd, scan } = yield* judge(args)
+        yield* ask(context, command, scan)
         return yield* run({ command, cwd, env: yield* shellEnv(context, cwd), timeoutMs: timeout }, context)
       })
     }

@@ -178,10 +178,19 @@ test("she reviews the changes line by line, and her comments go with the next pr
     `import { appendFileSync } from "node:fs"
     export default async () => (appendFileSync(${JSON.stringify(loads)}, "loaded\\n"), {})`
   )
+  const comparisons = async () => {
+    await review.getByRole("button", { name: "未提交的更改" }).click()
+    const names = await page.getByRole("option").allInnerTexts()
+    await page.keyboard.press("Escape")
+    await page.getByRole("option").first().waitFor({ state: "detached" })
+    return names
+  }
   await review.getByRole("button", { name: "创建 Git 仓库" }).click()
-  await review.getByText("未提交的更改").waitFor()
+  await expect.poll(comparisons).toEqual(["未提交的更改", "上一轮的更改"])
   git("add", ".")
   git("commit", "-m", "初稿")
+  git("switch", "-c", "改写")
+  await expect.poll(comparisons).toEqual(["未提交的更改", "本分支的更改", "上一轮的更改"])
 
   await send("改中间", edit("第 250 段\n", "中间一段\n"))
   await review.getByText("已修改").waitFor()

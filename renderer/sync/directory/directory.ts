@@ -97,8 +97,8 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
       case "vcs.branch.updated": {
         const vcs = withoutAbsent({ ...held.vcs, branch: event.properties.branch })
         update((draft) => overwrite(draft.vcs, vcs))
-        // A read that is under way would bring the old branch back.
-        return loading && inBackground(loads.loadVcs())
+        // A read that is under way would bring the old branch back. A new repository has got its default one meanwhile.
+        return (loading || !vcs.default_branch) && inBackground(loads.loadVcs())
       }
       case "lsp.updated":
         return isActive && inBackground(loads.loadLsp())

@@ -18,7 +18,7 @@ import { loadReviewDiff, watchWorkingTree } from "./working-tree.ts"
 
 const VCS_MODES = { git: "working", branch: "branch", turn: undefined } as const
 const WITHOUT_GIT: readonly ReviewMode[] = ["turn"]
-/** It is what the others are compared with. */
+/** It is what the others are compared with. Before the first commit there is none. */
 const ON_DEFAULT_BRANCH: readonly ReviewMode[] = ["git", "turn"]
 
 /** Version control is asked only while the changes are `wanted`. */
@@ -28,7 +28,7 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
   function modes() {
     if (!hasGit()) return WITHOUT_GIT
     const { branch, default_branch } = sync().data.vcs
-    return branch && branch === default_branch ? ON_DEFAULT_BRANCH : REVIEW_MODES
+    return branch && branch === (default_branch ?? branch) ? ON_DEFAULT_BRANCH : REVIEW_MODES
   }
   const mode = createMemo(() => modes().find((mode) => mode === view().review.mode()) ?? (hasGit() ? "git" : "turn"))
   const watched = createMemo(() => (wanted() ? VCS_MODES[mode()] : undefined))

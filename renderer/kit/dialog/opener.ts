@@ -10,9 +10,13 @@ export function rememberOpener(): () => void {
   const selection = opener?.isContentEditable ? getSelection() : undefined
   const selected = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined
   const href = opener?.matches("a[href]") ? opener.getAttribute("href") : undefined
+  const tree = opener?.closest('[role="tree"]')
   return () => {
-    // A list may have drawn its rows anew meanwhile.
-    const target = opener?.isConnected ? opener : [...document.links].find((link) => link.getAttribute("href") === href)
+    // A list may have drawn its rows anew meanwhile, or lost the row that the dialog was about.
+    const target = opener?.isConnected
+      ? opener
+      : ([...document.links].find((link) => link.getAttribute("href") === href) ??
+        tree?.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]'))
     if (!target || target.closest("[inert]")) return
     target.focus({ preventScroll: true })
     if (!selected || !target.contains(selected.commonAncestorContainer)) return

@@ -80,6 +80,7 @@ test("a file is found, renamed by keyboard, made the main file, deleted and rest
   await userEvent.keyboard("{Enter}{Enter}")
   await expect.element(row("绪论.tex")).toHaveAttribute("aria-selected", "true")
   expect(service.latex.renameFile).toHaveBeenCalledOnce()
+  await expect.element(row("绪论.tex")).toHaveFocus()
 
   await row("绪论.tex").hover()
   await button("更多操作").click()
@@ -90,11 +91,16 @@ test("a file is found, renamed by keyboard, made the main file, deleted and rest
   await button("删除文件").click()
   await page.getByRole("dialog").getByRole("button", { name: "删除文件" }).click()
   await expect.element(row("main.tex")).not.toBeInTheDocument()
+  await expect.element(row("绪论.tex")).toHaveFocus()
   await button("更多").click()
   await item("回收站").click()
-  await button("恢复").click()
-  await button("返回项目文件").click()
+  await expect.element(button("返回项目文件")).toHaveFocus()
+  await userEvent.keyboard("{Tab}{Tab}{Enter}")
+  await expect.element(page.getByText("没有已删除的文件")).toBeVisible()
+  await expect.element(button("返回项目文件")).toHaveFocus()
+  await userEvent.keyboard("{Enter}")
   await expect.element(row("main.tex")).toBeVisible()
+  await expect.element(row("绪论.tex")).toHaveFocus()
 })
 
 test("leaving the name of a new folder creates it, leaving that of a new file does not", async () => {
@@ -115,6 +121,12 @@ test("leaving the name of a new folder creates it, leaving that of a new file do
   await expect.element(row("图")).toBeVisible()
   expect(service.latex.createFolder.mock.calls).toEqual([[service.id, "ch/图", "user-1"]])
   expect(service.latex.createFile).not.toHaveBeenCalled()
+
+  await button("新建或上传").click()
+  await item("新建文件").click()
+  await expect.element(field("文件路径")).toHaveFocus()
+  await userEvent.keyboard("附录.tex{Enter}")
+  await expect.element(row("附录.tex")).toHaveFocus()
 })
 
 test("a drop goes into the folder under it, replaces nothing, and only what failed is sent again", async () => {

@@ -21,6 +21,7 @@ import "./canvas.css"
 /** The PDF, or what can be done about a failed compile, which covers it. */
 const PREVIEW =
   '[data-slot="pdf-layer"]:not([inert]) [data-slot="pdf-scroller"], [data-component="latex-compile-failure"] button'
+const LEAVE_TRASH = '[data-component="latex-sidebar"] header button'
 const HIDE_FILES = '[data-component="latex-sidebar"] header > :last-child button'
 const PANES = { source: "first", preview: "second", split: "split" } as const
 
@@ -74,6 +75,11 @@ export function LatexCanvasContent(props: CanvasProps) {
     focusOn(PREVIEW)
   }
 
+  function openTrash() {
+    canvas.openTrash()
+    focusOn(LEAVE_TRASH)
+  }
+
   return (
     <div
       ref={(root) => {
@@ -90,7 +96,7 @@ export function LatexCanvasContent(props: CanvasProps) {
         filesOpen={canvas.files.isOpen()}
         toggleFiles={toggleFiles}
         find={canvas.editor() && canvas.find}
-        openTrash={canvas.openTrash}
+        openTrash={openTrash}
         showPreview={showPreview}
         onBackHome={props.onBackHome}
         manuscriptReview={props.manuscriptReview}

@@ -1,6 +1,6 @@
 // The project's files, beside the editor.
 
-import { createMemo, createSignal, Show, untrack } from "solid-js"
+import { createEffect, createMemo, createSignal, on, Show, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
@@ -39,6 +39,19 @@ export function LatexSidebar(props: SidebarProps) {
   )
   const [isDropTarget, setDropTarget] = createSignal(false)
   const createsFolder = () => transfers.state.kind === "folder"
+  let aside!: HTMLElement
+
+  // The row, form or button that had the focus goes away with the change that it has made.
+  const shown = () => [state.renameOpen, state.createOpen, state.trashOpen, state.trash]
+  createEffect(on(shown, () => queueMicrotask(reclaimFocus), { defer: true }))
+
+  function reclaimFocus() {
+    if (document.activeElement !== document.body) return
+    const find = (selector: string) => aside.querySelector<HTMLElement>(selector)
+    const inTrash = () => find('[data-slot="trashed-file"] button') ?? find("header button")
+    const target = state.trashOpen ? inTrash() : find('[role="treeitem"][tabindex="0"]')
+    target?.focus()
+  }
 
   function dragOver(event: DragEvent) {
     if (!event.dataTransfer || !carriesFiles(event)) return
@@ -128,8 +141,11 @@ export function LatexSidebar(props: SidebarProps) {
       onDragOver={dragOver}
       onDragLeave={(event) => hasLeft(event) && setDropTarget(false)}
       onDrop={(event) => void drop(event, "")}
-      // A folder's row keeps its drop to itself.
-      ref={(aside) => aside.addEventListener("drop", () => setDropTarget(false), true)}
+      ref={(element) => {
+        aside = element
+        // A folder's row keeps its drop to itself.
+        aside.addEventListener("drop", () => setDropTarget(false), true)
+      }}
     >
       <header>
         <Show when={state.trashOpen}>

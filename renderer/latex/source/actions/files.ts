@@ -125,8 +125,9 @@ export function createLatexFileActions(
       await project.refreshFiles()
     })
     if (!isCurrent()) return
-    setState({ newPath: "", createOpen: false })
+    // Before its form goes, which then leaves the focus to the open file's row.
     await switching.openFile(path)
+    setState({ newPath: "", createOpen: false })
   }
 
   return {

@@ -375,7 +375,7 @@ describe("the pane", () => {
     const textOf = (number: number) => container.querySelector(`[aria-label="第 ${number} 页"]`)?.textContent
     await expect.poll(() => textOf(1)).toBe("中文")
     expect(textOf(50)).toBeUndefined()
-    container.querySelector('[data-component="pdf-pages"]')?.scrollTo(0, 1e6)
+    page.getByRole("region", { name: "PDF 页面" }).element().scrollTo(0, 1e6)
     await expect.poll(() => [textOf(1), textOf(50)]).toEqual([undefined, "中文"])
   })
 

@@ -11,12 +11,13 @@ const WIDEST_FIT = 960
 
 /** At `scale` 1 a page fits the width. It begins at `page`. */
 export default function PdfPages(props: { pdf: PDFDocumentProxy; scale: number; page?: number }) {
+  const { t } = useI18n()
   const column = createPdfColumn({
     pdf: () => props.pdf,
     pageWidth: (room) => Math.min(room, WIDEST_FIT) * props.scale
   })
   createComputed(() => column.showPage(props.page ?? 1))
-  return <PdfScroller column={column} />
+  return <PdfScroller column={column} role="region" aria-label={t("pdf.pages")} />
 }
 
 interface PdfScrollerProps extends ComponentProps<"div"> {

@@ -1,4 +1,5 @@
 const texts = {
+  "pdf.pages": "PDF pages",
   "pdf.page": "Page {{number}}",
   "pdf.pageFailed": "Couldn’t show this page."
 } as const

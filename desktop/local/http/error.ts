@@ -30,5 +30,5 @@ export class HttpError extends Error {
 /** A full disk is the one unplanned failure that the user can mend, so it is named. */
 export function storageFailure(error: unknown) {
   const isFull = error instanceof Error && "errcode" in error && error.errcode === SQLITE_FULL
-  return isFull ? new HttpError("storage", "磁盘空间不足，修改尚未保存") : undefined
+  return isFull ? new HttpError("storage", "磁盘空间不足，修改尚未保存。") : undefined
 }

@@ -42,7 +42,7 @@ test("an editor is told why it is refused, and one whose file is deleted is not 
   const { project, id, editor, stored } = await editing(local, "正文")
   const access = async () => (await local.call("GET", `/latex/hocuspocus/auth?file_id=${id}`)).status
   const stranger = openEditor({ ...local, token: "forged" }, id)
-  expect([await stranger.refusal, stranger.text(), await access()]).toEqual(["登录已失效，请重新登录", "", 200])
+  expect([await stranger.refusal, stranger.text(), await access()]).toEqual(["登录已失效，请重新登录。", "", 200])
   expect(await openEditor(local, "unknown").refusal).toContain("不存在")
 
   await project.call("DELETE", "/files/a.tex")

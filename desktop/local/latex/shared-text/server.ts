@@ -29,7 +29,7 @@ export async function listenForEditors(input: {
 
     onAuthenticate: ({ token, documentName }) =>
       explained(() => {
-        if (authenticate(token) === undefined) throw new HttpError("unauthorized", "登录已失效，请重新登录")
+        if (authenticate(token) === undefined) throw new HttpError("unauthorized", "登录已失效，请重新登录。")
         texts.requireEditable(fileOf(documentName))
       }),
     onLoadDocument: ({ document, documentName }) =>
@@ -70,6 +70,6 @@ async function explained(work: () => void) {
   } catch (error) {
     const refusal = error instanceof HttpError ? error : storageFailure(error)
     console.warn("Refused an editor:", refusal?.message ?? error)
-    throw { reason: refusal?.message ?? "无法读取本地数据库" }
+    throw { reason: refusal?.message ?? "无法读取本地数据库。" }
   }
 }

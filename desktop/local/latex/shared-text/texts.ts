@@ -25,9 +25,9 @@ interface OpenText {
 }
 
 const RETRY_MS = 2000
-const GONE = "文件已被删除，修改无法保存"
-const TRASHED = "文件已移入回收站，恢复后才能继续编辑"
-const NOT_STORED = "无法写入本地数据库，修改尚未保存"
+const GONE = "文件已被删除，修改无法保存。"
+const TRASHED = "文件已移入回收站，恢复后才能继续编辑。"
+const NOT_STORED = "无法写入本地数据库，修改尚未保存。"
 /** The origin of an update that comes from the database. */
 const STORED = Symbol("stored")
 
@@ -43,7 +43,7 @@ export function createTexts(database: Database) {
 
   function requireEditable(fileID: string) {
     const file = describe(fileID)
-    if (file?.kind !== "text") throw new HttpError("not_found", "文件不存在或不是文本文件")
+    if (file?.kind !== "text") throw new HttpError("not_found", "文件不存在或不是文本文件。")
     if (file.isTrashed) throw new HttpError("not_found", TRASHED)
     return file
   }

@@ -65,7 +65,7 @@ export function useLatexRecovery() {
     isCurrent: (...values: NoInfer<Values>) => boolean = () => true
   ) =>
     async (...values: Values) => {
-      console.debug("[latex] opening", { stage })
+      console.debug("[latex] opening", stage)
       try {
         return await operation(...values)
       } catch (error) {

@@ -5,6 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import { pipeline } from "node:stream/promises"
 import { report } from "../failure.ts"
 import { frameFile } from "./frame-files.ts"
+import { receiveParcel } from "./parcels.ts"
 import { fromBrowser, handlerOf, schemePort } from "./scheme.ts"
 
 const frameHost = `localhost:${schemePort + 1}`
@@ -28,7 +29,10 @@ export async function listen(): Promise<string> {
 }
 
 async function serve(request: IncomingMessage, response: ServerResponse) {
-  const answer = request.headers.host === frameHost ? await frameFile(request.url ?? "") : await askProgram(request)
+  const isFrame = request.headers.host === frameHost
+  const answer = isFrame
+    ? await frameFile(request.url ?? "")
+    : ((await receiveParcel(request)) ?? (await askProgram(request)))
   if (!answer) return void response.writeHead(404).end()
   response.writeHead(answer.status, Array.from(answer.headers).flat())
   await pipeline(answer.body ?? [], response)

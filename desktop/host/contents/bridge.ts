@@ -2,6 +2,8 @@
 
 import { randomUUID } from "node:crypto"
 import { readFileSync } from "node:fs"
+import { parcelPath, takeParcel } from "../browser/parcels.ts"
+import { schemePort } from "../browser/scheme.ts"
 import { report } from "../failure.ts"
 import { createEvent } from "../like.ts"
 import type { ToMain, ToPage } from "../page/contract.ts"
@@ -11,7 +13,7 @@ import { pageScript, type Page } from "./page.ts"
 
 const { pack, unpack } = values({
   encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64"),
-  decode: (text) => new Uint8Array(Buffer.from(text, "base64"))
+  decode: (text) => takeParcel(text) ?? new Uint8Array(Buffer.from(text, "base64"))
 })
 const world = "bridge"
 
@@ -56,6 +58,7 @@ export class Bridge {
       page.inject(
         `${onlyInPages} ${pageScript("bridge")}({
           toMain: hostCall,
+          parcels: location.port === "${schemePort}" ? "${parcelPath}" : undefined,
           values: ${pageScript("values")},
           expose: ${pageScript("worlds")}("${far}", "${near}"),
           process: ${JSON.stringify(process)},

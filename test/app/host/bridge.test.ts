@@ -20,7 +20,8 @@ test.for([
   `{ text: "论文\\ud800\\0", list: [1, undefined, null, NaN], big: 2n }`,
   `{ $: "date", text: "1" }`,
   `new Map([[new Date(5), new Set([new Uint8Array([0, 255])])]])`,
-  `new Uint8Array([1, 2, 3]).buffer`
+  `new Uint8Array([1, 2, 3]).buffer`,
+  `[new Uint8Array(150_000).fill(7), new Uint8Array(150_000).fill(8).buffer]`
 ])("%s comes back as it went", async (value) => {
   const shown = await app.page.evaluate<string[]>(`(async () => {
     const show = (value) => JSON.stringify(value, function (key, item) {

@@ -7,21 +7,37 @@ type Listener = ((event: object, ...args: unknown[]) => void) & { original?: Lis
 type Given = {
   /** The binding that only this world has. */
   toMain: (text: string) => void
+  /** The path that takes large bytes. The pages of other sites have none. */
+  parcels: string | undefined
   values: typeof values
   expose: (name: string, value: unknown) => void
   process: object
   preload: (require: (name: string) => object, process: object, module: object, exports: object) => void
 }
 
-export default function bridge({ toMain, values, expose, process, preload }: Given) {
-  const { pack, unpack } = values({
-    encode: (bytes) => bytes.toBase64(),
-    decode: (text) => Uint8Array.fromBase64(text)
-  })
-  const post = (message: ToMain) => toMain(pack(message))
+export default function bridge({ toMain, parcels, values, expose, process, preload }: Given) {
+  const { pack, unpack } = values({ encode, decode: (text) => Uint8Array.fromBase64(text) })
+  const PARCEL_BYTES = 100_000
+  let leaving: Promise<unknown>[] = []
   const calls = new Map<number, PromiseWithResolvers<unknown>>()
   const listeners = new Map<string, Listener[]>()
   let count = 0
+
+  /** As text, a photograph would hold the page up for seconds. Its parcel's name stands in the message instead. */
+  function encode(bytes: Uint8Array<ArrayBuffer>) {
+    if (!parcels || bytes.length < PARCEL_BYTES) return bytes.toBase64()
+    const name = crypto.randomUUID()
+    leaving.push(fetch(parcels + name, { method: "POST", body: new Blob([bytes]) }))
+    return name
+  }
+
+  function post(message: ToMain) {
+    const text = pack(message)
+    if (leaving.length === 0) return toMain(text)
+    const sent = Promise.all(leaving)
+    leaving = []
+    return sent.then(() => toMain(text))
+  }
 
   function on(channel: string, listener: Listener) {
     listeners.set(channel, [...(listeners.get(channel) ?? []), listener])
@@ -48,11 +64,11 @@ export default function bridge({ toMain, values, expose, process, preload }: Giv
       }
       return on(channel, Object.assign(once, { original }))
     },
-    send: (channel: string, ...args: unknown[]) => post({ channel, args }),
+    send: (channel: string, ...args: unknown[]) => void post({ channel, args }),
     async invoke(channel: string, ...args: unknown[]) {
-      const answer = Promise.withResolvers()
-      post({ channel, args, call: ++count })
-      calls.set(count, answer)
+      const [call, answer] = [++count, Promise.withResolvers()]
+      calls.set(call, answer)
+      await post({ channel, args, call })
       return answer.promise
     }
   }
@@ -79,7 +95,7 @@ export default function bridge({ toMain, values, expose, process, preload }: Giv
     const exports = {}
     preload(require, process, { exports }, exports)
   } catch (failed) {
-    post({ failed })
+    void post({ failed })
   }
 }
 

@@ -81,6 +81,10 @@ test("a file is found, renamed by keyboard, made the main file, deleted and rest
   await expect.element(row("绪论.tex")).toHaveAttribute("aria-selected", "true")
   expect(service.latex.renameFile).toHaveBeenCalledOnce()
   await expect.element(row("绪论.tex")).toHaveFocus()
+  await userEvent.keyboard("{Tab}{Tab}{Tab}{Enter}")
+  await expect.element(item("设为主文件")).toHaveFocus()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(button("更多操作")).toHaveFocus()
 
   await row("绪论.tex").hover()
   await button("更多操作").click()

@@ -156,6 +156,7 @@ test("the row menu pins, groups, forks, archives and deletes", async () => {
   await expect.element(button("已归档")).not.toBeInTheDocument()
   await choose("引言", "p")
   await expect.poll(() => listed("置顶")).toEqual(["引言"])
+  await expect.element(row("引言")).toHaveFocus()
 
   async function moveToNew(name: string, section: string) {
     await row(name).click({ button: "right" })

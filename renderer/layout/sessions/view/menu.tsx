@@ -76,6 +76,7 @@ function SessionItems(props: {
     if (controller.menuDisabled()) return
     const session = row.kind === "session" ? row.session : await controller.draftMenu.resolve(row.draft)
     if (session) await action(session)
+    focusRow(row.key)
   }
 
   function toggleUnread({ id }: ListedSession) {
@@ -155,4 +156,12 @@ function SessionItems(props: {
       </Item>
     </>
   )
+}
+
+/** Unless the focus has gone elsewhere: the row's button was disabled meanwhile, or the row is in another group now. */
+function focusRow(key: string) {
+  if (document.activeElement !== document.body) return
+  const rows = [...document.querySelectorAll<HTMLElement>("[data-session-row]")]
+  const row = rows.find(({ dataset }) => dataset["sessionRow"] === key)
+  row?.querySelector<HTMLElement>('[data-slot="item"]')?.focus()
 }

@@ -30,6 +30,8 @@ export type WindowOptions = {
 const root = join(import.meta.dirname, "..")
 const appPages = /^(mq:\/\/renderer|http:\/\/localhost:6174)\//
 const framePages = /^isolated-app:/
+/** What the terminal's package says when the machine was late with a frame. */
+const lateFrame = /^task queue exceeded allotted deadline/
 /** They end only what hangs. */
 const startLimitMs = 120_000
 const stepLimitMs = 60_000
@@ -124,7 +126,7 @@ async function drive(app: Launched, transport: Transport, address: RegExp) {
   })
   context.on("console", (message) => {
     const { url, lineNumber } = message.location()
-    if (["error", "warning"].includes(message.type()))
+    if (["error", "warning"].includes(message.type()) && !lateFrame.test(message.text()))
       complaints.push(`console ${message.type()}: ${message.text()} (${url}:${lineNumber})`)
   })
   context.on("requestfailed", (request) => {

@@ -43,5 +43,5 @@ test("where the agent server has no browser, the user is given the sign-in page 
   await page.getByRole("button", { name: "打开登录页面" }).click()
   expect(openExternal.mock.calls).toEqual([[url]])
   signedIn.resolve(Response.json({ status: "connected" }))
-  await expect.element(page.getByText("请在浏览器中登录 文献。")).not.toBeInTheDocument()
+  await expect.element(page.getByText("请在浏览器中登录文献。")).not.toBeInTheDocument()
 })

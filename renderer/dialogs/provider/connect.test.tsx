@@ -193,10 +193,10 @@ test("a wrong code is refused in its field, and the right one connects", async (
   }
   await openDialog(await startServer(), () => <DialogConnectProvider />, { fetch: provider })
   await button(/scripted/i).click()
-  await field("账号 授权码").fill("AB-13")
+  await field("账号授权码").fill("AB-13")
   await userEvent.keyboard("{Enter}")
   await expect.element(page.getByText("授权码有误或已过期。")).toBeVisible()
-  await field("账号 授权码").fill("AB-12")
+  await field("账号授权码").fill("AB-12")
   await userEvent.keyboard("{Enter}")
   await closed()
 })

@@ -224,7 +224,7 @@ test("on the chosen server a provider is edited with its secrets kept, moved wit
 
   await button("移除 校内模型").click()
   await page.getByRole("button", { name: "移除", exact: true }).click()
-  await expect.element(page.getByText("已断开 校内模型")).toBeVisible()
+  await expect.element(page.getByText("已断开校内模型")).toBeVisible()
   expect((await configOf(server)).provider?.["campus"]).toBeUndefined()
   expect((await configOf(own)).provider).toBeUndefined()
 })

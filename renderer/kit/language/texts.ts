@@ -32,13 +32,24 @@ export const loadDictionary = async (locale: Locale): Promise<Dictionary> =>
 /** Follows its two arguments where they are signals. */
 export function createTranslator(dictionary: () => Dictionary, tag: () => string): Translator {
   const t = (key: string, params?: Record<string, string | number>) =>
-    (dictionary()[key] ?? key).replace(/{{\s*(\w+)\s*}}/g, (_, name: string) => String(params?.[name] ?? ""))
+    fillIn(dictionary()[key] ?? key, (name) => String(params?.[name] ?? ""))
   const plural = (key: string, count: number, params?: object) => {
     const exact = `${key}.${pluralCategory(tag(), count)}`
     return t(exact in dictionary() ? exact : `${key}.other`, { ...params, count })
   }
   return { t, plural }
 }
+
+/** The Chinese texts have spaces around Latin names and digits. A Chinese name is written without. */
+const fillIn = (text: string, valueOf: (name: string) => string) =>
+  text.replace(/( ?){{\s*(\w+)\s*}}( ?)/g, (slot, before: string, name: string, after: string, start: number) => {
+    const value = valueOf(name)
+    const joinsLeft = isHan(text[start - 1]) && isHan(value[0])
+    const joinsRight = isHan(value.at(-1)) && isHan(text[start + slot.length])
+    return `${joinsLeft ? "" : before}${value}${joinsRight ? "" : after}`
+  })
+
+const isHan = (letter = "") => /\p{Script=Han}/u.test(letter)
 
 const pluralRules = new Map<string, Intl.PluralRules>()
 

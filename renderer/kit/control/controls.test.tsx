@@ -35,7 +35,7 @@ test("clearing a field keeps the focus in it, and copies nothing", async () => {
     <TextInputV2 value={value()} showClearButton showCopyButton onClearClick={() => setValue("")} onCopyClick={copy} />
   ))
   await page.getByRole("textbox").click()
-  await button("Clear").click()
+  await userEvent.keyboard("{Tab}{Enter}")
   await expect.element(page.getByRole("textbox")).toHaveValue("")
   await expect.element(page.getByRole("textbox")).toHaveFocus()
   expect(copy).not.toHaveBeenCalled()

@@ -29,6 +29,7 @@ export function TextInputV2(props: TextInputProps) {
   )
   const leadingIcon = children(() => frame.leadingIcon)
   const clears = () => button.showClearButton
+  let label!: HTMLLabelElement
   return (
     <div
       data-component="text-input-v2"
@@ -40,7 +41,7 @@ export function TextInputV2(props: TextInputProps) {
       classList={{ ...frame.classList, [frame.class ?? ""]: true }}
     >
       {/* A label, so that a click on the icon reaches the input. */}
-      <label data-slot="text-input-v2-value">
+      <label ref={label} data-slot="text-input-v2-value">
         <Show when={leadingIcon()}>
           <span data-slot="text-input-v2-leading-icon">{leadingIcon()}</span>
         </Show>
@@ -61,9 +62,12 @@ export function TextInputV2(props: TextInputProps) {
             clears() ? (button.clearLabel ?? t("ui.common.clear")) : (button.copyLabel ?? t("ui.message.copy"))
           }
           disabled={rest.disabled}
-          // Whoever clears a field goes on typing in it.
-          onMouseDown={(event) => clears() && event.preventDefault()}
-          onClick={(event) => (clears() ? button.onClearClick : button.onCopyClick)?.(event)}
+          onClick={(event) => {
+            if (!clears()) return button.onCopyClick?.(event)
+            button.onClearClick?.(event)
+            // Whoever clears a field goes on typing in it.
+            label.control?.focus()
+          }}
         />
       </Show>
     </div>

@@ -219,6 +219,8 @@ test("she reviews the changes line by line, and her comments go with the next pr
     await page.keyboard.press("ArrowRight")
     await review.getByText(`${name} 的新稿`).waitFor()
   }
+  await review.getByRole("button", { name: "打开文件" }).press("Enter")
+  await page.getByRole("tab", { name: "稿.md" }).and(page.locator(":focus")).waitFor()
   expect(readFileSync(loads, "utf8")).toBe("loaded\n")
 })
 

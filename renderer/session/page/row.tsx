@@ -43,27 +43,31 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
   const isSplit = () => !isNarrow() && (hasPanel() || hasTerminal())
   const isStacked = () => hasPanel() && hasTerminal()
   const isBelow = () => isStacked() || isNarrow()
+  const isCovered = () => isNarrow() && hasPanel()
   const maxWidth = () => Math.max(SESSION_PANEL_WIDTH_MIN, room().row - SIDE_WIDTH_MIN)
   const isTreeAlone = () => !view().reviewPanel.opened() && !hasTerminal()
   const wantedWidth = () =>
     isTreeAlone() ? room().row - GAP - layout.fileTree.width() : Math.min(layout.session.width(), maxWidth())
   const width = () => Math.max(SESSION_PANEL_WIDTH_MIN, wantedWidth())
 
-  // The focus is lost with what had it, and an input method can only start in a field that has it.
+  // The focus is lost with what had it or is covered now, and an input method can only start in a field that has it.
+  let column!: HTMLDivElement
   let stack: HTMLDivElement | undefined
-  const reclaimFocus = () => document.activeElement === document.body && focusEditor(activeEditor())
-  const shown = () => [hasPanel(), view().reviewPanel.opened(), layout.fileTree.opened(), hasTerminal()]
-  createComputed(on(shown, () => stack?.contains(document.activeElement) && queueMicrotask(reclaimFocus)))
+  const isLost = () =>
+    document.activeElement === document.body || (isCovered() && column.contains(document.activeElement))
+  const reclaimFocus = () => isLost() && (isCovered() ? stack?.focus() : focusEditor(activeEditor()))
+  const shown = () => [isCovered(), view().reviewPanel.opened(), layout.fileTree.opened(), hasPanel(), hasTerminal()]
+  createComputed(on(shown, () => row.contains(document.activeElement) && queueMicrotask(reclaimFocus), { defer: true }))
 
   return (
     <div
       ref={row}
       data-component="session-row"
       data-narrow={flag(isNarrow())}
-      data-covered={flag(isNarrow() && hasPanel())}
+      data-covered={flag(isCovered())}
       data-animated={flag(!sizing.active() && (hasPanel() || !hasTerminal()))}
     >
-      <div data-slot="session-column" style={{ width: isSplit() ? `${width()}px` : "100%" }}>
+      <div ref={column} data-slot="session-column" style={{ width: isSplit() ? `${width()}px` : "100%" }}>
         {props.children}
         <Show when={isSplit() && !isTreeAlone()}>
           <ResizeHandle
@@ -76,7 +80,7 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
         </Show>
       </div>
       <Show when={hasPanel() || hasTerminal()}>
-        <div ref={stack} data-slot="side-stack">
+        <div ref={stack} data-slot="side-stack" tabIndex={-1}>
           <Show when={hasPanel()}>
             <Dynamic component={props.sidePanel?.View} stacked={isStacked()} sizing={sizing} />
           </Show>

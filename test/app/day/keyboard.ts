@@ -130,6 +130,11 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   expect(conclusions()).toEqual(["新", "新", "新"])
 
   await page.keyboard.press("Control+Shift+r")
+  await page.locator('[data-slot="side-stack"]:focus').waitFor()
+  await page.keyboard.press("Control+`")
+  await page.getByRole("textbox", { name: "Terminal input" }).and(page.locator(":focus")).waitFor()
+  await page.keyboard.press("Control+`")
+  await page.locator('[data-slot="side-stack"]:focus').waitFor()
   const lines = page.getByRole("group", { name: "Lines." })
   // The first file is the empty one that the command made.
   await page.getByRole("button", { name: "Next file" }).waitFor()

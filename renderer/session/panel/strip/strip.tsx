@@ -67,10 +67,17 @@ function TabList(props: StripProps) {
   const [pointed, setPointed] = createSignal(false)
   let list!: HTMLDivElement
   onMount(() => createFileTabListSync(list, props.panel.activeTab))
-  // A tab that is closed from the keyboard takes the focus with it.
+  // A tab that is closed from the keyboard takes the focus with it, as does the review that a file is opened from.
   const takeFocus = () =>
     document.activeElement === document.body && list.querySelector<HTMLElement>('[aria-selected="true"]')?.focus()
-  createEffect(on(() => props.panel.panelTabs(), takeFocus, { defer: true }))
+  // A new tab is selected by an effect of its own.
+  createEffect(
+    on(
+      () => props.panel.panelTabs(),
+      () => queueMicrotask(takeFocus),
+      { defer: true }
+    )
+  )
   const slotOf = (tab: string) => [...list.children].find((slot) => slot.getAttribute("data-value") === tab)
 
   return (

@@ -3,6 +3,8 @@ import "./draw.css"
 
 /** Beyond it a page is drawn less sharp, or a poster at 300 % would take a gigabyte. */
 const MAX_CANVAS_PIXELS = 16_000_000
+/** A narrower page is drawn larger than it is shown: thin strokes would vanish, and with them the whole of a 一. */
+const LEGIBLE_WIDTH = 600
 
 /**
  * The picture of a page, `width` CSS pixels wide. It is finished before it is handed over, so the previous one can stay
@@ -12,7 +14,8 @@ const MAX_CANVAS_PIXELS = 16_000_000
 export async function drawPage(page: PDFPageProxy, width: number, signal: AbortSignal) {
   signal.throwIfAborted()
   const viewport = page.getViewport({ scale: width / page.getViewport({ scale: 1 }).width })
-  const density = Math.min(devicePixelRatio, 2, Math.sqrt(MAX_CANVAS_PIXELS / (viewport.width * viewport.height)))
+  const wanted = width < LEGIBLE_WIDTH ? 2 : devicePixelRatio
+  const density = Math.min(wanted, 2, Math.sqrt(MAX_CANVAS_PIXELS / (viewport.width * viewport.height)))
   const canvas = document.createElement("canvas")
   canvas.width = Math.floor(width * density)
   canvas.height = Math.floor(viewport.height * density)

@@ -69,7 +69,7 @@ test("an address lives as long as somebody holds it", async () => {
   const { store } = setUp()
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const blob = await store.putDataUrl(IMAGE)
+  const blob = await store.putAddress(IMAGE)
   const release = store.retain([{ blob }])
   vi.runAllTimers()
   expect(await readable(blob.url)).toBe("pixels")

@@ -23,8 +23,8 @@ export interface DraftStore extends TextStore {
   /** Gives each blob in the value its address, in place. */
   openBlobs(value: unknown): Promise<void>
   putBlob(blob: Blob): Promise<BlobReference>
-  /** Stores the bytes of a data address, as an image restored from a sent message has. */
-  putDataUrl(address: string): Promise<BlobReference>
+  /** Stores the bytes behind an address of a data or object URL, as an image restored from a sent message has. */
+  putAddress(address: string): Promise<BlobReference>
   /** Keeps the addresses of all blobs in the value readable until the returned function is called. */
   retain(value: unknown): () => void
 }
@@ -78,7 +78,7 @@ export function createDraftStore(driver: DraftDriver): DraftStore {
     return blobHolders(value).flatMap((holder) => {
       const { id } = holder.blob
       holder.blob = { id }
-      return id.startsWith("data:") ? [moveOnce(id).then((id) => (holder.blob = { id }))] : []
+      return isContentUrl(id) ? [moveOnce(id).then((id) => (holder.blob = { id }))] : []
     })
   }
 
@@ -86,7 +86,7 @@ export function createDraftStore(driver: DraftDriver): DraftStore {
   function moveOnce(address: string) {
     const known = moved.get(address)
     if (known) return known
-    const moving = driver.putBlob(blobOfDataUrl(address))
+    const moving = blobAt(address).then(driver.putBlob)
     const forget = () => moved.delete(address)
     moved.set(address, moving)
     moving.then(() => setTimeout(forget, UNHELD_ADDRESS_MS), forget)
@@ -108,7 +108,7 @@ export function createDraftStore(driver: DraftDriver): DraftStore {
       return driver.remove(key)
     },
     putBlob,
-    putDataUrl: async (address) => putBlob(blobOfDataUrl(address)),
+    putAddress: async (address) => putBlob(await blobAt(address)),
     retain(value) {
       const releases = blobHolders(value).map((holder) => addresses.hold(holder.blob.id))
       return () => releases.splice(0).forEach((release) => release())
@@ -165,14 +165,17 @@ function recordsIn(value: unknown): Record<string, unknown>[] {
   return isRecord(value) ? [value, ...Object.values(value).flatMap(recordsIn)] : []
 }
 
+/** An address that leads to the bytes by itself; the id of a stored blob does not. */
+export const isContentUrl = (address: string) => /^(?:data|blob):/.test(address)
+
+const blobAt = async (address: string) =>
+  address.startsWith("blob:") ? (await fetch(address)).blob() : blobOfDataUrl(address)
+
 /** Decoded by hand: `fetch` would need "data:" in the page's content security policy. */
-function blobOfDataUrl(address: string) {
+export function blobOfDataUrl(address: string) {
   const [head, type = "", base64] = /^data:([^;,]*)[^,]*?(;base64)?,/.exec(address) ?? []
   if (!head) throw new Error("Not a data address")
   const body = address.slice(head.length)
   if (!base64) return new Blob([decodeURIComponent(body)], { type })
-  const binary = atob(body)
-  const bytes = new Uint8Array(binary.length)
-  for (let index = 0; index < bytes.length; index++) bytes[index] = binary.charCodeAt(index)
-  return new Blob([bytes], { type })
+  return new Blob([Uint8Array.fromBase64(body)], { type })
 }

@@ -6,7 +6,7 @@ import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import type { PromptContextItem } from "../state/items.ts"
 import { type Prompt, type PromptMode, promptText } from "../state/parts.ts"
-import type { BuiltPart } from "./request.ts"
+import { type BuiltPart, withAttachments } from "./request.ts"
 
 export interface SendingServer {
   sdk: ServerSDK
@@ -45,6 +45,7 @@ export async function post({ sdk }: SendingServer, { sessionID, directory }: Ses
       sdk.client.session.shell({ sessionID, directory, messageID: id, agent, model, command: text })
     )
   }
+  const options = { fetch: async (request: Request) => sdk.fetch(await withAttachments(request, parts)) }
   const files = parts.filter((part) => part.type === "file").map(attachmentOf)
   if (command) {
     const notes = parts.flatMap((part) => (part.type === "text" && part.synthetic ? [part.text] : []))
@@ -54,13 +55,13 @@ export async function post({ sdk }: SendingServer, { sessionID, directory }: Ses
     return untilStored(
       sdk,
       id,
-      api.session.command({ sessionID, id, agent, model: choice, command, arguments: typed, files })
+      api.session.command({ sessionID, id, agent, model: choice, command, arguments: typed, files }, options)
     )
   }
   const agents = parts
     .filter((part) => part.type === "agent")
     .map(({ name, source }) => ({ name, ...mentionOf(source) }))
-  await api.session.prompt({ sessionID, id, agent, model, variant, text, files, agents, legacyParts: parts })
+  await api.session.prompt({ sessionID, id, agent, model, variant, text, files, agents, legacyParts: parts }, options)
 }
 
 /** Rejects when the server can't be asked. */

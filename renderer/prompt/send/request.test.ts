@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import type { ContextItemInput } from "../state/items.ts"
 import { type Prompt, selectionFromLines, textPart } from "../state/parts.ts"
 import { formatCommentNote, parseCommentNote, readCommentMetadata } from "./comment-note.ts"
-import { buildRequestParts } from "./request.ts"
+import { buildRequestParts, withAttachments } from "./request.ts"
 
 const lines = (start: number, end: number) => selectionFromLines({ start, end })
 const file = (path: string) => ({ type: "file", path, content: `@${path}`, start: 0, end: path.length + 1 }) as const
@@ -15,7 +15,7 @@ test("the ids are drawn in another order than the list has", () => {
   const parts = buildRequestParts({
     prompt: [file("a.md"), { type: "agent", name: "plan", content: "@plan", start: 5, end: 10 }],
     context: [{ type: "file", path: "b.md", comment: "改" }],
-    images: [{ mime: "image/png", filename: "图.png", dataUrl: "data:image/png;base64," }],
+    images: [{ mime: "image/png", filename: "图.png", url: "data:image/png;base64," }],
     sessionDirectory: "/p"
   })
   const names = (list: typeof parts) => list.map((part) => (part.type === "file" ? part.filename : part.type))
@@ -28,6 +28,20 @@ test("the ids are drawn in another order than the list has", () => {
     "text",
     "图.png"
   ])
+})
+
+test("large attachments leave whole, each in its place", async () => {
+  const contents = [1_300_000, 5].map((length) => Uint8Array.from({ length }, (_, index) => index % 251))
+  const images = contents.map((bytes, index) => {
+    const url = URL.createObjectURL(new Blob([bytes]))
+    return { mime: "image/png", filename: `图${index}.png`, url }
+  })
+  const parts = buildRequestParts({ prompt: [textPart("看图")], context: [], images, sessionDirectory: "/p" })
+  const body = JSON.stringify({ parts, agent: "build" })
+  const sent = await withAttachments(new Request("/", { method: "POST", body }), parts)
+  const urls = contents.map((bytes) => `data:image/png;base64,${bytes.toBase64()}`)
+  const whole = parts.map((part) => (part.type === "file" ? { ...part, url: urls.shift() } : part))
+  expect(await sent.json()).toEqual({ parts: whole, agent: "build" })
 })
 
 test.each([

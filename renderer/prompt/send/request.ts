@@ -20,7 +20,7 @@ export type BuiltPart = Exclude<RequestPart, { type: "subtask" }> & { id: string
 interface RequestInput {
   prompt: Prompt
   context: readonly ContextItemInput[]
-  images: readonly (Pick<ImagePart, "mime" | "filename" | "sourcePath"> & { dataUrl: string })[]
+  images: readonly (Pick<ImagePart, "mime" | "filename" | "sourcePath"> & { url: string })[]
   sessionDirectory: string
 }
 
@@ -34,8 +34,8 @@ export function buildRequestParts({ prompt, context, images, sessionDirectory }:
     .map((agent) => identified({ type: "agent", name: agent.name, source: spanOf(agent) }))
   const used = new Set(files.map((file) => file.url))
   const items = context.flatMap((item) => contextParts(item, sessionDirectory, used))
-  const attachments = images.map(({ mime, dataUrl, sourcePath, filename }) =>
-    identified({ type: "file", mime, url: dataUrl, filename: sourcePath ?? filename })
+  const attachments = images.map(({ mime, url, sourcePath, filename }) =>
+    identified({ type: "file", mime, url, filename: sourcePath ?? filename })
   )
   return [...words, ...files, ...items, ...agents, ...attachments]
 }
@@ -55,15 +55,39 @@ export class MissingAttachmentError extends Error {
   }
 }
 
-/** Under the attachment's own type: stored bytes have none. */
-export async function blobDataUrl({ blob: { url }, mime, filename }: ImagePart) {
+/**
+ * An object URL of its own for the message, which may outlive the prompt's. Under the attachment's own type: stored bytes
+ * have none.
+ */
+export async function attachmentUrl({ blob: { url }, mime, filename }: ImagePart) {
   if (!url) throw new MissingAttachmentError(filename)
+  if (url.includes(";base64,")) return `data:${mime};base64,${url.slice(url.indexOf(",") + 1)}`
   try {
-    const address = url.includes(";base64,") ? url : await readAsDataUrl(await (await fetch(url)).blob())
-    return `data:${mime};base64,${address.slice(address.indexOf(",") + 1)}`
+    return URL.createObjectURL(new Blob([await (await fetch(url)).blob()], { type: mime }))
   } catch (error) {
     throw new MissingAttachmentError(filename, error)
   }
+}
+
+/** A multiple of 3, so that the texts of the pieces make one. */
+const PIECE_BYTES = 600_000
+
+/** With the attachments' bytes in place of their object URLs. As one text they would hold the page up for seconds. */
+export async function withAttachments(request: Request, parts: readonly BuiltPart[]) {
+  const body: BlobPart[] = []
+  let rest = await request.text()
+  for (const part of parts) {
+    if (part.type !== "file" || !part.url.startsWith("blob:")) continue
+    const [before = "", after = ""] = rest.split(part.url)
+    body.push(`${before}data:${part.mime};base64,`)
+    const bytes = await (await fetch(part.url)).blob()
+    for (let start = 0; start < bytes.size; start += PIECE_BYTES) {
+      const piece = await bytes.slice(start, start + PIECE_BYTES).arrayBuffer()
+      body.push(new Blob([new Uint8Array(piece).toBase64()]))
+    }
+    rest = after
+  }
+  return new Request(request, { method: "POST", body: new Blob([...body, rest]) })
 }
 
 const identified = <const Given extends RequestPart>(part: Given) => ({ id: generateID("part"), ...part })
@@ -110,11 +134,3 @@ const absolutePath = (directory: string, path: string) =>
 
 const fileUrl = (path: string, selection: FileSelection | undefined) =>
   `file://${encodeFilePath(path)}${selection ? `?start=${selection.startLine}&end=${selection.endLine}` : ""}`
-
-const readAsDataUrl = (blob: Blob) =>
-  new Promise<string>((resolve, reject) => {
-    const reader = new FileReader()
-    reader.addEventListener("load", () => resolve(reader.result as string))
-    reader.addEventListener("error", () => reject(reader.error))
-    reader.readAsDataURL(blob)
-  })

@@ -6,7 +6,7 @@ import { pathOnServer } from "#renderer/sync/server/path.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import { isImage } from "../state/parts.ts"
 import { isStored, type OutgoingPrompt, post, type SendingServer, type SessionAddress } from "./post.ts"
-import { blobDataUrl, buildRequestParts, type BuiltPart, toOptimisticPart } from "./request.ts"
+import { attachmentUrl, buildRequestParts, type BuiltPart, toOptimisticPart } from "./request.ts"
 import { waitForPromptWorktree } from "./worktree.ts"
 
 interface SendInput {
@@ -141,7 +141,7 @@ const readImages = ({ sdk }: SendingServer, { prompt }: OutgoingPrompt) =>
     prompt.filter(isImage).map(async (image) => ({
       ...image,
       sourcePath: image.sourcePath && pathOnServer(sdk.server, image.sourcePath),
-      dataUrl: await blobDataUrl(image)
+      url: await attachmentUrl(image)
     }))
   )
 

@@ -41,7 +41,7 @@ async function richPrompt({ platform }: Awaited<ReturnType<typeof openComposer>>
     textPart("看 "),
     { type: "file", path: "docs/a.md", content: "@docs/a.md", start: 2, end: 12 },
     textPart(" now", 12),
-    { type: "image", id: "1", filename: "图.png", mime: "image/png", blob: await platform.draftStore.putDataUrl(PIXEL) }
+    { type: "image", id: "1", filename: "图.png", mime: "image/png", blob: await platform.draftStore.putAddress(PIXEL) }
   ]
 }
 
@@ -147,7 +147,7 @@ test("an attachment that is gone or damaged is named, and the prompt stays", asy
     [expect.stringContaining("图.png")]
   ])
 
-  const blob = await page.platform.draftStore.putDataUrl("data:image/png;base64,iVBORw==")
+  const blob = await page.platform.draftStore.putAddress("data:image/png;base64,iVBORw==")
   page.prompt.set([textPart("看图"), { type: "image", id: "2", filename: "图 1.0.png", mime: "image/png", blob }])
   await page.handleSubmit()
   expect([page.text(), notices()]).toEqual([

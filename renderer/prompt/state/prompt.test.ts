@@ -6,7 +6,7 @@ import { createDisk, createTestPlatform } from "#renderer/test/platform.tsx"
 import { openComposer } from "#renderer/test/prompt.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
-import { blobDataUrl } from "../send/request.ts"
+import { attachmentUrl } from "../send/request.ts"
 import { isImage, promptText, selectionFromLines, textPart } from "./parts.ts"
 import { createPromptStateValue, promptStore } from "./state.ts"
 
@@ -50,7 +50,12 @@ test("each session's prompt survives a restart, with its picture stored once bes
   expect([...disk.drafts.values()].join()).not.toContain("data:image")
 
   const after = await openComposer(server, { sessionID, platform: createTestPlatform({}, disk) })
-  expect([after.text(), await blobDataUrl(after.prompt.current().find(isImage)!)]).toEqual(["未发送", url])
+  const picture = await fetch(await attachmentUrl(after.prompt.current().find(isImage)!))
+  expect([after.text(), picture.headers.get("content-type"), await picture.bytes()]).toEqual([
+    "未发送",
+    "image/png",
+    new Uint8Array([1, 2, 3])
+  ])
 
   // Before it has loaded.
   const loading = after.prompt.capture(other)

@@ -2,6 +2,7 @@
 
 import { batch } from "solid-js"
 import type { Part } from "#common/message.ts"
+import { isContentUrl } from "#renderer/platform/storage/draft-store.ts"
 import {
   type AgentMention,
   arePromptsEqual,
@@ -83,7 +84,7 @@ function selectionFromFileUrl(url: string) {
 }
 
 function imageOf(part: Part, name: string): ImagePart | undefined {
-  if (part.type !== "file" || part.source || !part.url.startsWith("data:")) return undefined
+  if (part.type !== "file" || part.source || !isContentUrl(part.url)) return undefined
   const { id, mime, url, filename = name } = part
   return { type: "image", id, filename, mime, blob: { id: url, url } }
 }

@@ -4,6 +4,7 @@ import { createEffect, untrack } from "solid-js"
 import { snapshot } from "#renderer/kit/state.ts"
 import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
 import { ServerScope } from "#renderer/platform/scope.ts"
+import { isContentUrl } from "#renderer/platform/storage/draft-store.ts"
 import { type Persisted, persisted, type Ready } from "#renderer/platform/storage/persisted.ts"
 import { sessionPromptTarget } from "#renderer/platform/storage/target.ts"
 import { legacyKey } from "#renderer/state/layout/session/prune.ts"
@@ -29,18 +30,18 @@ export function createPromptSession(tabs: Tabs, server: ServerScope, scope: Prom
   const afterLoad: typeof update = (change) =>
     untrack(ready) ? update(change) : void ready.promise.then(() => update(change))
 
-  // An image restored from a sent message carries its bytes in its id, which every keystroke would copy.
+  // An image restored from a sent message is in no store yet.
   const moved = new Set<string>()
   createEffect(() => {
     for (const { id, blob } of record.prompt.filter(isImage)) {
-      if (blob.id.startsWith("data:") && !moved.has(id)) void moveToBlobStore(id, blob.id)
+      if (isContentUrl(blob.id) && !moved.has(id)) void moveToBlobStore(id, blob.id)
     }
   })
 
   async function moveToBlobStore(id: string, address: string) {
     moved.add(id)
     try {
-      const blob = await platform.draftStore.putDataUrl(address)
+      const blob = await platform.draftStore.putAddress(address)
       update(({ prompt }) => Object.assign(prompt.find((part) => isImage(part) && part.id === id) ?? {}, { blob }))
       moved.delete(id)
     } catch (error) {

@@ -65,6 +65,7 @@ export function createServerSdkContext(server: ServerConnection, scope: ServerSc
       void detection.detect()
       link.retryNow()
     },
+    fetch,
     /** The first-generation client. Its calls reject when they fail. */
     client,
     createClient,

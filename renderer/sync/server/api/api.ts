@@ -133,6 +133,8 @@ type OfIntegration = At & { integrationID: string }
 
 export interface RequestOptions {
   readonly signal?: AbortSignal
+  /** Sends this call in place of the client's own. */
+  readonly fetch?: (request: Request) => Promise<Response>
 }
 
 type List<Item, Input = unknown> = Call<At & Input, Located<readonly Item[]>>

@@ -10,6 +10,7 @@ import { readPartText, type SessionData, SKIP_PARTS } from "#renderer/sync/sessi
 import type { MessageEvent } from "#renderer/sync/session/events.ts"
 import { compareMessages, messageKey } from "#renderer/sync/session/order.ts"
 import type { SessionServices } from "#renderer/sync/session/services.ts"
+import { withShortUrl } from "./attachment.ts"
 import { appendDelta, isOpenText } from "./delta.ts"
 import { changedMessageID, type Entry, mergePage, type Optimistic, type Page, type Range, unsettle } from "./merge.ts"
 
@@ -83,7 +84,7 @@ export function createTranscript(
 
   function putPart(draft: SessionData, part: Part) {
     const parts = draft.part[part.messageID]
-    if (parts) upsert(parts, part)
+    if (parts) upsert(parts, withShortUrl(part))
     else setParts(draft, part.messageID, [part])
     delete draft.part_text_accum_delta[part.id]
   }
@@ -97,7 +98,7 @@ export function createTranscript(
   function setParts(draft: SessionData, messageID: string, parts: readonly Part[]) {
     for (const { id } of held.part[messageID] ?? []) delete draft.part_text_accum_delta[id]
     if (parts.length > 0) {
-      setList(draft.part, messageID, snapshot([...parts]))
+      setList(draft.part, messageID, snapshot(parts.map(withShortUrl)))
       withParts.add(messageID)
     } else {
       delete draft.part[messageID]

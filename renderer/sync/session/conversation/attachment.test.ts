@@ -1,0 +1,24 @@
+import { expect, test } from "vitest"
+import type { FilePart } from "#common/message.ts"
+import { withShortUrl } from "./attachment.ts"
+
+const photograph = new Uint8Array(200_000).fill(7)
+const part: FilePart = {
+  id: "prt_1",
+  messageID: "msg_1",
+  sessionID: "ses_1",
+  type: "file",
+  mime: "image/png",
+  url: `data:image/png;base64,${photograph.toBase64()}`
+}
+
+test("a photograph has one short URL, and what is quoted in the text keeps its own", async () => {
+  const short = withShortUrl(part)
+  const picture = await fetch("url" in short ? short.url : "")
+  expect([picture.headers.get("content-type"), await picture.bytes()]).toEqual(["image/png", photograph])
+  expect(withShortUrl(part)).toEqual(short)
+
+  const source = { type: "file", path: "a", text: { value: "@a", start: 0, end: 2 } } as const
+  const quoted = { ...part, id: "prt_2", source }
+  expect(withShortUrl(quoted)).toBe(quoted)
+})

@@ -1,0 +1,20 @@
+import type { Part } from "#common/message.ts"
+import { blobOfDataUrl } from "#renderer/platform/storage/draft-store.ts"
+
+const LONG_URL = 100_000
+/** By part, as long as the page lives. */
+const objectUrls = new Map<string, string>()
+
+/**
+ * The server gives a photograph as a data URL. Each copy, comparison and drawing of such a text holds the page up, so the
+ * store has an object URL in its place.
+ */
+export function withShortUrl(part: Part): Part {
+  // What is quoted in the text goes back into the prompt, and into its store, with this URL.
+  if (part.type !== "file" || part.source) return part
+  if (part.url.startsWith("blob:")) objectUrls.set(part.id, part.url)
+  if (part.url.length < LONG_URL || !part.url.startsWith("data:")) return part
+  const url = objectUrls.get(part.id) ?? URL.createObjectURL(blobOfDataUrl(part.url))
+  objectUrls.set(part.id, url)
+  return { ...part, url }
+}

@@ -71,13 +71,8 @@ function TabList(props: StripProps) {
   const takeFocus = () =>
     document.activeElement === document.body && list.querySelector<HTMLElement>('[aria-selected="true"]')?.focus()
   // A new tab is selected by an effect of its own.
-  createEffect(
-    on(
-      () => props.panel.panelTabs(),
-      () => queueMicrotask(takeFocus),
-      { defer: true }
-    )
-  )
+  const takeFocusSoon = () => queueMicrotask(takeFocus)
+  createEffect(on(() => props.panel.panelTabs(), takeFocusSoon, { defer: true }))
   const slotOf = (tab: string) => [...list.children].find((slot) => slot.getAttribute("data-value") === tab)
 
   return (

@@ -21,9 +21,9 @@ export function createFileTabListSync(list: HTMLElement, activeTab: Accessor<str
     list.scrollLeft += Math.sign(event.deltaY) * WHEEL_STEP
   }
 
+  // Each look at a size begins with a report. Tabs grow later too: the first one, when the changes have been counted.
   const observer = new ResizeObserver(revealActiveTab)
-  observer.observe(list)
-  createEffect(on(activeTab, revealActiveTab))
+  createEffect(on(activeTab, () => [list, ...list.children].forEach((element) => observer.observe(element))))
   list.addEventListener("wheel", scrollSideways, { passive: false })
   onCleanup(() => {
     cancelAnimationFrame(frame)

@@ -9,7 +9,7 @@ type Gone = "exited" | "missing"
 export type ConnectionStatus =
   | { kind: "connecting" }
   | { kind: "open" }
-  | { kind: "waiting"; cause: unknown }
+  | { kind: "waiting"; cause: unknown; tries: number }
   | { kind: Gone }
 
 type Input = string | Uint8Array<ArrayBuffer>
@@ -82,7 +82,7 @@ export function connect({ remote, write, onReplay, onStatus, onTextLost, ...opti
 
   function retry(cause: unknown) {
     retryTimer = setTimeout(() => attempt(true), Math.min(250 * 2 ** tries++, 4000))
-    onStatus({ kind: "waiting", cause })
+    onStatus({ kind: "waiting", cause, tries })
     endTypeAhead()
   }
 

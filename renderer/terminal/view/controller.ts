@@ -15,6 +15,9 @@ import type { TerminalList } from "../list/list.ts"
 import { TERMINAL_KEYBINDS } from "../terminal.ts"
 import type { Widget } from "./widget.ts"
 
+/** After two seconds. When the app quits or restarts, the server may close its sockets before the page has gone. */
+const TRIES_BEFORE_WARNING = 4
+
 /** "broken": the widget could not be made, which says nothing about the terminal's program. */
 type ViewStatus = ConnectionStatus | { kind: "broken"; cause: unknown }
 
@@ -54,7 +57,8 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
   }
 
   async function onStatus(next: ConnectionStatus) {
-    if (next.kind === "waiting") console.warn("The terminal is not connected", next.cause)
+    if (next.kind === "waiting" && next.tries === TRIES_BEFORE_WARNING)
+      console.warn("The terminal is not connected", next.cause)
     if (next.kind === "open") connected()
     // These two usually end this view, and then there is nothing to say.
     if (next.kind === "missing") await recover()

@@ -1,6 +1,6 @@
 // What makes CodeMirror an editor: history, cursor, line numbers and keys.
 
-import { defaultKeymap, history, historyKeymap, indentWithTab } from "@codemirror/commands"
+import { defaultKeymap, history, historyKeymap, indentWithTab, simplifySelection } from "@codemirror/commands"
 import { bracketMatching } from "@codemirror/language"
 import { Compartment, EditorSelection, EditorState, type Extension, type StateCommand } from "@codemirror/state"
 import {
@@ -38,7 +38,9 @@ export const editingBasics = (save: () => void): Extension => [
       }
     },
     { key: "Enter", run: breakLine, shift: breakLine },
-    ...defaultKeymap,
+    ...defaultKeymap.filter(({ run }) => run !== simplifySelection),
+    // A single selection stays, for its button, which Escape and Tab lead to.
+    { key: "Escape", run: (view) => view.state.selection.ranges.length > 1 && simplifySelection(view) },
     ...historyKeymap,
     indentWithTab
   ])

@@ -270,7 +270,7 @@ describe("quoting", () => {
     const button = page.getByRole("button", { name: "添加到对话" })
     editor.select(6, 10)
     await button.click()
-    await button.click()
+    await userEvent.keyboard("{Escape}{Tab}{Enter}")
     const quoted = { from: 6, to: 10, startLine: 4, endLine: 5, text: "乙\n丙\n", context: editor.text() }
     expect(onQuote.mock.calls).toEqual([[quoted], [quoted]])
     await expect.element(button).not.toBeInTheDocument()

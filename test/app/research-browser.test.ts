@@ -83,7 +83,7 @@ test("tabs live as long as their conversation's browser, and its cookies longer"
   await expect.poll(state).toMatchObject({ title: "", failed: true })
   // The panel tells of it. The browser's own words would be in a language of its own.
   const failure = await desk.app.pageAt(/^chrome-error:/)
-  await expect.poll(() => failure.evaluate("getComputedStyle(document.documentElement).display")).toBe("none")
+  await expect.poll(() => failure.evaluate("document.body.checkVisibility()")).toBe(false)
 
   const [first, second] = (await state()).tabs.map(({ id }) => id)
   await ask(page, "quorvel.browser.closeTab", second!)

@@ -343,6 +343,7 @@ test("the frame's dock hears that work goes on, and that it has ended when the c
   await userEvent.keyboard("hi{Enter}")
   await expect.poll(() => setWorking.mock.lastCall).toEqual([true])
   await page.getByRole("button", { name: "沉浸编辑" }).click()
+  await expect.element(page.getByRole("textbox")).toHaveFocus()
   unmount()
   expect([enter.mock.calls.length, setWorking.mock.lastCall]).toEqual([1, [false]])
 })

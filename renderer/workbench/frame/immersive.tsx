@@ -7,6 +7,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { ResizeHandleV2 } from "#renderer/kit/panel/resize/separator.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { immersiveMinHeight } from "../immersive/layout.ts"
 import { useShell } from "../shell/context.ts"
 import "./immersive.css"
@@ -21,6 +22,11 @@ export function ImmersiveDockHeader() {
   function fold(collapsed: boolean) {
     immersive.setCollapsed(collapsed)
     queueMicrotask(() => bar.querySelector("button")?.focus())
+  }
+
+  function exit() {
+    immersive.exit()
+    queueMicrotask(() => focusEditor(activeEditor()))
   }
 
   return (
@@ -65,7 +71,7 @@ export function ImmersiveDockHeader() {
         <Show when={running() || immersive.working()}>
           <span role="status">{running()?.steps.at(-1) || running()?.title || t("quorvel.immersive.working")}</span>
         </Show>
-        <ImmersiveExitButton label={t("quorvel.immersive.exit")} onClick={immersive.exit} />
+        <ImmersiveExitButton label={t("quorvel.immersive.exit")} onClick={exit} />
       </div>
     </>
   )

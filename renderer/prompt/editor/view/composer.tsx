@@ -5,6 +5,7 @@ import { Dynamic } from "solid-js/web"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useComposerSlots } from "../slots.ts"
 import type { PromptInputV2Controller } from "../use-controller.ts"
@@ -44,9 +45,16 @@ function ImmersiveEditorButton(props: { working: boolean }) {
   const [dock, { t }] = [useShellSidebar()?.immersive, useLanguage()]
   createEffect(() => dock?.setWorking(props.working))
   onCleanup(() => dock?.setWorking(false))
+
+  /** The pressed button goes away. */
+  function enter() {
+    dock?.enter()
+    queueMicrotask(() => focusEditor(activeEditor()))
+  }
+
   return (
     <Show when={dock?.available() && !dock.enabled()}>
-      <Button data-action="prompt-immersive" variant="outline-accent" size="compact" onClick={() => dock?.enter()}>
+      <Button data-action="prompt-immersive" variant="outline-accent" size="compact" onClick={enter}>
         {t("quorvel.immersive.enter")}
         <Icon name="arrow-right" size="small" />
       </Button>

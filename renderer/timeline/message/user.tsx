@@ -12,6 +12,7 @@ import { AttachmentCardV2, CommentCardV2 } from "#renderer/prompt/attachment/car
 import { ImagePreview } from "#renderer/prompt/attachment/preview.tsx"
 import { typeLabel } from "#renderer/prompt/attachment/type-label.ts"
 import type { SentComment } from "#renderer/prompt/send/comment-note.ts"
+import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { agentName } from "#renderer/state/model/agent-name.ts"
 import { CopyButton, MessageActionButton } from "../part/action.tsx"
@@ -46,7 +47,7 @@ export function UserMessageDisplay(props: {
       <Show when={text()} fallback={<UserMessageComments comments={comments()} />}>
         <div data-slot="user-message-bubble" data-comments={flag(comments().length)}>
           <Index each={highlightMentions(text(), props.parts)}>
-            {(segment) => <span data-highlight={segment().highlight}>{segment().text}</span>}
+            {(segment) => <span data-highlight={segment().highlight}>{divideLongText(segment().text)}</span>}
           </Index>
           <UserMessageComments comments={comments()} bounded />
         </div>

@@ -1,5 +1,6 @@
 // Prompt parts as the content of an editable element, and back.
 
+import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 import { type AgentMention, type FileMention, type InlinePart, textPart } from "../../state/parts.ts"
 import { withOffsets } from "../store.ts"
 
@@ -121,7 +122,9 @@ function nodesOf(part: InlinePart) {
 function piecesOf(text: string) {
   const pieces = text.match(LONG_PIECES) ?? [text]
   return pieces.flatMap((piece, index) =>
-    index < pieces.length - 1 ? [piece.slice(0, -1), document.createElement("br")] : [piece]
+    index < pieces.length - 1
+      ? [...divideLongText(piece.slice(0, -1)), document.createElement("br")]
+      : divideLongText(piece)
   )
 }
 

@@ -60,7 +60,7 @@ test("typing keeps all that a mention carries", async () => {
 
 test("whatever is inserted anywhere arrives unchanged, and is one step of undo", () => {
   const documents = [[""], ["甲乙"], ["甲\n"], ["\n甲\n\n乙 "], [pill], ["甲\n", pill, "\n"], [pill, " ", pill, "乙"]]
-  const long = `${"长".repeat(1000)}\n\n\n文\n`
+  const long = `${"长".repeat(2500)}\n\n\n文\n`
   const insertions = [["x"], ["  x  "], ["a\nb"], ["a\n"], ["\na"], ["a\n\n"], ["\t<b>&amp;\u00a0"], [pill, " "]]
   const partsOf = (pieces: (string | FileMention)[]) =>
     withOffsets(pieces.map((piece) => (typeof piece === "string" ? textPart(piece) : piece)))
@@ -92,6 +92,22 @@ test("line breaks are typed and deleted one at a time", async () => {
   expect(text()).toBe("a\n\n")
   await userEvent.keyboard("{Backspace}{Backspace}")
   expect(text()).toBe("a")
+})
+
+test.for([
+  ["{Backspace}x", "甲x丙丁"],
+  ["{Delete}x", "甲乙x丁"],
+  ["{ArrowRight}x", "甲乙丙x丁"],
+  ["{ArrowLeft}x", "甲x乙丙丁"],
+  ["{ArrowRight}{ArrowLeft}{Backspace}x", "甲x丙丁"],
+  ["{ArrowRight}{Backspace}{Backspace}x", "甲x丁"]
+] as const)("where a line without end is divided, %s gives %s", async ([keys, result]) => {
+  const [before, after] = ["文".repeat(1998), "字".repeat(500)]
+  const { element, text, setCaret } = open([textPart(`${before}甲乙丙丁${after}`)])
+  expect(element.childNodes[0]?.textContent).toBe(`${before}甲乙`)
+  setCaret(2000)
+  await userEvent.keyboard(keys)
+  expect(text()).toBe(before + result + after)
 })
 
 test("a change from elsewhere waits for the end of a composition, and neither is lost", async () => {

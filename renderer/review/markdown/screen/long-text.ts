@@ -7,14 +7,16 @@ const piece = new RegExp(`[^]{1,${PIECE_LENGTH}}(?:$|(?<=[\\s，。；、,;]))|[
  * font in many files that takes the square of the time: 360,000 characters without a line break held the window up for
  * minutes.
  */
+export function divideLongText(text: string): (string | HTMLElement)[] {
+  const pieces = (text.length > PIECE_LENGTH && text.match(piece)) || [text]
+  return pieces.flatMap((text, index) => (index > 0 ? [document.createElement("wbr"), text] : text))
+}
+
 export function divideLongTexts(content: DocumentFragment) {
   const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT)
   const long: Text[] = []
   for (let node = walker.nextNode(); node instanceof Text; node = walker.nextNode()) {
     if (node.length > PIECE_LENGTH && !node.parentElement?.closest("svg")) long.push(node)
   }
-  for (const node of long) {
-    const pieces = node.data.match(piece) ?? []
-    node.replaceWith(...pieces.flatMap((text, index) => (index > 0 ? [document.createElement("wbr"), text] : text)))
-  }
+  for (const node of long) node.replaceWith(...divideLongText(node.data))
 }

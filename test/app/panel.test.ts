@@ -186,6 +186,7 @@ test("she reviews the changes line by line, and her comments go with the next pr
     return names
   }
   await review.getByRole("button", { name: "创建 Git 仓库" }).click()
+  await review.and(page.locator(":focus")).waitFor()
   await expect.poll(comparisons).toEqual(["未提交的更改", "上一轮的更改"])
   git("add", ".")
   git("commit", "-m", "初稿")

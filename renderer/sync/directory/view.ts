@@ -74,6 +74,10 @@ export function createDirSyncContext(
     get project() {
       return findById(server.projects(), store.project)
     },
+    /** All folders outside of a repository share one record, also with repositories that have no commit yet. */
+    get hasGit() {
+      return this.project?.id === "global" ? Boolean(store.vcs.branch) : this.project?.vcs === "git"
+    },
     get directory() {
       return store.path.directory
     },

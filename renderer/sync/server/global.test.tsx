@@ -98,3 +98,11 @@ test("a directory hears its own events by type, and managed settings turn its sh
   await expect.poll(() => heard).toEqual(["这里"])
   await expect.poll(page.titles).toEqual(["这里"])
 })
+
+test("a repository without a commit is known as one, whatever other folder was opened last", async () => {
+  const server = await startServer()
+  await server.client.project.initGit()
+  await server.client.project.current({ directory: `${server.directory}/..` })
+  const page = await openPage(server)
+  await expect.poll(() => page.sync().hasGit).toBe(true)
+})

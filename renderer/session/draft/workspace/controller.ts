@@ -15,7 +15,7 @@ export function createNewSessionWorkspaceController() {
   const [sdk, sync, server] = [useSDK(), useSync(), useServerSync()]
   const [chosen, setChosen] = createSignal<string>()
 
-  const git = () => sync().project?.vcs === "git"
+  const git = () => sync().hasGit
   const root = () => (git() && sync().project?.worktree) || sdk().directory
   const workspaces = () => sync().project?.sandboxes ?? []
   // Somebody who has never used a second checkout is not asked about one.

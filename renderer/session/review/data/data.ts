@@ -24,7 +24,7 @@ const ON_DEFAULT_BRANCH: readonly ReviewMode[] = ["git", "turn"]
 /** Version control is asked only while the changes are `wanted`. */
 export function createSessionReviewData(wanted: Accessor<boolean>) {
   const [sdk, sync, { view }, turnDiffs] = [useSDK(), useSync(), useSessionLayout(), useTurnDiffs()]
-  const hasGit = createMemo(() => sync().project?.vcs === "git")
+  const hasGit = createMemo(() => sync().hasGit)
   function modes() {
     if (!hasGit()) return WITHOUT_GIT
     const { branch, default_branch } = sync().data.vcs

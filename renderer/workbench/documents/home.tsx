@@ -9,6 +9,7 @@ import { useBodies } from "../bodies.ts"
 import { recentsScope } from "../scope/key.ts"
 import { useShell } from "../shell/context.ts"
 import { accountKey } from "../shell/state/account.ts"
+import { focusSelectedTab } from "../tabs/focus.ts"
 import { currentModuleName } from "../tabs/tab.ts"
 import { forgetDocumentVisit, legacyWordVisits, readDocumentVisits } from "../tabs/visits.ts"
 
@@ -62,13 +63,6 @@ function AccountHome(props: HomeProps & { account: DesktopAccount }) {
       deletion={deletion}
     />
   )
-}
-
-/** The home has gone, and with it the row or the menu that had the focus. */
-function focusSelectedTab() {
-  const { activeElement, body } = document
-  if (activeElement !== body && activeElement?.checkVisibility()) return
-  document.querySelector<HTMLElement>('[data-workspace-tab][aria-selected="true"]')?.focus()
 }
 
 /** The tabs record the visits: those of this window send an event, those of another change the storage. */

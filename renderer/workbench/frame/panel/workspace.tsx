@@ -5,6 +5,7 @@ import { Dynamic } from "solid-js/web"
 import { useBodies, type WorkbenchBodies } from "../../bodies.ts"
 import { clearLatexSelection, selectLatex } from "../../latex/selection.ts"
 import { useShell } from "../../shell/context.ts"
+import { focusSelectedTab } from "../../tabs/focus.ts"
 import type { WorkspaceEditor, WorkspaceTab } from "../../tabs/tab.ts"
 import { useWritingSelection } from "../native/selection.ts"
 import { NativeWorkspaceTab } from "../native/tab.tsx"
@@ -132,7 +133,10 @@ function LatexTab(props: { bodies: NonNullable<WorkbenchBodies["latex"]>; tab: W
             path ? void selectLatex(native, scope, { projectID, path }) : clearLatexSelection(native, scope, projectID)
           }
           onOpenProject={openProject}
-          onBackHome={() => workspace.selectModule("latex")}
+          onBackHome={() => {
+            workspace.selectModule("latex")
+            queueMicrotask(focusSelectedTab)
+          }}
           onWorkspaceState={(patch) => workspace.patch(props.tab.id, patch)}
           registerEditor={registerEditor}
         />

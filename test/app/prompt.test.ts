@@ -68,7 +68,7 @@ test("a permission is asked in the editor's place, answered once, and what was t
   expect(desk.app.errors).toEqual([])
 })
 
-test("questions are answered together, and leave an input method its Enter", async () => {
+test("questions are answered together, also after a reload, and leave an input method its Enter", async () => {
   const desk = await sharedDesk()
   const options = (...labels: string[]) => labels.map((label) => ({ label, description: "" }))
   const questions = [
@@ -86,6 +86,8 @@ test("questions are answered together, and leave an input method its Enter", asy
   await desk.app.press("Enter")
   await dock.getByRole("textbox").fill(" e ")
   expect(posted(desk, /\/reply$/)).toEqual([])
+  await page.reload()
+  await eventually(() => dock.getByRole("textbox").inputValue()).toContain("e")
   await button(desk, "提交").click()
   await page.getByText("明白了").waitFor()
   expect(bodies(desk, /\/reply$/)).toEqual([{ answers: [["B"], ["C", "e"]] }])

@@ -1,11 +1,14 @@
 import { onCleanup, untrack } from "solid-js"
 import type { QuestionInfo, QuestionRequest } from "#common/question.ts"
-import { createState, type State } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { persisted, removePersisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
 import { useKeepTyped } from "#renderer/prompt/history/keep-typed.ts"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import { textPart } from "#renderer/prompt/state/parts.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { answerOf, type Choice, emptyChoice, isMissing, pick, pickCustom } from "./answer.ts"
 import { createQuestionReply } from "./reply.ts"
@@ -20,20 +23,18 @@ interface Working {
   minimized: boolean
 }
 
-/** By request id, so that a look at another session loses nothing. */
-const working = new Map<string, State<Working>>()
-
 const NO_QUESTION: QuestionInfo = { question: "", header: "", options: [] }
 
 export function createQuestionController(props: { request: QuestionRequest; onSubmit: () => void }) {
-  const [sync, keepTyped, { t }] = [useSync(), useKeepTyped(), useLanguage()]
+  const [sdk, sync, platform, keepTyped, { t }] = [useSDK(), useSync(), usePlatform(), useKeepTyped(), useLanguage()]
   const { id, sessionID, questions } = untrack(() => props.request)
   /** Or the answer is on its way: the event of its arrival may be faster than the response. */
   let isAnswered = false
-  const [state, update] =
-    working.get(id) ??
-    createState<Working>({ tab: 0, choices: questions.map(emptyChoice), editing: false, minimized: false })
-  working.set(id, [state, update])
+  const { scope, directory } = untrack(sdk)
+  // Neither a look at another session nor a reload of the page loses anything.
+  const target = Persist.serverSession(scope, directory, sessionID, `question:${id}`)
+  const unanswered: Working = { tab: 0, choices: questions.map(emptyChoice), editing: false, minimized: false }
+  const [state, update] = persisted(target, unanswered, platform)
 
   const { sending, reply, reject } = createQuestionReply({
     request: () => props.request,
@@ -50,8 +51,8 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
   onCleanup(() => {
     // The user only looks at another session.
     if (sync().data.question[sessionID]?.some((request) => request.id === id)) return
-    working.delete(id)
     const typed = state.choices.flatMap(({ custom }) => custom.trim() || []).join("\n")
+    removePersisted(target, platform)
     if (typed && !isAnswered) keepTyped([textPart(typed)])
   })
 

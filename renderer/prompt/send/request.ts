@@ -74,10 +74,11 @@ const PIECE_BYTES = 600_000
 
 /** With the attachments' bytes in place of their object URLs. As one text they would hold the page up for seconds. */
 export async function withAttachments(request: Request, parts: readonly BuiltPart[]) {
+  const attachments = parts.filter((part) => part.type === "file").filter(({ url }) => url.startsWith("blob:"))
+  if (attachments.length === 0) return request
   const body: BlobPart[] = []
   let rest = await request.text()
-  for (const part of parts) {
-    if (part.type !== "file" || !part.url.startsWith("blob:")) continue
+  for (const part of attachments) {
     const [before = "", after = ""] = rest.split(part.url)
     body.push(`${before}data:${part.mime};base64,`)
     const bytes = await (await fetch(part.url)).blob()

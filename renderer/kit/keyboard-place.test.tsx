@@ -1,0 +1,74 @@
+import { createSignal, For, Show } from "solid-js"
+import { beforeEach, expect, test } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { mount } from "#renderer/test/platform.tsx"
+import { keepKeyboardPlace } from "./keyboard-place.ts"
+
+const button = (name: string) => page.getByRole("button", { name, exact: true })
+
+beforeEach(() =>
+  mount(() => {
+    const [rows, setRows] = createSignal(["一", "二", "三"])
+    const [playing, setPlaying] = createSignal(false)
+    const [saving, setSaving] = createSignal(false)
+    const [isOpen, setOpen] = createSignal(true)
+    const save = () => (setSaving(true), void setTimeout(() => setSaving(false), 400))
+    return (
+      <div ref={keepKeyboardPlace}>
+        <button>开头</button>
+        <main>
+          <Show when={isOpen()} fallback={<button>另一页</button>}>
+            <div>
+              <ul>
+                <For each={rows()}>
+                  {(row) => (
+                    <li>
+                      {row}
+                      <button
+                        onClick={() => setRows((rows) => rows.filter((other) => other !== row))}
+                      >{`删除${row}`}</button>
+                    </li>
+                  )}
+                </For>
+              </ul>
+              <Show when={playing()} fallback={<button onClick={() => setPlaying(true)}>播放</button>}>
+                <button onClick={() => setPlaying(false)}>停止</button>
+              </Show>
+              <button disabled={saving()} onClick={save}>
+                保存
+              </button>
+              <button onClick={({ currentTarget }) => currentTarget.blur()}>放开</button>
+              <button onClick={() => setOpen(false)}>离开</button>
+            </div>
+          </Show>
+        </main>
+      </div>
+    )
+  })
+)
+
+test.each([
+  ["a row that goes away", ["删除二"], "删除三"],
+  ["the last rows", ["删除三", "删除二"], "删除一"],
+  ["all rows", ["删除三", "删除二", "删除一"], "播放"],
+  ["a button that becomes another one", ["播放"], "停止"],
+  ["a button that is disabled while it works", ["保存"], "保存"]
+])("after %s, the keyboard goes on there", async (_, pressed, next) => {
+  for (const name of pressed) {
+    button(name).element().focus()
+    await userEvent.keyboard("{Enter}")
+    await expect.poll(() => document.activeElement).not.toBe(document.body)
+  }
+  await expect.element(button(next)).toHaveFocus()
+})
+
+test.each([
+  ["放开", () => userEvent.keyboard("{Enter}")],
+  ["离开", () => userEvent.keyboard("{Enter}")],
+  ["删除二", () => button("删除二").click()]
+])("after “%s” nothing takes the focus by itself", async (name, press) => {
+  button(name).element().focus()
+  await press()
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(document.activeElement).toBe(document.body)
+})

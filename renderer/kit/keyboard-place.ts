@@ -1,0 +1,58 @@
+// Who works with the keyboard goes on where she was. A control that its own work disables or removes takes the focus with
+// it. Unless a better place is chosen, it then goes back to the control, or to what stands in its place.
+
+const CONTROL =
+  ':is(a[href], button, input, textarea, select, [tabindex], [contenteditable="true"]):not(:disabled, [tabindex^="-"])'
+/** After a whole page has gone, the next one says where she goes on. */
+const PAGE = 'main, [role="tabpanel"]'
+/** For whoever knows the better place. */
+const PATIENCE_MS = 150
+
+export function keepKeyboardPlace(root: HTMLElement) {
+  let byKeyboard = false
+  let timer: number | undefined
+  addEventListener("keydown", () => (byKeyboard = true), true)
+  addEventListener("pointerdown", () => (byKeyboard = false), true)
+  root.addEventListener("focusin", () => clearTimeout(timer))
+  root.addEventListener("focusout", ({ target: control, relatedTarget }) => {
+    clearTimeout(timer)
+    if (!byKeyboard || relatedTarget || !(control instanceof HTMLElement)) return
+    // It is still in the page, also when it is about to be removed.
+    const [places, wasDisabled] = [placesOf(control), control.matches(":disabled")]
+    const recover = () => {
+      if (document.activeElement !== document.body) return
+      if (control.matches(":disabled") && control.checkVisibility()) timer = setTimeout(recover, PATIENCE_MS)
+      else if (!isUsable(control)) nearest(places)?.focus()
+      else if (wasDisabled) control.focus()
+    }
+    timer = setTimeout(recover, PATIENCE_MS)
+  })
+}
+
+interface Place {
+  parent: Element
+  before: Element | null
+}
+
+/** From the inside out. */
+function placesOf(control: Element) {
+  const places: Place[] = []
+  for (let element = control, parent; (parent = element.parentElement) && !parent.matches(PAGE); element = parent)
+    places.push({ parent, before: element.previousElementSibling })
+  return places
+}
+
+function nearest(places: readonly Place[]) {
+  for (const { parent, before } of places) {
+    if (!parent.checkVisibility()) continue
+    const now = before?.parentElement === parent ? before.nextElementSibling : parent.firstElementChild
+    for (const element of [now, now?.nextElementSibling, before]) {
+      const control = element && [element, ...element.querySelectorAll(CONTROL)].find(isUsable)
+      if (control) return control
+    }
+  }
+  return undefined
+}
+
+const isUsable = (element: Element): element is HTMLElement =>
+  element.matches(CONTROL) && element.checkVisibility({ visibilityProperty: true }) && !element.closest("[inert]")

@@ -106,6 +106,22 @@ it.live("a command's long output is cut once, and the file that holds all of it 
   )
 })
 
+it.live("of several commands in one reply, she is asked about the first one first", () =>
+  withLocationTools(folderWith(), ({ call, asks }) =>
+    Effect.gen(function* () {
+      const commands = ["touch 第1章 第2章 第3章", "true"]
+      yield* Effect.all(
+        commands.map((command) => call("shell", { command })),
+        { concurrency: "unbounded" }
+      )
+      assert.deepStrictEqual(
+        asks.flatMap(({ resources }) => resources),
+        commands
+      )
+    })
+  )
+)
+
 it.live("a command is stopped when its time is over", () =>
   withLocationTools(folderWith(), ({ call }) =>
     Effect.gen(function* () {

@@ -1,7 +1,7 @@
 // Runs one command line in the user's shell.
 
 import { platform } from "node:os"
-import { Effect, Schedule, Schema } from "effect"
+import { Effect, Schedule, Schema, Semaphore } from "effect"
 import { ConfigV2, latest } from "#server/config/v2/config.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { shellCommand } from "#server/project/shell/command.ts"
@@ -99,6 +99,15 @@ function* make() {
     }
   }, Effect.scoped)
 
+  // Of several commands in one reply, she is asked about the first one first.
+  const oneAtATime = Semaphore.makeUnsafe(1)
+  const judge = Effect.fnUntraced(function* (command: string, workdir: string) {
+    const cwd = absolutePath(directory, yield* Effect.promise(() => nativePath(shell, workdir)))
+    if (!(yield* fs.isDir(cwd))) return yield* new ToolFailure({ message: `There is no folder ${cwd}` })
+    const place = { cwd, instance: { directory, worktree: directory }, shell }
+    return { cwd, scan: yield* Effect.promise(() => collect(command, place)) }
+  }, oneAtATime.withPermit)
+
   return ToolV2.make({
     description: render(Shell.name(shell), platform(), limits, defaultTimeoutMs),
     permission: "bash",
@@ -109,10 +118,7 @@ function* make() {
     ],
     execute: ({ command, timeout = defaultTimeoutMs, workdir = "" }, context) =>
       Effect.gen(function* () {
-        const cwd = absolutePath(directory, yield* Effect.promise(() => nativePath(shell, workdir)))
-        if (!(yield* fs.isDir(cwd))) return yield* new ToolFailure({ message: `There is no folder ${cwd}` })
-        const place = { cwd, instance: { directory, worktree: directory }, shell }
-        const scan = yield* Effect.promise(() => collect(command, place))
+        const { cwd, scan } = yield* judge(command, workdir)
         const asking = {
           ask: ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>
             assertFor(context, permission, { action, resources, save, metadata })

@@ -1,4 +1,5 @@
 import { createSignal, For, Show } from "solid-js"
+import { Portal } from "solid-js/web"
 import { beforeEach, expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { mount } from "#renderer/test/platform.tsx"
@@ -12,6 +13,7 @@ beforeEach(() =>
     const [playing, setPlaying] = createSignal(false)
     const [saving, setSaving] = createSignal(false)
     const [isOpen, setOpen] = createSignal(true)
+    const [isAsking, setAsking] = createSignal(false)
     const save = () => (setSaving(true), void setTimeout(() => setSaving(false), 400))
     return (
       <div ref={keepKeyboardPlace}>
@@ -37,6 +39,19 @@ beforeEach(() =>
               <button disabled={saving()} onClick={save}>
                 保存
               </button>
+              <div>
+                <button>文件</button>
+                <button onClick={() => setAsking(true)} onBlur={({ currentTarget }) => (currentTarget.hidden = true)}>
+                  重命名
+                </button>
+              </div>
+              <Show when={isAsking()}>
+                <Portal>
+                  <button ref={(button) => queueMicrotask(() => button.focus())} onClick={() => setAsking(false)}>
+                    取消
+                  </button>
+                </Portal>
+              </Show>
               <button onClick={({ currentTarget }) => currentTarget.blur()}>放开</button>
               <button onClick={() => setOpen(false)}>离开</button>
             </div>
@@ -52,7 +67,8 @@ test.each([
   ["the last rows", ["删除三", "删除二"], "删除一"],
   ["all rows", ["删除三", "删除二", "删除一"], "播放"],
   ["a button that becomes another one", ["播放"], "停止"],
-  ["a button that is disabled while it works", ["保存"], "保存"]
+  ["a button that is disabled while it works", ["保存"], "保存"],
+  ["a dialog whose opener is hidden without the focus", ["重命名", "取消"], "文件"]
 ])("after %s, the keyboard goes on there", async (_, pressed, next) => {
   for (const name of pressed) {
     button(name).element().focus()

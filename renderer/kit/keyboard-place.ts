@@ -11,19 +11,24 @@ const PATIENCE_MS = 150
 export function keepKeyboardPlace(root: HTMLElement) {
   let byKeyboard = false
   let timer: number | undefined
+  let left: { control: HTMLElement; places: Place[]; wasDisabled: boolean } | undefined
   addEventListener("keydown", () => (byKeyboard = true), true)
   addEventListener("pointerdown", () => (byKeyboard = false), true)
-  root.addEventListener("focusin", () => clearTimeout(timer))
-  root.addEventListener("focusout", ({ target: control, relatedTarget }) => {
+  document.addEventListener("focusin", () => clearTimeout(timer))
+  document.addEventListener("focusout", ({ target, relatedTarget }) => {
     clearTimeout(timer)
-    if (!byKeyboard || relatedTarget || !(control instanceof HTMLElement)) return
+    if (!(target instanceof HTMLElement)) return
+    // A menu or a dialog stands outside. What has opened it may be hidden without the focus.
+    const isInPage = root.contains(target)
     // It is still in the page, also when it is about to be removed.
-    const [places, wasDisabled] = [placesOf(control), control.matches(":disabled")]
+    if (isInPage) left = { control: target, places: placesOf(target), wasDisabled: target.matches(":disabled") }
+    if (!byKeyboard || relatedTarget || !left) return
+    const { control, places, wasDisabled } = left
     const recover = () => {
-      if (document.activeElement !== document.body) return
+      if (document.activeElement !== document.body || (!isInPage && isUsable(target))) return
       if (control.matches(":disabled") && control.checkVisibility()) timer = setTimeout(recover, PATIENCE_MS)
       else if (!isUsable(control)) nearest(places)?.focus()
-      else if (wasDisabled) control.focus()
+      else if (wasDisabled || !isInPage) control.focus()
     }
     timer = setTimeout(recover, PATIENCE_MS)
   })
@@ -55,4 +60,6 @@ function nearest(places: readonly Place[]) {
 }
 
 const isUsable = (element: Element): element is HTMLElement =>
-  element.matches(CONTROL) && element.checkVisibility({ visibilityProperty: true }) && !element.closest("[inert]")
+  element.matches(CONTROL) &&
+  element.checkVisibility({ visibilityProperty: true }) &&
+  !element.closest('[inert], [aria-hidden="true"]')

@@ -49,7 +49,8 @@ const fillIn = (text: string, valueOf: (name: string) => string) =>
     return `${joinsLeft ? "" : before}${value}${joinsRight ? "" : after}`
   })
 
-const isHan = (letter = "") => /\p{Script=Han}/u.test(letter)
+/** Full-width punctuation brings its own space. */
+const isHan = (letter = "") => /[\p{Script=Han}、-】！-～]/u.test(letter)
 
 const pluralRules = new Map<string, Intl.PluralRules>()
 

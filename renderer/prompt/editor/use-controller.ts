@@ -12,8 +12,9 @@ import { useKeepTyped } from "../history/keep-typed.ts"
 import { createPersistedPromptInputHistory } from "../history/store.ts"
 import { type ComposerOptions, createPromptSubmit, isBlank } from "../send/submit.ts"
 import { isCommentItem } from "../state/items.ts"
-import type { Prompt, PromptMode } from "../state/parts.ts"
+import { type Prompt, type PromptMode, promptText } from "../state/parts.ts"
 import { usePrompt } from "../state/prompt.ts"
+import { extractPromptFromParts } from "../state/restore.ts"
 import { usePromptComments } from "./comments.ts"
 import { createPromptInputV2Controller } from "./controller.ts"
 import { useStoredModel } from "./model-link.ts"
@@ -70,12 +71,23 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
 
   /** The next prompt may follow as soon as this one has left the editor, however long the server takes. */
   async function submit() {
-    if (isAdmitting) return
+    if (isAdmitting || stepOn()) return
     if (props.beforeSubmit || editor.pendingAttachments()) {
       isAdmitting = true
       if (!(await admit().finally(() => (isAdmitting = false)))) return
     }
     await submission.handleSubmit()
+  }
+
+  /** An undo puts the message back into the editor, and the next "/undo" or "/redo" is typed behind it. */
+  function stepOn() {
+    const { info, part } = sync().data
+    const parts = part[info[props.controls.session.id ?? ""]?.revert?.messageID ?? ""]
+    const [, message, step] = /^(.+?)\s*\/(undo|redo)\s*$/s.exec(promptText(prompt.current())) ?? []
+    if (!parts || message !== promptText(extractPromptFromParts(parts)).trimEnd()) return false
+    prompt.reset()
+    command.trigger(`session.${step}`, "slash")
+    return true
   }
 
   /** False also when the user has gone on writing, or to another prompt, during the wait. */

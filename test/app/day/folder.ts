@@ -89,7 +89,8 @@ export async function undoAndRedo(desk: Desk) {
   expect(abstract()).toContain("连续观察了两年")
   expect(abstract()).not.toContain("2024")
 
-  await editor.fill("/redo")
+  // Behind the message that is in the editor again.
+  await page.keyboard.insertText("/redo")
   await page.keyboard.press("Enter")
   await page.locator("main").getByText("年份已经注明。").waitFor()
   await expect.poll(abstract, slow).toContain("从 2024 年起")

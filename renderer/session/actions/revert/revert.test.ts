@@ -100,6 +100,21 @@ test("a prompt that is sent during an undo waits for it, and takes the undone tu
   await expect.poll(sent, SLOW).toMatchObject([{ text: "一" }, { text: "二" }, { text: "新的三" }])
 })
 
+test("a slash command behind the message that came back is no new message", async () => {
+  const { actions, point, text } = await withThreeTurns()
+  await actions.undo()
+  await page.getByRole("textbox").click()
+  for (const [word, moved] of [
+    ["/undo", [1, "二"]],
+    [" /redo", [2, ""]],
+    ["/redo", [-1, ""]]
+  ] as const) {
+    await userEvent.keyboard(`{End}${word}{Enter}`)
+    await expect.poll(() => [point(), text()], SLOW).toEqual(moved)
+    await expect.poll(() => actions.revertDock()?.restoring ?? false, SLOW).toBe(false)
+  }
+})
+
 test("a redo that comes before the undo is through follows it", async () => {
   const gate = Promise.withResolvers<void>()
   const { actions, point, text } = await withThreeTurns((pass) => gate.promise.then(pass))

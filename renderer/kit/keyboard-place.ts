@@ -34,20 +34,20 @@ export function keepKeyboardPlace(root: HTMLElement) {
   })
 }
 
-interface Place {
+export interface Place {
   parent: Element
   before: Element | null
 }
 
 /** From the inside out. */
-function placesOf(control: Element) {
+export function placesOf(control: Element) {
   const places: Place[] = []
   for (let element = control, parent; (parent = element.parentElement) && !parent.matches(PAGE); element = parent)
     places.push({ parent, before: element.previousElementSibling })
   return places
 }
 
-function nearest(places: readonly Place[]) {
+export function nearest(places: readonly Place[]) {
   for (const { parent, before } of places) {
     if (!parent.checkVisibility()) continue
     const now = before?.parentElement === parent ? before.nextElementSibling : parent.firstElementChild

@@ -3,6 +3,7 @@ import {
   createContext,
   createResource,
   createSignal,
+  For,
   type ParentProps,
   Show,
   startTransition,
@@ -313,6 +314,29 @@ describe("a controlled dialog", () => {
     await page.getByRole("tab").click()
     await userEvent.keyboard("{Escape}")
     await expect.element(page.getByRole("link")).toHaveFocus()
+  })
+
+  test("a row that is removed by keyboard leaves the focus to the next one", async () => {
+    const [rows, setRows] = createSignal(["一", "二", "三"])
+    const dialog = await openStack()
+    await dialog.push(() => (
+      <Dialog title="模型">
+        <ul>
+          <For each={rows()}>
+            {(row) => (
+              <li>
+                <button onClick={() => setRows((rows) => rows.filter((other) => other !== row))}>{`移除${row}`}</button>
+              </li>
+            )}
+          </For>
+        </ul>
+      </Dialog>
+    ))
+    await expect.element(button("关闭")).toHaveFocus()
+    await userEvent.keyboard("{Tab}{Tab}{Enter}")
+    await expect.element(button("移除三")).toHaveFocus()
+    await userEvent.keyboard("{Enter}")
+    await expect.element(button("移除一")).toHaveFocus()
   })
 
   test("a button that is disabled while its work runs has the focus again afterwards", async () => {

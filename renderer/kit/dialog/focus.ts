@@ -1,16 +1,21 @@
 // Keeps the keyboard focus where the user expects it while a dialog is open.
 
 import { onCleanup, untrack } from "solid-js"
+import { nearest, type Place, placesOf } from "../keyboard-place.ts"
 
 export function createDialogFocus() {
   let content: HTMLElement | undefined
   /** What had the focus last. */
   let last: HTMLElement | undefined
+  /** Where that stood, if the keyboard led there. */
+  let places: readonly Place[] = []
   let isWaiting = false
   const focusLateFieldSoon = createDelay(focusLateField)
   const recoverSoon = createDelay(recover)
 
   const onBody = () => document.activeElement === document.body
+  /** The headless dialog gives the focus of a removed element to the dialog itself. */
+  const isLost = () => onBody() || (document.activeElement === content && (isWaiting || last?.isConnected === false))
   const field = () => content?.querySelector<HTMLElement>("[autofocus]")
 
   function onOpenAutoFocus(event: Event) {
@@ -28,20 +33,20 @@ export function createDialogFocus() {
   }
 
   /**
-   * The focused element was removed, or disabled: a button that can't be pressed while its work runs gets the focus back
-   * afterwards. A dialog that another one covers leaves the focus alone.
+   * The focused element was removed, and what stands in its place takes over. Or it was disabled: a button that can't be
+   * pressed while its work runs gets the focus back afterwards. A dialog that another one covers leaves the focus alone.
    */
   function recover() {
-    const isLost = onBody() || (isWaiting && document.activeElement === content)
-    if (!content?.isConnected || !document.hasFocus() || !isLost) return
+    if (!content?.isConnected || !document.hasFocus() || !isLost()) return
     if (!content.closest("[data-dialog-layer]") || content.closest('[aria-hidden="true"], [inert]')) return
     isWaiting = last?.isConnected === true && last.matches(":disabled")
-    if (!isWaiting) last?.focus({ preventScroll: true })
+    const next = last?.isConnected ? last : nearest(places)
+    if (!isWaiting) next?.focus({ preventScroll: true })
     if (onBody()) content.focus({ preventScroll: true })
   }
 
   const observer = new MutationObserver(() => {
-    if (isWaiting || onBody() || document.activeElement?.matches(":disabled")) recoverSoon()
+    if (isLost() || document.activeElement?.matches(":disabled")) recoverSoon()
   })
   onCleanup(() => observer.disconnect())
 
@@ -50,7 +55,10 @@ export function createDialogFocus() {
     attach(element: HTMLElement) {
       content = element
       element.addEventListener("focusin", ({ target }) => {
-        if (target !== element && target instanceof HTMLElement) last = target
+        if (target === element || !(target instanceof HTMLElement)) return
+        last = target
+        const isByKeyboard = target.matches(":focus-visible")
+        places = isByKeyboard ? placesOf(target).filter(({ parent }) => element.contains(parent)) : []
       })
       observer.observe(element, { childList: true, subtree: true, attributeFilter: ["disabled"] })
     }

@@ -44,6 +44,6 @@ test("a new user gets from an empty home to the first answer with a key, and fin
   desk.model.say({ status: 401 })
   await desk.send("再改一处")
   await desk.page.getByRole("button", { name: "设置服务商" }).click()
-  await desk.page.getByRole("button", { name: "编辑校内模型" }).click()
+  await desk.page.getByRole("button", { name: "编辑 校内模型" }).click()
   expect(await desk.page.getByLabel("接口地址", { exact: true }).inputValue()).toBe(`${origin}/v1`)
 })

@@ -39,12 +39,11 @@ beforeEach(() =>
               <button disabled={saving()} onClick={save}>
                 保存
               </button>
-              <div>
+              <style>{"p:not(:focus-within) button + button { visibility: hidden }"}</style>
+              <p>
                 <button>文件</button>
-                <button onClick={() => setAsking(true)} onBlur={({ currentTarget }) => (currentTarget.hidden = true)}>
-                  重命名
-                </button>
-              </div>
+                <button onClick={() => setAsking(true)}>重命名</button>
+              </p>
               <Show when={isAsking()}>
                 <Portal>
                   <button ref={(button) => queueMicrotask(() => button.focus())} onClick={() => setAsking(false)}>
@@ -68,7 +67,7 @@ test.each([
   ["all rows", ["删除三", "删除二", "删除一"], "播放"],
   ["a button that becomes another one", ["播放"], "停止"],
   ["a button that is disabled while it works", ["保存"], "保存"],
-  ["a dialog whose opener is hidden without the focus", ["重命名", "取消"], "文件"]
+  ["a dialog whose opener is hidden without the focus", ["文件", "重命名", "取消"], "重命名"]
 ])("after %s, the keyboard goes on there", async (_, pressed, next) => {
   for (const name of pressed) {
     button(name).element().focus()

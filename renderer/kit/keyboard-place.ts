@@ -27,8 +27,10 @@ export function keepKeyboardPlace(root: HTMLElement) {
     const recover = () => {
       if (document.activeElement !== document.body || (!isInPage && isUsable(target))) return
       if (control.matches(":disabled") && control.checkVisibility()) timer = setTimeout(recover, PATIENCE_MS)
-      else if (!isUsable(control)) nearest(places)?.focus()
-      else if (wasDisabled || !isInPage) control.focus()
+      else {
+        if (!isUsable(control)) nearest(places)?.focus()
+        if ((wasDisabled || !isInPage) && isUsable(control)) control.focus()
+      }
     }
     timer = setTimeout(recover, PATIENCE_MS)
   })

@@ -2,6 +2,7 @@
 
 import { expect, onTestFinished, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { keepKeyboardPlace } from "#renderer/kit/keyboard-place.ts"
 import { chinesePdf } from "#renderer/test/files/make.ts"
 import { type LatexService, REFUSED, startLatexProject } from "#renderer/test/latex/service.ts"
 import { mount } from "#renderer/test/platform.tsx"
@@ -37,6 +38,7 @@ async function openCanvas(service: LatexService) {
     </LatexReviewCoordinatorProvider>
   ))
   container.style.cssText = "display: grid; height: 700px"
+  keepKeyboardPlace(container)
   await expect.element(field("main.tex")).toHaveTextContent("正文")
   await expect.element(button("定位到 PDF")).toBeEnabled()
 }

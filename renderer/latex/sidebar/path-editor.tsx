@@ -1,6 +1,6 @@
 // A path that is typed in place, for a new name or a new file.
 
-import { createEffect, createMemo, type JSX, on, onCleanup } from "solid-js"
+import { type JSX, onCleanup } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
@@ -79,10 +79,6 @@ export function LatexPathEditor(props: PathEditorProps) {
     input.setSelectionRange(...nameIn(input.value))
     input.scrollIntoView({ block: "nearest" })
   })
-
-  // Disabling the input took the focus from it.
-  const busy = createMemo(() => props.busy)
-  createEffect(on(busy, (busy) => !busy && document.activeElement === document.body && input.focus(), { defer: true }))
 
   return (
     <form

@@ -82,19 +82,10 @@ export function FolderMenu(props: MenuProps & { folder: string; commands: Folder
 }
 
 function SmallMenu(props: ParentProps<MenuProps>) {
-  let trigger!: HTMLButtonElement
-
-  /** Without it, the trigger is hidden and can't have the focus back. */
-  function focusRow() {
-    const row = trigger.closest('[data-slot="tree-row-area"]')?.querySelector<HTMLElement>("[data-tree-node]")
-    if (document.activeElement === document.body) row?.focus()
-  }
-
   return (
     <MenuV2 placement="bottom-end">
       <ControlHint value={props.label}>
         <MenuV2.Trigger
-          ref={trigger}
           as={IconButton}
           variant="ghost"
           size="small"
@@ -104,7 +95,7 @@ function SmallMenu(props: ParentProps<MenuProps>) {
         />
       </ControlHint>
       <MenuV2.Portal>
-        <MenuV2.Content onCloseAutoFocus={focusRow}>{props.children}</MenuV2.Content>
+        <MenuV2.Content>{props.children}</MenuV2.Content>
       </MenuV2.Portal>
     </MenuV2>
   )

@@ -5,7 +5,7 @@ import { Dynamic } from "solid-js/web"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
-import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
+import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { createSizing } from "#renderer/state/panel/sizing.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
@@ -24,7 +24,7 @@ export interface PanelsProps {
 }
 
 export function PanelRow(props: ParentProps<PanelsProps>) {
-  const [layout, { view }, sizing] = [useLayout(), useSessionLayout(), createSizing()]
+  const [layout, { view }, sizing, command] = [useLayout(), useSessionLayout(), createSizing(), useCommand()]
   const [room, setRoom] = createSignal({ row: innerWidth, width: innerWidth })
   let row!: HTMLDivElement
   const observer = new ResizeObserver(() => setRoom({ row: row.clientWidth, width: innerWidth }))
@@ -55,7 +55,7 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
   let stack: HTMLDivElement | undefined
   const isLost = () =>
     document.activeElement === document.body || (isCovered() && column.contains(document.activeElement))
-  const reclaimFocus = () => isLost() && (isCovered() ? stack?.focus() : focusEditor(activeEditor()))
+  const reclaimFocus = () => isLost() && (isCovered() ? stack?.focus() : command.trigger("input.focus"))
   const shown = () => [isCovered(), view().reviewPanel.opened(), layout.fileTree.opened(), hasPanel(), hasTerminal()]
   createComputed(on(shown, () => row.contains(document.activeElement) && queueMicrotask(reclaimFocus), { defer: true }))
 

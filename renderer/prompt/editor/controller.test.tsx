@@ -41,6 +41,16 @@ test("text, a mention and a picture are sent in order, even when Enter follows t
   expect([editor.element().textContent, cards()]).toEqual(["", 0])
 })
 
+test("after a click on a mention, typing goes on behind it", async () => {
+  const { editor, text } = await openEditor()
+  await userEvent.keyboard("看 @a{Tab}")
+  await expect.poll(text).toBe("看 @docs/a.md ")
+  editor.element().blur()
+  await editor.getByText("@docs/a.md").click()
+  await userEvent.keyboard("和")
+  expect(text()).toBe("看 @docs/a.md和 ")
+})
+
 test("pasted lines keep their breaks, a later mention lands behind them, and undo takes back one step each", async () => {
   const { paste, prompt, text } = await openEditor()
   await userEvent.keyboard("x")

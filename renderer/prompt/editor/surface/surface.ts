@@ -72,6 +72,16 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     onCaretMove()
   }
 
+  /** A click on a mention leaves the caret inside it, where nothing can be typed. */
+  function leaveMention({ target }: MouseEvent) {
+    const [mention, selection] = [target instanceof Element && target.closest("[data-mention]"), getSelection()]
+    if (!mention || !selection?.isCollapsed) return
+    const range = new Range()
+    range.setStartAfter(mention)
+    selection.setPosition(range.startContainer, range.startOffset)
+    setCaret(caret() ?? store.cursor())
+  }
+
   function keepPlain(event: InputEvent) {
     if (/^format|^insert(FromDrop|Paragraph|.*List|Link|HorizontalRule)/.test(event.inputType)) event.preventDefault()
     if (event.inputType === "insertParagraph") document.execCommand("insertLineBreak")
@@ -129,6 +139,7 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
   // In one step: what has waited for the end must find the word in the prompt.
   element.addEventListener("compositionend", (event) => batch(() => endComposition(event)), options)
   element.addEventListener("keydown", beforeKey, { ...options, capture: true })
+  element.addEventListener("click", leaveMention, options)
   element.addEventListener("copy", copy, options)
   element.addEventListener("cut", copy, options)
   document.addEventListener("selectionchange", followCaret, options)

@@ -35,7 +35,7 @@ async function openHeader(slots: SessionSlots, { classic = false } = {}) {
 
 test("only controls that lead somewhere show, and the search box names the project", async () => {
   const { server } = await openHeader({ loadPalette: vi.fn() })
-  await expect.element(page.getByRole("button")).toHaveTextContent(`搜索 ${server.directory.split("/").at(-1)}`)
+  await expect.element(page.getByRole("button")).toHaveTextContent(`搜索${server.directory.split("/").at(-1)}`)
 })
 
 test("the status card is loaded at its first opening, and exists only while it is open", async () => {

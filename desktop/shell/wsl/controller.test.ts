@@ -43,7 +43,7 @@ async function publish(script: string, checksum = createHash("sha256").update(sc
 
 /** The status of a question to the agent server. */
 async function ask(runtime: WslServerRuntime | undefined, path = "/config") {
-  if (runtime?.kind !== "ready") throw new Error("It is not ready")
+  if (runtime?.kind !== "ready") throw new Error(`It is not ready: ${JSON.stringify(runtime)}`)
   const credentials = Buffer.from(`${runtime.username}:${runtime.password}`).toString("base64")
   const answer = await fetch(runtime.url + path, { headers: { authorization: `Basic ${credentials}` } })
   return answer.status
@@ -185,6 +185,16 @@ test("a start that fails says why", async () => {
   await expect
     .poll(() => runtime())
     .toEqual({ kind: "failed", message: ["The assistant has ended (3).", ...lines].join("\n") })
+})
+
+test("a port that another program has taken meanwhile is not the end of a start", async () => {
+  const taken = "echo Cannot listen on 0.0.0.0:4096: another program uses that port."
+  const program = `[ "$1" = --version ] && exec echo ${version}; mkdir "$HOME/tried" 2>&- && ${taken} && exit 1; exit 3`
+  const { wsl, install, runtime } = setUp(await publish(installScript(program)))
+  install(UBUNTU)
+  await wsl.installKestrune(UBUNTU)
+  await wsl.addServer(UBUNTU)
+  await expect.poll(() => runtime()).toEqual({ kind: "failed", message: "The assistant has ended (3)." })
 })
 
 test("a server that never answers is ended, by its removal or after some time", async () => {

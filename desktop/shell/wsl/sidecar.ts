@@ -36,20 +36,36 @@ interface Exit {
 const HEALTH_INTERVAL_MS = 200
 const STOP_TIMEOUT_MS = 3000
 const RECENT_LINES = 12
+const PORT_ATTEMPTS = 5
+/** In the server's words. */
+const PORT_TAKEN = "another program uses that port"
 
-/** Answers once the server does. A start that fails leaves no process behind. */
+/** Answers once the server does. */
 export async function spawnWslSidecar(distro: string, options: StartOptions) {
-  const { packaged, healthTimeoutMs = 30_000, signal, onLine } = options
+  const { signal } = options
   const program = await findKestrune(distro, { signal })
   if (!program) throw new Error(nativeT("desktop.wsl.error.kestruneNotInstalled", { distro }))
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await start(distro, program, options)
+    } catch (error) {
+      // Another program can take a free port before the server has bound it.
+      if (signal.aborted || attempt === PORT_ATTEMPTS || !String(error).includes(PORT_TAKEN)) throw error
+    }
+  }
+}
+
+/** One that fails leaves no process behind. */
+async function start(distro: string, program: string, options: StartOptions) {
+  const { packaged, healthTimeoutMs = 30_000, signal, onLine } = options
   const port = await freePort(nativeT("desktop.wsl.error.failedPort"))
   signal.throwIfAborted()
 
   const [url, password] = [`http://127.0.0.1:${port}`, randomUUID()]
   const server = launch(distro, startScript({ program, port, password, packaged }), onLine)
-  const start = new AbortController()
+  const waiting = new AbortController()
   try {
-    const outcome = Promise.race([untilHealthy(url, password, start.signal), server.failed, rejectsOnAbort(signal)])
+    const outcome = Promise.race([untilHealthy(url, password, waiting.signal), server.failed, rejectsOnAbort(signal)])
     if (await within(healthTimeoutMs, outcome))
       return { url, username: USERNAME, password, exited: server.exited, stop: server.stop }
     throw new Error(nativeT("desktop.wsl.error.healthTimeout", { distro, timeout: healthTimeoutMs }))
@@ -57,7 +73,7 @@ export async function spawnWslSidecar(distro: string, options: StartOptions) {
     await server.stop()
     throw error
   } finally {
-    start.abort()
+    waiting.abort()
   }
 }
 

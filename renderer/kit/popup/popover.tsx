@@ -29,7 +29,10 @@ interface PopoverProps extends PopoverRootProps {
   portal?: boolean
 }
 
-/** A whole panel beside its trigger, and called like it. Escape returns the focus to the trigger; a press or focus elsewhere keeps it. */
+/**
+ * A whole panel beside its trigger, and called like it. Escape returns the focus to the trigger; a press or focus
+ * elsewhere keeps it.
+ */
 export function Popover(props: PopoverProps) {
   const [, , root] = splitProps(
     props,

@@ -81,22 +81,20 @@ export function FolderMenu(props: MenuProps & { folder: string; commands: Folder
   )
 }
 
-function SmallMenu(props: ParentProps<MenuProps>) {
-  return (
-    <MenuV2 placement="bottom-end">
-      <ControlHint value={props.label}>
-        <MenuV2.Trigger
-          as={IconButton}
-          variant="ghost"
-          size="small"
-          icon={props.icon}
-          aria-label={props.label}
-          disabled={props.disabled}
-        />
-      </ControlHint>
-      <MenuV2.Portal>
-        <MenuV2.Content>{props.children}</MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
-  )
-}
+const SmallMenu = (props: ParentProps<MenuProps>) => (
+  <MenuV2 placement="bottom-end">
+    <ControlHint value={props.label}>
+      <MenuV2.Trigger
+        as={IconButton}
+        variant="ghost"
+        size="small"
+        icon={props.icon}
+        aria-label={props.label}
+        disabled={props.disabled}
+      />
+    </ControlHint>
+    <MenuV2.Portal>
+      <MenuV2.Content>{props.children}</MenuV2.Content>
+    </MenuV2.Portal>
+  </MenuV2>
+)

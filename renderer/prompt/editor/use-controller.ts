@@ -12,7 +12,7 @@ import { useKeepTyped } from "../history/keep-typed.ts"
 import { createPersistedPromptInputHistory } from "../history/store.ts"
 import { type ComposerOptions, createPromptSubmit, isBlank } from "../send/submit.ts"
 import { isCommentItem } from "../state/items.ts"
-import { type Prompt, type PromptMode, promptText } from "../state/parts.ts"
+import { type Prompt, promptLength, type PromptMode, promptText } from "../state/parts.ts"
 import { usePrompt } from "../state/prompt.ts"
 import { extractPromptFromParts } from "../state/restore.ts"
 import { usePromptComments } from "./comments.ts"
@@ -84,8 +84,11 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
     const { info, part } = sync().data
     const parts = part[info[props.controls.session.id ?? ""]?.revert?.messageID ?? ""]
     const [, message, step] = /^(.+?)\s*\/(undo|redo)\s*$/s.exec(promptText(prompt.current())) ?? []
-    if (!parts || message !== promptText(extractPromptFromParts(parts)).trimEnd()) return false
-    prompt.reset()
+    const returned = parts && extractPromptFromParts(parts, { directory: sdk().directory })
+    if (!returned || message !== promptText(returned).trimEnd()) return false
+    // The first message stays: there is no other to take its place.
+    if (step === "undo") prompt.set(returned, promptLength(returned))
+    else prompt.reset()
     command.trigger(`session.${step}`, "slash")
     return true
   }

@@ -106,12 +106,16 @@ test("a slash command behind the message that came back is no new message", asyn
   await page.getByRole("textbox").click()
   for (const [word, moved] of [
     ["/undo", [1, "二"]],
-    [" /redo", [2, ""]],
+    ["/undo", [0, "一"]],
+    // Nothing is left to undo.
+    ["/undo", [0, "一"]],
+    [" /redo", [1, ""]],
+    ["/redo", [2, ""]],
     ["/redo", [-1, ""]]
   ] as const) {
     await userEvent.keyboard(`{End}${word}{Enter}`)
     await expect.poll(() => [point(), text()], SLOW).toEqual(moved)
-    await expect.poll(() => actions.revertDock()?.restoring ?? false, SLOW).toBe(false)
+    await expect.poll(actions.pendingMove, SLOW).toBeUndefined()
   }
 })
 

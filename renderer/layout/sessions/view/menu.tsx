@@ -24,11 +24,16 @@ export function SidebarMenu(props: MenuRequest & { controller: SessionSidebarCon
   const { t } = useLanguage()
   // Read once: the items act after the menu has gone.
   const { row, opener, controller } = untrack(() => ({ ...props }))
+  const isOpenedByKey = opener?.matches(":focus-visible")
 
   function close() {
     props.onClose()
     opener?.focus({ preventScroll: true })
   }
+
+  /** As a menu does that its own trigger opens. */
+  const markFirst = (menu: EventTarget) =>
+    setTimeout(() => menu.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown", bubbles: true })))
 
   return (
     <MenuV2 open onOpenChange={close} placement={props.placement} getAnchorRect={() => props.anchor}>
@@ -37,6 +42,7 @@ export function SidebarMenu(props: MenuRequest & { controller: SessionSidebarCon
           actionKeys
           class="qv-session-menu"
           aria-label={t(row.kind === "project" ? "quorvel.projectMenu.actions" : "quorvel.sessionMenu.actions")}
+          on:focus={{ once: true, handleEvent: ({ currentTarget }) => isOpenedByKey && markFirst(currentTarget) }}
           onCloseAutoFocus={(event) => event.preventDefault()}
         >
           {row.kind === "project" ? (

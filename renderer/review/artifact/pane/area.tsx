@@ -1,4 +1,4 @@
-import { type JSX, lazy, untrack } from "solid-js"
+import { createSignal, type JSX, lazy, untrack } from "solid-js"
 import { createElementSize } from "#renderer/kit/element-size.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
@@ -14,6 +14,8 @@ const SCROLL_BAR_WIDTH = 18
 interface AreaProps {
   /** Read once: another preview gets another area. */
   preview: Preview
+  /** It takes the place of an earlier one of the same file. */
+  renewed: boolean
   path: string
   scale: number
   onError: () => void
@@ -28,7 +30,7 @@ export function PreviewArea(props: AreaProps) {
       case "text":
         return <File mode="text" file={{ name: props.path, contents: preview.text }} />
       case "frame":
-        return <Frame html={preview.html} pageWidth={preview.pageWidth} scale={props.scale} />
+        return <Frame {...preview} renewed={props.renewed} scale={props.scale} />
       case "sheets":
         return <SheetsView sheets={preview.sheets} scale={props.scale} />
       case "pdf":
@@ -51,17 +53,24 @@ export function PreviewArea(props: AreaProps) {
   )
 }
 
-function Frame(props: { html: string; pageWidth: number | undefined; scale: number }) {
+function Frame(props: { html: string; pageWidth?: number; renewed: boolean; scale: number }) {
   const { t } = useI18n()
+  const [isLoaded, setLoaded] = createSignal(false)
   const { size, observe } = createElementSize()
   const room = () => size().width - SCROLL_BAR_WIDTH
   const fit = () => (props.pageWidth && room() > 0 ? Math.min(1, room() / (props.pageWidth + PAGE_MARGINS)) : 1)
   return (
-    <div ref={observe} data-slot="frame" data-paged={flag(props.pageWidth)}>
+    <div
+      ref={observe}
+      data-slot="frame"
+      data-paged={flag(props.pageWidth)}
+      data-pending={flag(!props.renewed && !isLoaded())}
+    >
       <iframe
         sandbox=""
         title={t("quorvel.artifact.preview")}
         srcdoc={props.html}
+        onLoad={() => setLoaded(true)}
         style={{ zoom: fit() * props.scale }}
       />
     </div>

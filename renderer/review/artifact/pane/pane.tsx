@@ -1,4 +1,4 @@
-import { ErrorBoundary, Show } from "solid-js"
+import { createMemo, ErrorBoundary, on, Show } from "solid-js"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -21,6 +21,7 @@ const HINTS: Partial<Record<ArtifactKind, "archive" | "document" | "media">> = {
 export default function ArtifactPane(props: ArtifactViewProps) {
   const { t } = useI18n()
   const pane = createArtifactPane(props)
+  const shown = createMemo(on(pane.preview, (preview, earlier) => preview && { preview, renewed: Boolean(earlier) }))
   const isWaiting = createDelayedPending(() => pane.state.busy)
   const hasSource = () => props.content?.type === "text" && "children" in props && !props.previewOnly
   const hint = () => HINTS[pane.kind() ?? "text"]
@@ -39,11 +40,11 @@ export default function ArtifactPane(props: ArtifactViewProps) {
         </Show>
         <Show when={!pane.state.error} fallback={<Failure code={pane.state.error} />}>
           <Show when={hint()}>{(name) => <p data-slot="hint">{t(`quorvel.artifact.${name()}Hint`)}</p>}</Show>
-          <Show when={pane.preview()} keyed>
+          <Show when={shown()} keyed>
             {(preview) => (
               <ErrorBoundary fallback={crashed}>
                 <PreviewArea
-                  preview={preview}
+                  {...preview}
                   path={props.path}
                   scale={pane.state.zoom / 100}
                   onError={() => pane.fail("preview")}

@@ -38,9 +38,9 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
       for (const key of await stores.clear(caller.folder, name)) tellOthers(caller, name, key, null)
     },
 
-    draftGet: (_, key) => drafts().get(key),
-    draftSet: (_, key, value) => drafts().set(text(key), text(value)),
-    draftDelete: (_, key) => drafts().set(text(key), null),
+    draftGet: ({ id }, key) => drafts().get(key, id),
+    draftSet: ({ id }, key, value) => drafts().set(text(key), text(value), id),
+    draftDelete: (_, key) => drafts().remove(text(key)),
     draftBlobPut: (_, bytes) => drafts().putBlob(new Uint8Array(bytes)),
     draftBlobGet: (_, id) => drafts().getBlob(id)?.buffer ?? null,
 

@@ -16,11 +16,12 @@ import {
   SIGNED_OUT
 } from "./account/layout.ts"
 import { createAccountTransition, type ServerControl } from "./account/transition.ts"
-import { createDesktopDraftStore, type DraftStore } from "./drafts.ts"
+import { createDesktopDraftStore } from "./drafts.ts"
 import { createPageStores } from "./store/page.ts"
 import type { KeyStore } from "./store/sealed.ts"
 import { closeStores } from "./store/store.ts"
 import { keepUnsavedText, tellOfUnsavedTexts } from "./unsaved.ts"
+import { createWindowDrafts } from "./window-drafts.ts"
 import { createManagedWorkspaces } from "./workspaces.ts"
 
 export type Storage = ReturnType<typeof createStorage>
@@ -41,7 +42,7 @@ export function createStorage({ userDataPath, keyStore, windowIds, accounts, fir
   let account = accounts && accountStorage(userDataPath, first)
   let token = randomUUID()
   /** Opened at its first use: a draft file that can't be opened must not keep the app from starting. */
-  let drafts: DraftStore | undefined
+  let drafts: ReturnType<typeof openDrafts> | undefined
   /** While a switch runs, the folders may be moving. */
   let switching: Promise<unknown> | undefined
   if (account) takeOverPlainStorage(userDataPath, account, windowIds())
@@ -118,5 +119,5 @@ export function createStorage({ userDataPath, keyStore, windowIds, accounts, fir
 
 function openDrafts(folder: string) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  return createDesktopDraftStore(join(folder, DRAFTS_FILE))
+  return createWindowDrafts(createDesktopDraftStore(join(folder, DRAFTS_FILE)))
 }

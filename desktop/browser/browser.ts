@@ -102,7 +102,7 @@ export function createResearchBrowsers({ runtime, agent }: ResearchBrowsersInput
       if (file?.state === "completed" && file.format === "pdf" && /\.pdf$/i.test(file.filename)) await openPath(path)
     }),
     "quorvel.browser.showDownloadInFolder": serve((browser, path) => {
-      if (downloadAt(browser, path)) revealPath(path)
+      if (downloadAt(browser, path) && !revealPath(path)) throw new Error("The file is gone")
     }),
     "quorvel.browser.verification": serve(async (browser) => {
       const page = browser.shownPage()

@@ -1,7 +1,7 @@
 import { Show } from "solid-js"
 import type { ResearchDownloadItem } from "#common/bridge/browser.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { failed } from "#renderer/platform/failed.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { fileManagerApp } from "#renderer/state/panel/file-manager.ts"
@@ -11,8 +11,14 @@ import { useResearchPanel } from "../controller.ts"
 export function FileActions(props: { item: ResearchDownloadItem }) {
   const [{ t }, { os }] = [useLanguage(), usePlatform()]
   const { bridge } = useResearchPanel()
-  const open = () => bridge.openDownload(props.item.path).catch(failed("open a download"))
-  const reveal = () => bridge.showDownloadInFolder(props.item.path).catch(failed("show a download's folder"))
+  const open = () => bridge.openDownload(props.item.path).catch(tell)
+  const reveal = () => bridge.showDownloadInFolder(props.item.path).catch(tell)
+
+  function tell(error: unknown) {
+    console.warn("Could not open a download", error)
+    showToast({ variant: "error", title: t("quorvel.browser.downloads.notOpened"), description: props.item.filename })
+  }
+
   return (
     <span data-slot="actions">
       {/* The desktop opens nothing else that comes from a stranger's page. */}

@@ -36,6 +36,7 @@ const texts = {
   "quorvel.browser.downloads.failed": "Failed",
   "quorvel.browser.downloads.downloading": "Downloading",
   "quorvel.browser.downloads.open": "Open",
+  "quorvel.browser.downloads.notOpened": "Couldn’t open the file. It may have been moved or renamed.",
   "quorvel.browser.downloadSaved": "saved",
   "quorvel.browser.downloadSaved.dismiss": "Dismiss"
 } as const

@@ -1,4 +1,4 @@
-// The error of a call is written for the model, in English. The user gets its gist in her language, and all of it below.
+// The error of a call is written for the model, in English. The user gets its gist in her language, and the rest below.
 
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { capitalize } from "../call.ts"
@@ -13,10 +13,13 @@ export function describeToolError({ t }: Translator, tool: string, error: string
   // A lead that the line has no room for, or that the gist only paraphrases, must not be lost.
   const isSaid = known ? lead === "File not found" : lead.length <= LONGEST_LEAD
   const reason = known ? t(`ui.toolErrorCard.${known}`) : isSaid ? capitalize(lead) : ""
-  return { cleaned, reason: reason || t("ui.toolErrorCard.failed"), body: (isSaid && rest) || cleaned }
+  const body = SAID_BY_THE_REASON.test(cleaned) ? "" : (isSaid && rest) || cleaned
+  return { cleaned, reason: reason || t("ui.toolErrorCard.failed"), body }
 }
 
 const LONGEST_LEAD = 40
+const SAID_BY_THE_REASON =
+  /^(Tool execution aborted|The user dismissed this question|The user rejected permission to use this specific tool call\.)$/
 
 const reasons = [
   [/^Tool execution aborted/, "aborted"],

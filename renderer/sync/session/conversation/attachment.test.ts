@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import type { FilePart } from "#common/message.ts"
-import { withShortUrl } from "./attachment.ts"
+import type { FilePart, Part } from "#common/message.ts"
+import { releaseShortUrls, withShortUrl } from "./attachment.ts"
 
 const photograph = new Uint8Array(200_000).fill(7)
 const part: FilePart = {
@@ -12,13 +12,22 @@ const part: FilePart = {
   url: `data:image/png;base64,${photograph.toBase64()}`
 }
 
+const addressOf = (part: Part) => ("url" in part ? part.url : "")
+
 test("a photograph has one short URL, and what is quoted in the text keeps its own", async () => {
   const short = withShortUrl(part)
-  const picture = await fetch("url" in short ? short.url : "")
+  const picture = await fetch(addressOf(short))
   expect([picture.headers.get("content-type"), await picture.bytes()]).toEqual(["image/png", photograph])
   expect(withShortUrl(part)).toEqual(short)
 
   const source = { type: "file", path: "a", text: { value: "@a", start: 0, end: 2 } } as const
   const quoted = { ...part, id: "prt_2", source }
   expect(withShortUrl(quoted)).toBe(quoted)
+})
+
+test("a photograph whose conversation is dropped takes no memory, and can be seen again", async () => {
+  const short = withShortUrl(part)
+  releaseShortUrls([short])
+  await expect(fetch(addressOf(short))).rejects.toThrow()
+  expect((await fetch(addressOf(withShortUrl(part)))).ok).toBe(true)
 })

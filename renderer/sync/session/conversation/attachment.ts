@@ -2,7 +2,7 @@ import type { Part } from "#common/message.ts"
 import { blobOfDataUrl } from "#renderer/platform/storage/draft-store.ts"
 
 const LONG_URL = 100_000
-/** By part, as long as the page lives. */
+/** By part. Each keeps the whole picture in memory. */
 const objectUrls = new Map<string, string>()
 
 /**
@@ -17,4 +17,13 @@ export function withShortUrl(part: Part): Part {
   const url = objectUrls.get(part.id) ?? URL.createObjectURL(blobOfDataUrl(part.url))
   objectUrls.set(part.id, url)
   return { ...part, url }
+}
+
+/** For parts that leave the store. Read again, they get other URLs. */
+export function releaseShortUrls(parts: readonly Part[]) {
+  for (const { id } of parts) {
+    const url = objectUrls.get(id)
+    if (url) URL.revokeObjectURL(url)
+    objectUrls.delete(id)
+  }
 }

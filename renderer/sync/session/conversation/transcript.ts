@@ -10,7 +10,7 @@ import { readPartText, type SessionData, SKIP_PARTS } from "#renderer/sync/sessi
 import type { MessageEvent } from "#renderer/sync/session/events.ts"
 import { compareMessages, messageKey } from "#renderer/sync/session/order.ts"
 import type { SessionServices } from "#renderer/sync/session/services.ts"
-import { withShortUrl } from "./attachment.ts"
+import { releaseShortUrls, withShortUrl } from "./attachment.ts"
 import { appendDelta, isOpenText } from "./delta.ts"
 import { changedMessageID, type Entry, mergePage, type Optimistic, type Page, type Range, unsettle } from "./merge.ts"
 
@@ -174,7 +174,10 @@ export function createTranscript(
 
   const clear = () =>
     update((draft) => {
-      for (const id of withParts) setParts(draft, id, [])
+      for (const id of withParts) {
+        releaseShortUrls(held.part[id] ?? [])
+        setParts(draft, id, [])
+      }
       delete draft.message[sessionID]
     })
 

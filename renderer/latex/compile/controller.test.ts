@@ -86,6 +86,17 @@ describe("a compile", () => {
     expect(vi.getTimerCount()).toBe(0)
   })
 
+  test("of another window shows its PDF here too", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    const other = new BroadcastChannel("quorvel:latex-compile")
+    onTestFinished(() => other.close())
+    other.postMessage({ account: "", projectID: "Q", id: service.add("success") })
+    other.postMessage({ account: "", projectID: "P", id: service.add("success") })
+    await vi.waitFor(() => expect(tab.refreshPDF).toHaveBeenCalledOnce())
+    expect(tab.job()).toMatchObject({ id: "", lastID: "j2", status: "success" })
+  })
+
   test("that fails shows the errors of its log, which can be asked for again", async () => {
     const service = createService()
     const tab = openTab(service)

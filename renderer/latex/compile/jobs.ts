@@ -31,6 +31,8 @@ interface JobScope {
 
 const projects = new WeakMap<CompileBridge, Map<string, ProjectJobs>>()
 let lastGeneration = 0
+/** The PDF often stands in a window of its own, which must not wait for a click to show what was compiled here. */
+const otherWindows = new BroadcastChannel("quorvel:latex-compile")
 
 export function latexCompileJobs(bridge: CompileBridge, scope: JobScope) {
   const known = projects.get(bridge) ?? new Map<string, ProjectJobs>()
@@ -80,6 +82,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobSco
       return false
     }
     void follow(id)
+    otherWindows.postMessage({ account, projectID, id })
     return true
   }
 
@@ -158,6 +161,10 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobSco
     if (answer && isFinal(answer.status)) return finish(answer.status)
     patch({ cancelling: false, error: answer ? "" : "cancel" })
   }
+
+  otherWindows.addEventListener("message", ({ data }) => {
+    if (data.projectID === projectID && data.account === account && windowAccount() === account) adopt(data.id)
+  })
 
   return { job, start, adopt, load, loadLog, cancel }
 }

@@ -13,7 +13,7 @@ export function useNewSessionCommands(input: { restoreFocus: () => void; project
       category: t("command.category.project"),
       keybind: "mod+shift+o",
       disabled: input.project.empty(),
-      onSelect: () => input.project.setOpen(true)
+      onSelect: () => input.project.openFromText()
     }
   ])
 }

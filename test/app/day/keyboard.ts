@@ -83,8 +83,12 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
     await expect.poll(async () => (await tabs.count()) > before && (await hasFocus(desk.editor)), slow).toBe(true)
   }
   await openDraft()
-  await page.keyboard.press("Control+Shift+o")
   const search = page.getByRole("searchbox", { name: "Search projects" })
+  await page.keyboard.press("Control+Shift+o")
+  await search.waitFor()
+  await page.keyboard.press("Escape")
+  await expect.poll(() => hasFocus(desk.editor), slow).toBe(true)
+  await page.keyboard.press("Control+Shift+o")
   await search.waitFor()
   await page.keyboard.press("ArrowUp")
   for (;;) {

@@ -28,6 +28,7 @@ export function createPromptProjectController(input: {
   const [search, setText] = createSignal("")
   const [wanted, setActive] = createSignal<string>()
   let returnsFocus = true
+  let interruptsWriting = false
 
   const servers = createMemo(() =>
     server.list().map((connection) => ({ key: ServerConnection.key(connection), name: serverName(connection) }))
@@ -51,9 +52,16 @@ export function createPromptProjectController(input: {
       setIsOpen(next)
       if (!next) return
       returnsFocus = true
+      interruptsWriting = false
       setText("")
       setActive(selectedValue())
     })
+  }
+
+  /** By its shortcut, so that Escape leads back to the text. */
+  function openFromText() {
+    setOpen(true)
+    interruptsWriting = true
   }
 
   function setSearch(text: string) {
@@ -69,17 +77,21 @@ export function createPromptProjectController(input: {
     setOpen(false)
   }
 
-  function choose(action: () => void) {
+  function choose(action?: () => void) {
     afterMenuCloses(() => {
       onDone()
-      action()
+      action?.()
     })
     leave()
   }
 
+  const dismiss = () => (interruptsWriting ? choose() : setOpen(false))
+
   return {
     open,
     setOpen,
+    openFromText,
+    dismiss,
     leave,
     returnsFocus: () => returnsFocus,
     search,

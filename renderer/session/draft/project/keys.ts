@@ -21,7 +21,7 @@ export function handleSearchKey(event: KeyboardEvent, controller: PromptProjectC
       chooseActive(controller, option())
       break
     case "Escape":
-      controller.setOpen(false)
+      controller.dismiss()
       break
     case "Tab":
       if (!event.shiftKey) option()?.focus()

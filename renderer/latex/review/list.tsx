@@ -1,6 +1,7 @@
 import { Index, Show } from "solid-js"
 import type { ReviewAction } from "#common/latex/records.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
+import { getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { LatexReview } from "./controller.ts"
 import { createsFile, type LatexPendingEdit } from "./records.ts"
@@ -48,7 +49,9 @@ function ProposalRow(props: { review: LatexReview; edit: LatexPendingEdit }) {
         title={props.edit.rationale}
         onClick={() => void props.review.select(props.edit)}
       >
-        <span data-slot="review-path">{props.edit.path}</span>
+        <span data-slot="review-path" title={props.edit.path}>
+          {getFilename(props.edit.path)}
+        </span>
         <Show when={props.review.conflict(props.edit)}>
           <span data-slot="review-conflict">{t("quorvel.review.conflict")}</span>
         </Show>

@@ -2,7 +2,7 @@
 
 import { createSignal, onCleanup, onMount, type ParentProps } from "solid-js"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
-import { getFilenameTruncated } from "#renderer/kit/path.ts"
+import { getFilename } from "#renderer/kit/path.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import "./card.css"
 
@@ -101,7 +101,7 @@ export function CommentCardV2(props: CommentCardProps) {
 export const FileLines = (props: Lines) => (
   <>
     <FileIcon node={{ path: props.path, type: "file" }} />
-    <span data-slot="file-lines-name">{getFilenameTruncated(props.path, 14)}</span>
+    <span data-slot="file-lines-name">{getFilename(props.path)}</span>
     <span data-slot="file-lines-range">{lineSuffix(props.selection)}</span>
   </>
 )

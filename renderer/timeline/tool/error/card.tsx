@@ -44,7 +44,7 @@ export function ToolErrorCard(props: ToolErrorCardProps) {
   )
 
   return (
-    <Card variant="error" data-kind="tool-error-card" data-open={open()} {...card}>
+    <Card variant="error" data-kind="tool-error-card" data-tool={own.tool} data-open={open()} {...card}>
       <BasicTool trigger={line} open={open()} onOpenChange={setOpen} hideDetails={!text().body} defer>
         <p data-slot="tool-error-body">{text().body}</p>
         <CopyButton text={text().cleaned} label={i18n.t("ui.toolErrorCard.copyError")} />

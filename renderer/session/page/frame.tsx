@@ -1,6 +1,7 @@
 import { createEffect, onCleanup, type ParentProps, Show } from "solid-js"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { ConversationToolsSlot } from "../documents/tools-slot.tsx"
 import "./frame.css"
 
 /** The sheet on which a conversation lies: a column that fills its place and lets its content shrink. */
@@ -30,4 +31,10 @@ export function SessionLoading() {
   )
 }
 
-export const SessionNotice = (props: ParentProps) => <div data-component="session-notice">{props.children}</div>
+/** Without the conversation's head, the workbench's navigation stands in the corner of the sheet. */
+export const SessionNotice = (props: ParentProps) => (
+  <div data-component="session-notice">
+    <ConversationToolsSlot />
+    {props.children}
+  </div>
+)

@@ -54,6 +54,10 @@ test("an unconfirmed job offers its log but no repair, and the log closes with i
   expect(button("让助手修复").query()).toBeNull()
   await button("重试").click()
   expect(retryLog).toHaveBeenCalledOnce()
+  await expect.element(page.getByText(/可能仍在进行/)).toBeVisible()
+  update((draft) => (draft.job.message = "编译已中断。"))
+  await expect.element(page.getByText("编译已中断。")).toBeVisible()
+  await expect.element(page.getByText(/可能仍在进行/)).not.toBeInTheDocument()
 
   const command = vi.spyOn(document, "execCommand").mockReturnValue(false)
   onTestFinished(() => command.mockRestore())

@@ -33,7 +33,8 @@ export function LatexCompileFailure(props: LatexCompileFailureProps) {
   const failure = createCompileFailure(props)
   const title = () => t(`quorvel.compile.${TITLES[props.job.failure]}`)
   const isCompileFailure = () => props.job.failure === "compile"
-  const reason = () => REASONS[props.job.failure]
+  // The service's own word on an unconfirmed job tells more than the guess that it may still run.
+  const reason = () => (props.job.failure === "status" && props.job.message ? undefined : REASONS[props.job.failure])
 
   return (
     <section data-component="latex-compile-failure" aria-label={title()}>

@@ -15,13 +15,13 @@ interface Changes {
   list: string
 }
 
-const review = `document.querySelector('[data-component="session-review"]')`
+const review = `document.querySelector('[data-component="session-review-panel"]')`
 const hasRows = `${review}?.querySelector("diffs-container")?.shadowRoot?.querySelector("[data-line]")`
 const toggle = `document.querySelector('[aria-controls="review-panel"]')`
 
 const CASES: Record<string, Changes> = {
-  "300 files": { files: 300, lines: 100, list: "aside [data-scrollable]" },
-  "20,000 lines": { files: 1, lines: 20_000, list: ":scope section [data-scrollable]" }
+  "300 files": { files: 300, lines: 100, list: ".file-rows [data-scrollable]" },
+  "20,000 lines": { files: 1, lines: 20_000, list: "section [data-scrollable]" }
 }
 
 export const reviewRows = Object.entries(CASES).flatMap(([name, changes]): Row[] => [

@@ -25,14 +25,15 @@ export function CitationSourcesProvider(props: ParentProps<{ data: Conversations
 /** A text may cite what has been found before it. This reads no text, so deltas wake nothing. */
 function indexByTextPart(data: Conversations, sessionID: string, before: ReadonlyMap<string, Sources>) {
   const [index, turns] = [new Map<string, Sources>(), new Map<string, Sources>()]
+  let latest = NONE
   for (const message of data.message[sessionID] ?? []) {
     if (message.role === "user") continue
     const parts = data.part[message.id] ?? []
     const searches = parts.filter((part) => part.type === "tool" && SEARCH_TOOLS.has(part.tool))
     const found = searches.flatMap((part) => rowsOf(finishedTool(part)))
-    const earlier = turns.get(message.parentID) ?? asEarlier([...turns.values()].at(-1) ?? NONE)
+    const earlier = turns.get(message.parentID) ?? asEarlier(latest)
     const sources = found.length > 0 ? withoutDuplicates([...earlier, ...found]) : earlier
-    turns.set(message.parentID, sources)
+    turns.set(message.parentID, (latest = sources))
     for (const { id, type } of sources.length > 0 ? parts : []) {
       // An equal list keeps its identity, or finished answers would be drawn again.
       if (type === "text") index.set(id, sameOr(before.get(id), sources))

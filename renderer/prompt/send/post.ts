@@ -66,14 +66,23 @@ export async function post({ sdk }: SendingServer, { sessionID, directory }: Ses
 
 /** Rejects when the server can't be asked. */
 export async function isStored({ sdk }: SendingServer, session: SessionAddress, messageID: string) {
-  const reads = (await sdk.protocol) === "v1" ? sdk.client.session : sdk.currentApi.session
+  const isFirst = (await sdk.protocol) === "v1"
+  // With nothing newer it isn't there. To ask for a message that is missing leaves an error in the console.
+  if (isFirst && (await isNewerThanAll(sdk, session, messageID))) return false
   try {
-    await reads.message({ ...session, messageID })
+    await (isFirst ? sdk.client : sdk.currentApi).session.message({ ...session, messageID })
     return true
   } catch (error) {
     if (serverErrorStatus(error) === 404) return false
     throw error
   }
+}
+
+async function isNewerThanAll({ client }: ServerSDK, session: SessionAddress, messageID: string) {
+  const [newest] = (await client.session.messages({ ...session, limit: 1 })).data
+  if (!newest) return true
+  const { info } = newest
+  return info.id < messageID && !(info.role === "assistant" && info.parentID === messageID)
 }
 
 /** For the calls that answer only when their turn is over. What goes wrong later shows in the conversation. */

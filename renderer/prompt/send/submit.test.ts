@@ -133,6 +133,25 @@ test("a prompt whose answer was lost is never sent twice", async () => {
   expect(notices()[0]).toContain("已经送达")
 })
 
+test("a prompt that has never reached the server is sent again without an error in the console", async () => {
+  const { server, network, page, stored } = await open()
+  await server.model.say("一", "二")
+  const failed: string[] = []
+  for (const text of ["第一问", "第二问"]) {
+    network.answer = () => Promise.reject(new TypeError("Failed to fetch"))
+    page.type(text)
+    await page.handleSubmit()
+    network.answer = async (request) => {
+      const answer = await fetch(request)
+      if (!answer.ok) failed.push(request.url)
+      return answer
+    }
+    await page.handleSubmit()
+    await expect.poll(async () => (await stored()).at(-1)?.parts[0]).toMatchObject({ text })
+  }
+  expect(failed).toEqual([])
+})
+
 test("an attachment that is gone or damaged is named, and the prompt stays", async () => {
   const { page, network, working } = await open()
   page.prompt.set([

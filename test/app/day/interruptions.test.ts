@@ -17,9 +17,7 @@ const killed = [
   /operation failed \{ code: 'network'/,
   /LaTeX project unavailable/,
   // A paper that is being opened asks how it was last compiled.
-  /Could not list the compile jobs network/,
-  // A queued message asks whether it was sent before the end.
-  /404 \(Not Found\) \(http:\S+\/message\/msg_/
+  /Could not list the compile jobs network/
 ]
 
 async function live(...steps: ((desk: Desk) => Promise<void>)[]) {

@@ -104,7 +104,13 @@ describe("import", () => {
       "已导入 1 份文档a.zip 缺少图。",
       []
     ],
-    ["nothing was sent", { ...complete, documents: [], notSubmitted: ["b"] }, "没有导入任何文档b 没有提交。", []],
+    ["nothing was sent", { ...complete, documents: [], notSubmitted: ["b"] }, "导入未完成b 没有提交。", []],
+    [
+      "an unknown outcome is put in her words, not in those for the assistant",
+      { ...complete, documents: [], issues: [{ name: "a.zip", detail: "结果不确定。先用 latex.projects 核对。" }] },
+      "导入未完成a.zip 没有收到导入的结果。如果列表里没有这个项目，请重新导入。",
+      []
+    ],
     ["a cancelled one says nothing", { status: "cancelled" }, "", []],
     ["a failed one says so", { status: "unavailable" }, "操作没有完成，请重试。", []]
   ])("%s", async (_, result, said, opened) => {

@@ -89,9 +89,9 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
     if (answer.status !== "complete") return fail()
     set({ importing: false, importResult: answer })
     const [first, ...others] = answer.documents
-    if (!first) return
+    // Also after a failure: what was not confirmed may be there all the same.
     await refresh()
-    if (!isStillHere()) return
+    if (!first || !isStillHere()) return
     if (others.length + answer.issues.length + answer.notSubmitted.length === 0) props.onOpen(first)
     else if (props.filter === filter) props.onFilter("all")
   }

@@ -44,7 +44,7 @@ function ImportResult(props: { result: DocumentImportBatch; onDismiss: () => voi
         <For each={props.result.issues}>
           {({ name, detail }) => (
             <li>
-              <b>{name}</b> {detail}
+              <b>{name}</b> {isUnconfirmed(detail) ? t("quorvel.documents.importUnconfirmed") : detail}
             </li>
           )}
         </For>
@@ -55,6 +55,9 @@ function ImportResult(props: { result: DocumentImportBatch; onDismiss: () => voi
     </Card>
   )
 }
+
+/** The assistant reads the same words, which name the tool that tells it more. */
+const isUnconfirmed = (detail: string) => detail.includes("latex.projects")
 
 function Dismiss(props: { onClick: () => void }) {
   const { t } = useLanguage()

@@ -23,7 +23,7 @@ const texts = {
   "quorvel.browser.offline": "The page could not be loaded. Check the address and your connection.",
   "quorvel.browser.refused": "The site answered with error {{status}}.",
   "quorvel.browser.verification": "The site may be asking you for a verification. Please complete it in the page.",
-  "quorvel.browser.blank": "The site's verification page is blank. Reload it, or reconnect.",
+  "quorvel.browser.blank": "The site’s verification page is blank. Reload it, or reconnect.",
   "quorvel.browser.reconnect": "Reconnect",
   "quorvel.browser.reconnect.hint": "Opens the site as a new visitor. You will have to sign in again.",
   "quorvel.browser.downloads": "Downloads",

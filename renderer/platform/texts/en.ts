@@ -6,7 +6,7 @@ const texts = {
   "storage.failed.write.title": "Could not save drafts or settings",
   "storage.failed.write.description": "Your changes stay in this window for now. Check that the disk has free space.",
   "storage.failed.memory.description":
-    "The browser's storage is full or switched off. Changes last until you close this page."
+    "The browser’s storage is full or switched off. Changes last until you close this page."
 } as const
 export default texts
 

@@ -35,7 +35,7 @@ test.each<[unknown, string]>([
     thrown("SessionBusyError", { sessionID: "ses_1" }),
     "The assistant is still working. Try again when it has finished."
   ],
-  [new TypeError("Failed to fetch"), "The server can't be reached"],
+  [new TypeError("Failed to fetch"), "The server can’t be reached"],
   [new Error(""), "Unknown error"],
   [null, "Unknown error"]
 ])("failure %# reads plainly", (error, text) => {

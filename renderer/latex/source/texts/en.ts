@@ -7,7 +7,7 @@ const texts = {
   "quorvel.latex.deletedDraft":
     "This file has been deleted. Your changes are still in the editor: copy them, or restore the file from the trash.",
   "quorvel.latex.sharingRefused": "The collaboration server refused the sign-in",
-  "quorvel.latex.sharingNotStored": "The shared text can't be saved at the moment",
+  "quorvel.latex.sharingNotStored": "The shared text can’t be saved at the moment",
   "quorvel.latex.pdfOutdated":
     "The compilation succeeded, but the new PDF could not be read (the preview takes up to 32 MB). The preview has not been updated.",
   "quorvel.latex.conflictTitle": "There are two versions of this file",
@@ -21,16 +21,16 @@ const texts = {
   "quorvel.latex.conflictLater": "Decide later",
   "quorvel.latex.conflictTakeStored": "Use the saved version",
   "quorvel.latex.conflictKeepLocal": "Keep my version",
-  "quorvel.latex.mainFileDeleteBlocked": "The main file can't be deleted. Make another file the main file first.",
+  "quorvel.latex.mainFileDeleteBlocked": "The main file can’t be deleted. Make another file the main file first.",
   "quorvel.latex.saveBeforeDelete": "Save the open file before you delete a file.",
   "quorvel.latex.saveBeforeRename": "Save the open file before you rename it.",
   "quorvel.latex.saveBeforeFiles": "Finish typing and save the open file before you add files.",
   "quorvel.latex.fileExists": "A file or folder with this name exists already.",
   "quorvel.latex.invalidPath":
-    "This path can't be used. Give one inside the project, such as chapters/intro.tex, without special characters.",
+    "This path can’t be used. Give one inside the project, such as chapters/intro.tex, without special characters.",
   "quorvel.latex.textExtension":
     "Only text files ending in .tex, .bib, .sty, .cls, .txt or .md can be renamed, and the new name needs one of these endings.",
-  "quorvel.latex.assetExtension": "The new name must keep the file's extension.",
+  "quorvel.latex.assetExtension": "The new name must keep the file’s extension.",
   "quorvel.latex.renameIncomplete": "The rename was not confirmed. Check the file list.",
   "quorvel.latex.restoreFailed": "The file could not be restored. Another file may have taken its path.",
   "quorvel.latex.refreshFilesFailed": "The upload has ended, but the file list could not be refreshed."

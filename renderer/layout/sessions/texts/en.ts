@@ -35,7 +35,7 @@ const texts = {
   "quorvel.sessionMenu.title": "Conversation title",
   "quorvel.sessionMenu.sectionName": "Section name",
   "quorvel.sessionMenu.deleteTitle": "Delete this conversation?",
-  "quorvel.sessionMenu.deleteDescription": "All of its messages will be deleted. This can't be undone.",
+  "quorvel.sessionMenu.deleteDescription": "All of its messages will be deleted. This can’t be undone.",
   "quorvel.sessionMenu.pinned": "Pinned",
   "quorvel.sessionMenu.archived": "Archived",
   "quorvel.sessionMenu.failed": "That did not work",

@@ -17,7 +17,7 @@ const texts = {
   "error.page.description": "Your conversations and files are not affected. Reload the page to go on.",
   "error.page.server.title": "The assistant could not start",
   "error.page.server.description":
-    "Your conversations and files were left as they are. If a restart doesn't help, the details below tell why.",
+    "Your conversations and files were left as they are. If a restart doesn’t help, the details below tell why.",
   "error.page.details": "Details of the error",
   "error.page.action.reload": "Reload",
   "error.page.action.restart": "Restart the app",

@@ -3,7 +3,7 @@ const texts = {
   "ui.imagePreview.alt": "Image preview",
   "prompt.context.removeFile": "Remove file",
   "prompt.attachment.lost": "Missing, attach it again",
-  "prompt.toast.pasteUnsupported.title": "This kind of file can't be attached",
+  "prompt.toast.pasteUnsupported.title": "This kind of file can’t be attached",
   "prompt.toast.pasteUnsupported.description":
     "Attach pictures (PNG, JPEG, GIF, WebP), PDFs or text files. Put other files in the project folder and mention them with @.",
   "prompt.toast.attachmentDuplicate": "This file is already attached.",

@@ -1,20 +1,20 @@
 const texts = {
   "ui.failure.disk": "The disk is full. Make room there, then send it again.",
   "ui.failure.key": "The provider did not accept the API key. Check that it is complete and still valid.",
-  "ui.failure.address": "No model service answers at this address. Check the provider's base URL.",
-  "ui.failure.unreachable": "The provider can't be reached. Check your network and its base URL.",
+  "ui.failure.address": "No model service answers at this address. Check the provider’s base URL.",
+  "ui.failure.unreachable": "The provider can’t be reached. Check your network and its base URL.",
   "ui.failure.balance": "Your balance with the provider is used up. Top it up, or choose another model.",
-  "ui.failure.model": "The provider doesn't offer this model. Check its name, or choose another.",
+  "ui.failure.model": "The provider doesn’t offer this model. Check its name, or choose another.",
   "ui.failure.refused": "The provider refused the request. Your account or region may not have access to this model.",
   "ui.failure.limit": "The provider is limiting your requests. Wait a moment, or choose another model.",
   "ui.failure.down": "The provider is unavailable for now. Wait a moment, or choose another model.",
   "ui.failure.overflow":
     "This is too long for the model. Send less, start a new conversation, or choose a model with a larger context.",
-  "ui.failure.length": "The answer reached the model's length limit and was cut off.",
+  "ui.failure.length": "The answer reached the model’s length limit and was cut off.",
   "ui.failure.empty": "The model ended without an answer.",
-  "ui.failure.filter": "The provider's content filter stopped this answer.",
+  "ui.failure.filter": "The provider’s content filter stopped this answer.",
   "ui.failure.unknown": "The answer could not be completed.",
-  "ui.failure.row": "This part of the conversation can't be shown. It is still saved.",
+  "ui.failure.row": "This part of the conversation can’t be shown. It is still saved.",
   "ui.failure.continue": "To go on from here, send “continue”.",
   "ui.failure.action.provider": "Set up provider",
   "ui.failure.action.model": "Change model",
@@ -22,7 +22,7 @@ const texts = {
   "ui.sessionTurn.retry.retrying": "Retrying…",
   "ui.sessionTurn.retry.inSeconds": "Retrying in {{seconds}} s",
   "ui.sessionTurn.retry.attemptLine": "{{line}} (attempt {{attempt}})",
-  "ui.sessionTurn.retry.geminiHot": "This model's quota is used up for the moment."
+  "ui.sessionTurn.retry.geminiHot": "This model’s quota is used up for the moment."
 } as const
 export default texts
 

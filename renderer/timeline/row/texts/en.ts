@@ -7,7 +7,7 @@ const texts = {
   "ui.sessionTurn.diffs.showAll": "Show all",
   "ui.sessionTurn.diffs.showLess": "Show fewer",
   "ui.sessionTurn.diffs.more": "Show {{count}} more",
-  "ui.sessionTurn.diffs.noText": "This change can't be shown as text."
+  "ui.sessionTurn.diffs.noText": "This change can’t be shown as text."
 } as const
 export default texts
 

@@ -3,7 +3,7 @@ const texts = {
   "quorvel.approval.smartLabel": "Smart approval",
   "quorvel.approval.autoLabel": "Allow all",
   "quorvel.approval.reviewingShort": "Reviewing",
-  "quorvel.approval.settingsTitle": "Who answers the assistant's requests",
+  "quorvel.approval.settingsTitle": "Who answers the assistant’s requests",
   "quorvel.approval.sessionOnly": "For this conversation only",
   "quorvel.approval.manualHint": "You answer every request yourself",
   "quorvel.approval.confirmEnable": "Turn on smart approval",
@@ -20,7 +20,7 @@ const texts = {
   "quorvel.approval.capabilities":
     "Reading files of the project, small edits, harmless commands and steps in a web page are reviewed, and allowed one by one if they serve what you asked for.",
   "quorvel.approval.boundary":
-    "Keys and passwords, files outside the project, settings that change the assistant's own rights, and anything in doubt are always left to you.",
+    "Keys and passwords, files outside the project, settings that change the assistant’s own rights, and anything in doubt are always left to you.",
   "quorvel.approval.history": "Latest reviews",
   "quorvel.approval.needsUser": "Left to you",
   "quorvel.approval.allowed": "Allowed",

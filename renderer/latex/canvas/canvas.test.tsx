@@ -257,7 +257,7 @@ test("in a narrow tab the files lie over the text until one is chosen or the tex
   await button("展开目录").click()
   await row("refs.bib").click()
   await expect.element(row("refs.bib")).not.toBeInTheDocument()
-  await expect.element(field("refs.bib")).toBeVisible()
+  await expect.element(field("refs.bib")).toHaveFocus()
   await page.viewport(1000, 700)
   await expect.element(row("refs.bib")).toBeVisible()
 })

@@ -57,9 +57,12 @@ export function LatexCanvasContent(props: CanvasProps) {
     queueMicrotask(() => expandButton?.focus())
   }
 
-  function selectFile(path: string) {
-    if (canvas.files.liesOver()) closeFiles()
-    return canvas.showFile(path)
+  async function selectFile(path: string) {
+    const liesOver = canvas.files.liesOver()
+    if (liesOver) closeFiles()
+    await canvas.showFile(path)
+    // The list has gone, and the text is what she wanted.
+    if (liesOver) canvas.editor()?.focus()
   }
 
   const focusOn = (selector: string) => element()?.querySelector<HTMLElement>(selector)?.focus()

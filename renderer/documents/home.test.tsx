@@ -97,7 +97,7 @@ describe("import", () => {
   const notices = texts('[data-slot="home-notices"]')
 
   test.each<[string, DocumentImportResult, string, object[]]>([
-    ["one clean project opens", complete, "已导入 1 份文档", [thesis]],
+    ["one clean project opens, and nothing more is said", complete, "", [thesis]],
     [
       "an issue is shown instead",
       { ...complete, issues: [{ name: "a.zip", detail: "缺少图。" }] },

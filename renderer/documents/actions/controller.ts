@@ -92,8 +92,11 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
     // Also after a failure: what was not confirmed may be there all the same.
     await refresh()
     if (!first || !isStillHere()) return
-    if (others.length + answer.issues.length + answer.notSubmitted.length === 0) props.onOpen(first)
-    else if (props.filter === filter) props.onFilter("all")
+    if (others.length + answer.issues.length + answer.notSubmitted.length > 0)
+      return void (props.filter === filter && props.onFilter("all"))
+    // What opens tells by itself that it has arrived.
+    set({ importResult: null })
+    props.onOpen(first)
   }
 
   return {

@@ -370,6 +370,17 @@ describe("the pane", () => {
     expect(container.textContent).toBe("原文")
   })
 
+  test("a document comes with its text, not as an empty sheet first, and isn't hidden again when the file changes", async () => {
+    const { container, show } = await open("论文.md", "一")
+    const frame = () => container.querySelector('[data-slot="frame"]')
+    const next = (shown?: Element | null) => vi.waitUntil(() => frame() !== shown && frame(), { interval: 1 })
+    const first = await next()
+    expect(getComputedStyle(first).opacity).toBe("0")
+    await expect.poll(() => getComputedStyle(first).opacity).toBe("1")
+    show("论文.md", "二")
+    expect(getComputedStyle(await next(first)).opacity).toBe("1")
+  })
+
   test("draws the Chinese of a PDF without fonts, and only the pages near the view", async () => {
     const { container } = await open("论文.pdf", chinesePdf(50))
     const textOf = (number: number) => container.querySelector(`[aria-label="第 ${number} 页"]`)?.textContent

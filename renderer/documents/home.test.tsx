@@ -108,7 +108,7 @@ describe("import", () => {
     [
       "an unknown outcome is put in her words, not in those for the assistant",
       { ...complete, documents: [], issues: [{ name: "a.zip", detail: "结果不确定。先用 latex.projects 核对。" }] },
-      "导入未完成a.zip 没有收到导入的结果。如果列表里没有这个项目，请重新导入。",
+      "导入未完成a.zip 没有收到导入的结果。如果列表里没有它，请重新导入。",
       []
     ],
     ["a cancelled one says nothing", { status: "cancelled" }, "", []],

@@ -57,7 +57,7 @@ function ImportResult(props: { result: DocumentImportBatch; onDismiss: () => voi
 }
 
 /** The assistant reads the same words, which name the tool that tells it more. */
-const isUnconfirmed = (detail: string) => detail.includes("latex.projects")
+const isUnconfirmed = (detail: string) => /\b(latex|writing)\.(projects|documents)\b/.test(detail)
 
 function Dismiss(props: { onClick: () => void }) {
   const { t } = useLanguage()

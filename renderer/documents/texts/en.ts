@@ -41,7 +41,7 @@ const texts = {
   "quorvel.documents.imported.other": "Imported {{count}} documents",
   "quorvel.documents.importIncomplete": "The import was not completed",
   "quorvel.documents.importNotSubmitted": "{{name}} was not sent.",
-  "quorvel.documents.importUnconfirmed": "The outcome is unknown. If the project is not in the list, import it again.",
+  "quorvel.documents.importUnconfirmed": "The outcome is unknown. If it is not in the list, import it again.",
   "quorvel.documents.recent": "Recently opened",
   "quorvel.documents.recentFailed": "Some recent documents could not be loaded.",
   "quorvel.documents.wordFailed": "The writing projects could not be loaded.",

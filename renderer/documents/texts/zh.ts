@@ -40,7 +40,7 @@ export default {
   "quorvel.documents.imported.other": "已导入 {{count}} 份文档",
   "quorvel.documents.importIncomplete": "导入未完成",
   "quorvel.documents.importNotSubmitted": "{{name}} 没有提交。",
-  "quorvel.documents.importUnconfirmed": "没有收到导入的结果。如果列表里没有这个项目，请重新导入。",
+  "quorvel.documents.importUnconfirmed": "没有收到导入的结果。如果列表里没有它，请重新导入。",
   "quorvel.documents.recent": "最近打开",
   "quorvel.documents.recentFailed": "无法加载部分最近打开的文档。",
   "quorvel.documents.wordFailed": "无法加载写作项目。",

@@ -40,7 +40,7 @@ export default {
   "quorvel.documents.imported.other": "已匯入 {{count}} 份文件",
   "quorvel.documents.importIncomplete": "匯入未完成",
   "quorvel.documents.importNotSubmitted": "{{name}} 沒有送出。",
-  "quorvel.documents.importUnconfirmed": "沒有收到匯入的結果。如果清單裡沒有這個專案，請重新匯入。",
+  "quorvel.documents.importUnconfirmed": "沒有收到匯入的結果。如果清單裡沒有它，請重新匯入。",
   "quorvel.documents.recent": "最近開啟",
   "quorvel.documents.recentFailed": "無法載入部分最近開啟的文件。",
   "quorvel.documents.wordFailed": "無法載入寫作專案。",

@@ -372,13 +372,17 @@ describe("the pane", () => {
 
   test("a document comes with its text, not as an empty sheet first, and isn't hidden again when the file changes", async () => {
     const { container, show } = await open("论文.md", "一")
-    const frame = () => container.querySelector('[data-slot="frame"]')
-    const next = (shown?: Element | null) => vi.waitUntil(() => frame() !== shown && frame(), { interval: 1 })
-    const first = await next()
-    expect(getComputedStyle(first).opacity).toBe("0")
-    await expect.poll(() => getComputedStyle(first).opacity).toBe("1")
+    const opacity = () => getComputedStyle(container.querySelector('[data-slot="frame"]') ?? container).opacity
+    const atFirst = new Map<Element, string>()
+    const observer = new MutationObserver(() => {
+      const frame = container.querySelector("iframe")
+      if (frame && !atFirst.has(frame)) atFirst.set(frame, opacity())
+    })
+    observer.observe(container, { childList: true, subtree: true })
+    await expect.poll(() => [...atFirst.values()]).toEqual(["0"])
+    await expect.poll(opacity).toBe("1")
     show("论文.md", "二")
-    expect(getComputedStyle(await next(first)).opacity).toBe("1")
+    await expect.poll(() => [...atFirst.values()]).toEqual(["0", "1"])
   })
 
   test("draws the Chinese of a PDF without fonts, and only the pages near the view", async () => {

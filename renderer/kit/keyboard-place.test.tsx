@@ -49,6 +49,9 @@ beforeEach(() =>
                   <button ref={(button) => queueMicrotask(() => button.focus())} onClick={() => setAsking(false)}>
                     取消
                   </button>
+                  <button disabled={saving()} onClick={save}>
+                    重试
+                  </button>
                 </Portal>
               </Show>
               <button onClick={({ currentTarget }) => currentTarget.blur()}>放开</button>
@@ -67,6 +70,7 @@ test.each([
   ["all rows", ["删除三", "删除二", "删除一"], "播放"],
   ["a button that becomes another one", ["播放"], "停止"],
   ["a button that is disabled while it works", ["保存"], "保存"],
+  ["a button of an open card that is disabled while it works", ["文件", "重命名", "重试"], "重试"],
   ["a dialog whose opener is hidden without the focus", ["文件", "重命名", "取消"], "重命名"]
 ])("after %s, the keyboard goes on there", async (_, pressed, next) => {
   for (const name of pressed) {

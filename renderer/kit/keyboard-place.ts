@@ -21,13 +21,17 @@ export function keepKeyboardPlace(root: HTMLElement) {
     // A menu or a dialog stands outside. What has opened it may be hidden without the focus.
     const isInPage = root.contains(target)
     // It is still in the page, also when it is about to be removed.
-    if (isInPage) left = { control: target, places: placesOf(target), wasDisabled: target.matches(":disabled") }
+    const isBusy = target.matches(":disabled")
+    if (isInPage) left = { control: target, places: placesOf(target), wasDisabled: isBusy }
     if (!byKeyboard || relatedTarget || !left) return
     const { control, places, wasDisabled } = left
     const recover = () => {
-      if (document.activeElement !== document.body || (!isInPage && isUsable(target))) return
-      if (control.matches(":disabled") && control.checkVisibility()) timer = setTimeout(recover, PATIENCE_MS)
-      else {
+      if (document.activeElement !== document.body) return
+      if ([target, control].some((element) => element.matches(":disabled") && element.checkVisibility()))
+        timer = setTimeout(recover, PATIENCE_MS)
+      else if (!isInPage && isUsable(target)) {
+        if (isBusy) target.focus()
+      } else {
         if (!isUsable(control)) nearest(places)?.focus()
         if ((wasDisabled || !isInPage) && isUsable(control)) control.focus()
       }

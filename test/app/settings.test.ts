@@ -87,5 +87,5 @@ test("the classic status card counts the connected MCP servers, also after a rel
   await page.getByRole("button", { name: "管理服务器" }).click()
   await tab.waitFor({ state: "detached" })
   await page.keyboard.press("Escape")
-  await page.getByRole("dialog").waitFor({ state: "detached" })
+  await expect.poll(() => page.getByRole("dialog").count()).toBe(0)
 })

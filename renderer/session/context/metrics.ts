@@ -5,6 +5,7 @@ import type { AssistantMessage, Message } from "#common/message.ts"
 import { useProviders } from "#renderer/state/model/providers.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
+import { readConversation } from "#renderer/sync/session/data.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
 interface KnownProvider {
@@ -17,7 +18,10 @@ export function useSessionContext() {
   const [{ params }, sdk, sync] = [useSessionKey(), useSDK(), useSync()]
   const providers = useProviders(() => sdk().directory)
   const messages = () => sync().data.message[params.id ?? ""] ?? []
-  const metrics = createMemo(() => contextMetrics(messages(), (id) => providers.all().get(id)))
+  const metrics = createMemo(() => {
+    const { messages } = readConversation(sync().data, params.id)
+    return contextMetrics(messages, (id) => providers.all().get(id))
+  })
   return { messages, metrics }
 }
 

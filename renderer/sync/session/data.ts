@@ -1,3 +1,4 @@
+import { unwrap } from "solid-js/store"
 import type { Message, Part } from "#common/message.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { QuestionRequest } from "#common/question.ts"
@@ -12,6 +13,8 @@ export interface SessionData {
   readonly part: Record<string, Part[]>
   /** By part id: the whole text so far of a part that streams. Read it through `readPartText`. */
   readonly part_text_accum_delta: Record<string, string>
+  /** Grows with every change to a conversation but text deltas. Watched by `readConversation`. */
+  readonly revision: Record<string, number>
   /** A session without an entry is idle. */
   readonly session_status: Record<string, SessionStatus>
   readonly session_diff: Record<string, FileDiff[]>
@@ -27,12 +30,30 @@ export const emptySessionData = (): SessionData => ({
   message: {},
   part: {},
   part_text_accum_delta: {},
+  revision: {},
   session_status: {},
   session_diff: {},
   todo: {},
   permission: {},
   question: {}
 })
+
+export interface Conversation {
+  messages: readonly Message[]
+  parts: Readonly<Record<string, readonly Part[]>>
+}
+
+/**
+ * For who looks through a whole conversation: plain records, and one signal in place of one for each field that is read.
+ * The lists change in place, so a memo must not answer them themselves.
+ */
+export function readConversation(
+  data: Pick<SessionData, "message" | "part" | "revision">,
+  sessionID = ""
+): Conversation {
+  void data.revision[sessionID]
+  return { messages: unwrap(data.message)[sessionID] ?? [], parts: unwrap(data.part) }
+}
 
 /** The text of a part now. A delta wakes the readers of this one text and nobody else. */
 export const readPartText = (streams: Readonly<Record<string, string>> | undefined, part: Part) =>

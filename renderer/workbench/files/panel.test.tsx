@@ -139,9 +139,8 @@ test("activity reaches a late reader, is silent about text, and is not shown for
   await mountValue(() => {
     listenTo("quorvel:session-files", heard)
     announceQuorvelSessionFiles(() => ({ id: "s", owner: "o", serverURL: "u", directory: "/" }), {
-      messages: () => messages,
-      parts: () => store.parts,
-      hasOlder: () => true
+      read: () => ({ messages, parts: { m: store.parts } }),
+      history: () => "partial"
     })
   })
   const { value: activity } = await mountValue(() =>

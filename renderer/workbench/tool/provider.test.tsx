@@ -52,7 +52,8 @@ async function open(parts: ToolPart[]) {
     }
   })
   const put = (part: ToolPart) =>
-    update(({ part: { m: known = [] } }) => {
+    update(({ part: { m: known = [] }, revision }) => {
+      revision["s"] = (revision["s"] ?? 0) + 1
       const earlier = known.find(({ id }) => id === part.id)
       if (earlier) overwrite(earlier, part)
       else known.push(part)

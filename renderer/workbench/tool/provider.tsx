@@ -1,20 +1,11 @@
 // Watches the open session for calls of the product tools. The first one loads their cards and their announcer.
 
-import {
-  type Accessor,
-  batch,
-  createEffect,
-  createMemo,
-  createSignal,
-  mapArray,
-  on,
-  type ParentProps,
-  Show
-} from "solid-js"
+import { type Accessor, batch, createEffect, createMemo, createSignal, on, type ParentProps, Show } from "solid-js"
 import type { Part, ToolPart } from "#common/message.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { failed } from "#renderer/platform/failed.ts"
 import { useData } from "#renderer/state/directory/data.ts"
+import { readConversation } from "#renderer/sync/session/data.ts"
 import { sameItems } from "#renderer/timeline/model/turns.ts"
 import { BasicTool, GenericTool } from "#renderer/timeline/tool/basic.tsx"
 import { ToolRendererRegistry, type ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
@@ -35,15 +26,16 @@ export function SessionToolsProvider(props: ParentProps) {
 export function watchSessionTools(workbenchSession: Accessor<string>) {
   const [data, { locale }] = [useData(), useI18n()]
   const sessionID = createMemo(() => data.sessionID)
-  // One memo a message, so that a new part does not walk through the whole conversation.
-  const byMessage = mapArray(
-    () => data.store.message[sessionID() ?? ""],
-    ({ id }) => {
-      const calls = createMemo(() => data.store.part[id]?.filter(isProductCall) ?? [], [], { equals: sameItems })
-      return calls
-    }
+  // The announcer follows the calls' own fields, so they come from the store.
+  const calls = createMemo(
+    () => {
+      const { messages, parts } = readConversation(data.store, sessionID())
+      const calling = messages.filter(({ id }) => parts[id]?.some(isProductCall))
+      return calling.flatMap(({ id }) => data.store.part[id]?.filter(isProductCall) ?? [])
+    },
+    [],
+    { equals: sameItems }
   )
-  const calls = createMemo(() => byMessage().flatMap((calls) => calls()), [], { equals: sameItems })
 
   createEffect(on(calls, (calls) => calls.length > 0 && void load(calls)))
   createEffect(

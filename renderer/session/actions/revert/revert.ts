@@ -14,8 +14,10 @@ import { extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
 import type { PromptState } from "#renderer/prompt/state/state.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
+import { readConversation } from "#renderer/sync/session/data.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { messageComments } from "#renderer/timeline/message/content.ts"
+import { sameItems } from "#renderer/timeline/model/turns.ts"
 import { promptLine } from "../prompt-line.ts"
 import { useReturnedComments } from "./comments.ts"
 import { moveRevertPoint } from "./move.ts"
@@ -45,8 +47,13 @@ export function createRevertActions(input: {
   const sessionID = () => params.id ?? ""
   const staged = () => sync().data.info[sessionID()]?.revert
   const moving = () => moves[sessionID()]
-  const turns = createMemo(() =>
-    (sync().data.message[sessionID()] ?? []).flatMap((each) => (each.role === "user" ? each.id : []))
+  const turns = createMemo(
+    () => {
+      const { messages } = readConversation(sync().data, sessionID())
+      return messages.flatMap((each) => (each.role === "user" ? each.id : []))
+    },
+    [],
+    { equals: sameItems }
   )
   /** How many turns stand; -1 while the revert point is not among those loaded. */
   const boundary = createMemo(() => {

@@ -68,7 +68,7 @@ test("a text cites what its turn has found so far, and keeps its list while the 
   })
   const { value: sourcesOf } = await mountValue(useCitations, {
     wrapper: (props) => (
-      <CitationSourcesProvider data={data} sessionID="s">
+      <CitationSourcesProvider messages={data.message["s"] ?? []} parts={data.part}>
         {props.children}
       </CitationSourcesProvider>
     )

@@ -1,34 +1,30 @@
 import { createMemo, type ParentProps } from "solid-js"
 import { Citations } from "#renderer/review/citation/context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
-import type { SessionData } from "#renderer/sync/session/data.ts"
+import type { Conversation } from "#renderer/sync/session/data.ts"
 import { type FinishedTool, finishedTool } from "../tool-output.ts"
 import { asEarlier, citationSources, withoutDuplicates } from "./sources.ts"
 
 type Sources = readonly CitationSource[]
-type Conversations = Pick<SessionData, "message" | "part">
 
 const SEARCH_TOOLS = new Set(["quorvel_search", "quorvel_papers", "quorvel_content"])
 const NONE: Sources = []
 
 const rowsByTool = new WeakMap<FinishedTool, Sources>()
 
-export function CitationSourcesProvider(props: ParentProps<{ data: Conversations; sessionID: string | undefined }>) {
-  const index = createMemo<ReadonlyMap<string, Sources>>(
-    (before) => indexByTextPart(props.data, props.sessionID ?? "", before),
-    new Map()
-  )
+export function CitationSourcesProvider(props: ParentProps<Conversation>) {
+  const index = createMemo<ReadonlyMap<string, Sources>>((before) => indexByTextPart(props, before), new Map())
   const sourcesOf = (partID: string) => index().get(partID) ?? NONE
   return <Citations.Provider value={sourcesOf}>{props.children}</Citations.Provider>
 }
 
 /** A text may cite what has been found before it. This reads no text, so deltas wake nothing. */
-function indexByTextPart(data: Conversations, sessionID: string, before: ReadonlyMap<string, Sources>) {
+function indexByTextPart({ messages, parts: partsOf }: Conversation, before: ReadonlyMap<string, Sources>) {
   const [index, turns] = [new Map<string, Sources>(), new Map<string, Sources>()]
   let latest = NONE
-  for (const message of data.message[sessionID] ?? []) {
+  for (const message of messages) {
     if (message.role === "user") continue
-    const parts = data.part[message.id] ?? []
+    const parts = partsOf[message.id] ?? []
     const searches = parts.filter((part) => part.type === "tool" && SEARCH_TOOLS.has(part.tool))
     const found = searches.flatMap((part) => rowsOf(finishedTool(part)))
     const earlier = turns.get(message.parentID) ?? asEarlier(latest)

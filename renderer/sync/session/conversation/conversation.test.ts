@@ -2,7 +2,7 @@ import { createComputed, createRoot } from "solid-js"
 import { expect, test, vi } from "vitest"
 import type { StoredMessage } from "#common/message.ts"
 import type { MessagePage } from "#renderer/sync/read/reader.ts"
-import { readPartText } from "#renderer/sync/session/data.ts"
+import { readConversation, readPartText } from "#renderer/sync/session/data.ts"
 import { answer, event, textPart, userMessage } from "#renderer/test/records.ts"
 import { createTestStore, notFound, settled, textsOf } from "#renderer/test/session-store.ts"
 
@@ -171,5 +171,24 @@ test("a delta wakes the readers of one text and nobody else, however long the co
   runs = 0
   for (let index = 0; index < 1000; index++) store.apply(delta(5000, "字", 4 + index))
   expect([runs, textsOf(store)?.at(-1)]).toEqual([1000, `5000${"字".repeat(1000)}`])
+  dispose()
+})
+
+test("who looks through a whole conversation hears of every change but a delta", async () => {
+  const store = createTestStore({ messages: async () => ({ items: prompts(2), cursor: undefined }) })
+  const partCounts: string[] = []
+  const dispose = createRoot((end) => {
+    createComputed(() => {
+      const { messages, parts } = readConversation(store.data, "s")
+      partCounts.push(messages.map(({ id }) => parts[id]?.length).join())
+    })
+    return end
+  })
+  await store.sync("s")
+  store.apply(delta(2, "字", 1))
+  store.apply(event("message.part.updated", { sessionID: "s", part: textPart("late", "m1", "迟") }))
+  store.apply(event("message.part.removed", { sessionID: "s", messageID: "m1", partID: "late" }))
+  store.evict("s")
+  expect(partCounts).toEqual(["", "1,1", "2,1", "1,1", ""])
   dispose()
 })

@@ -16,16 +16,22 @@ import { changedMessageID, type Entry, mergePage, type Optimistic, type Page, ty
 
 export function createTranscript(
   sessionID: string,
-  { data, update }: Pick<SessionServices, "data" | "update">,
+  services: Pick<SessionServices, "data" | "update">,
   onHole: (messageID: string) => void
 ) {
-  const held = unwrap(data)
+  const held = unwrap(services.data)
   /** The messages that have parts in the store, those whose own record is still missing included. */
   const withParts = new Set<string>()
   let optimistic = new Map<string, Optimistic>()
   let range: Range | undefined
   /** The store's own records by id, so that no event has to walk the list. */
   let listed = new Map<string, Message>()
+
+  const update = (change: (draft: SessionData) => void) =>
+    services.update((draft) => {
+      change(draft)
+      draft.revision[sessionID] = (held.revision[sessionID] ?? 0) + 1
+    })
 
   const placeOf = (info: Message) => search(held.message[sessionID] ?? [], messageKey(info), messageKey)
 
@@ -56,7 +62,7 @@ export function createTranscript(
     if (delta.field !== "text" || (part && !isOpenText(part))) return
     const text = part && appendDelta(readPartText(held.part_text_accum_delta, part), delta)
     if (text === undefined) onHole(delta.messageID)
-    else update((draft) => (draft.part_text_accum_delta[delta.partID] = text))
+    else services.update((draft) => (draft.part_text_accum_delta[delta.partID] = text))
   }
 
   function putMessage(draft: SessionData, info: Message) {

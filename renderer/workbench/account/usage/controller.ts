@@ -2,6 +2,7 @@ import { useParams } from "@solidjs/router"
 import { createMemo, createSignal } from "solid-js"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import { readConversation } from "#renderer/sync/session/data.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { calculateContextUsage, usedTokens } from "./figures.ts"
 import { useAccountUsage } from "./usage.ts"
@@ -15,7 +16,7 @@ export function createQuota(composer: () => PromptInputV2Controller) {
   const [isOpen, setOpen] = createSignal(false)
   const used = createMemo(() => {
     const id = composer().session.id ?? params["id"]
-    return id ? usedTokens(sync().data.message[id] ?? [], sync().session.get(id)?.tokens) : 0
+    return id ? usedTokens(readConversation(sync().data, id).messages, sync().session.get(id)?.tokens) : 0
   })
   const limit = createMemo(() => {
     const tokens = composer().model.selection.current()?.limit.context

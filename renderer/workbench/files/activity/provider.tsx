@@ -1,6 +1,7 @@
 import type { ParentProps } from "solid-js"
 import { useData } from "#renderer/state/directory/data.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
+import { readConversation } from "#renderer/sync/session/data.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { useShell } from "../../shell/context.ts"
 import { accountKey } from "../../shell/state/account.ts"
@@ -12,9 +13,8 @@ export function SessionFilesProvider(props: ParentProps) {
   announceQuorvelSessionFiles(
     () => ({ id: data.sessionID, owner: accountKey(state), serverURL: sdk().url, directory: sdk().directory }),
     {
-      messages: (id) => data.store.message[id],
-      parts: (id) => data.store.part[id],
-      hasOlder: (id) => sync().session.history.more(id)
+      read: (id) => readConversation(data.store, id),
+      history: (id) => (!data.store.message[id] ? "loading" : sync().session.history.more(id) ? "partial" : "complete")
     }
   )
   return <>{props.children}</>

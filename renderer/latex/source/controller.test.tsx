@@ -287,6 +287,14 @@ describe("following the tab", () => {
     await expect.poll(() => tab.state.files.map(({ path }) => path)).toEqual(["fig/a.png", "main.tex"])
   })
 
+  test("on coming back from another window, a project that was deleted there says so", async () => {
+    const { latex } = await opened()
+    latex.files.mockResolvedValue({ ok: false, code: "missing" })
+    dispatchEvent(new FocusEvent("focus"))
+    const problem = () => document.querySelector('[role="alert"]')?.textContent
+    await expect.poll(problem).toContain(zh["quorvel.latex.projectMissing"])
+  })
+
   test("without a session a newer text is read, and of two openings the later counts", async () => {
     const { service, latex, tab } = await opened({ isShared: false })
     await service.write("main.tex", "绪论。")

@@ -8,7 +8,7 @@ import { failed } from "#renderer/platform/failed.ts"
 import type { TabContext } from "../context.ts"
 import type { OpenFile } from "../file/open.ts"
 import type { Switching } from "../file/switching.ts"
-import { useLatexRecovery } from "../recovery.tsx"
+import { MissingProjectError, useLatexRecovery } from "../recovery.tsx"
 import type { Project } from "./project.ts"
 
 export function followTab(tab: TabContext, project: Project, file: OpenFile, switching: Switching) {
@@ -30,8 +30,18 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
     })
   )
 
+  const returnToWindow = recover(
+    "project",
+    () =>
+      catchUp().catch((error) => {
+        // Deleted in the other window. Any other failure leaves her with what she sees.
+        if (error instanceof MissingProjectError && !file.dirty()) throw error
+        failed("refresh a LaTeX project")(error)
+      }),
+    isCurrent
+  )
   onWindowReturn(() => {
-    if (props.active && state.project && !isRunning) catchUp().catch(failed("refresh a LaTeX project"))
+    if (props.active && state.project && !isRunning) void returnToWindow()
   })
 
   async function run() {
@@ -63,7 +73,10 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
 
   async function catchUp() {
     isBehind = false
-    project.refreshProject().catch(failed("refresh the record of a LaTeX project"))
+    // That the project has gone is told by the list of its files.
+    project
+      .refreshProject()
+      .catch((error) => error instanceof MissingProjectError || failed("refresh the record of a LaTeX project")(error))
     void project.lookForPDF()
     if (!(await project.refreshFiles())) return
 

@@ -34,8 +34,8 @@ export function createTimelineModel(input: {
   const messages = createMemo(() => stored()?.slice(heldBack()) ?? noMessages)
   const ready = createMemo(() => !sessionID() || stored() !== undefined)
   const visibleMessages = createMemo(() => beforeRevert(messages(), revertMessageID()))
-  const userMessages = createMemo(() => messages().filter(isUser), [], { equals: sameItems })
-  const visibleUserMessages = createMemo(() => visibleMessages().filter(isUser), [], { equals: sameItems })
+  const userMessages = createMemo(on(messages, usersOf), [], { equals: sameItems })
+  const visibleUserMessages = createMemo(on(visibleMessages, usersOf), [], { equals: sameItems })
   const [failure, setFailure] = createSignal<unknown>()
 
   function load() {
@@ -100,3 +100,4 @@ function floorBelow(messages: readonly Message[], count: number) {
 }
 
 const isUser = (message: Message) => message.role === "user"
+const usersOf = (messages: readonly Message[]) => messages.filter(isUser)

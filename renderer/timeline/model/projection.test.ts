@@ -27,7 +27,7 @@ function project({ messages, parts = [], status = "idle", reasoning = true, reve
   const projection = createRoot((dispose) => {
     onTestFinished(dispose)
     return createTimelineProjection({
-      messages: () => beforeRevert(data.message["s"]!, revert),
+      messages: () => beforeRevert([...data.message["s"]!], revert),
       data: () => data,
       status: currentStatus,
       showReasoningSummaries: () => reasoning,
@@ -131,7 +131,7 @@ test("a file that changed twice counts once, by its last change", () => {
   expect(project({ messages: [changed] }).rows()[1]).toMatchObject({ diffs: [diff("b"), diff("a", 2)] })
 })
 
-test("streamed text gets its row with its first letter, and no later delta or turn touches a row", () => {
+test("streamed text gets its row with its first letter, and no later delta, turn or answer touches a row", () => {
   const { rows, update, setStatus } = project({ messages: [u1, a1], parts: [{ ...p1, text: "" }], status: "busy" })
   update((draft) => (draft.part_text_accum_delta["p1"] = "你"))
   const before = rows()
@@ -140,6 +140,15 @@ test("streamed text gets its row with its first letter, and no later delta or tu
   setStatus("idle")
   expect(rows()).toBe(before)
   update((draft) => draft.message["s"]!.push({ ...u2 }))
+  update((draft) => draft.message["s"]!.push(answer("a3", 5, "u2")))
+  update((draft) => (draft.part["a3"] = [textPart("p3", "a3", "丙")]))
+  expect(rows().map(({ kind }) => kind)).toEqual([
+    "UserMessage",
+    "AssistantPart",
+    "TurnGap",
+    "UserMessage",
+    "AssistantPart"
+  ])
   expect(rows()[1]).toBe(before[1])
 })
 

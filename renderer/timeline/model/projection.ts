@@ -1,6 +1,6 @@
 // The rows of a session. Each turn derives its own, so a change costs what its turn costs and a text delta no row.
 
-import { type Accessor, createMemo, createSelector, mapArray } from "solid-js"
+import { type Accessor, createComputed, createMemo, createSelector, createSignal, mapArray, on } from "solid-js"
 import type { AssistantMessage, Message, Part, UserMessage } from "#common/message.ts"
 import type { SessionStatus } from "#common/session.ts"
 import { readPartText, type SessionData } from "#renderer/sync/session/data.ts"
@@ -14,7 +14,7 @@ export type TimelineProjection = ReturnType<typeof createTimelineProjection>
 export type ProjectedTurn = NonNullable<ReturnType<TimelineProjection["turn"]>>
 
 interface ProjectionInput {
-  /** Those before the revert point. */
+  /** Those before the revert point, in a new list whenever one comes or goes. */
   messages: Accessor<readonly Message[]>
   data: Accessor<Pick<SessionData, "part" | "part_text_accum_delta">>
   status: Accessor<SessionStatus["type"]>
@@ -23,11 +23,13 @@ interface ProjectionInput {
 }
 
 export function createTimelineProjection(input: ProjectionInput) {
-  const turns = createMemo(() => assembleTurns(input.messages()))
+  // No message moves to another turn, so none is watched for that.
+  const turns = createMemo(on(input.messages, assembleTurns))
   const users = createMemo(() => Array.from(turns().values(), ({ user }) => user), [], { equals: sameItems })
   const activeMessageID = createMemo(() => users().at(-1)?.id)
   const isActive = createSelector(activeMessageID)
   const isFirst = createSelector(() => users()[0]?.id)
+  const answersTo = (user: UserMessage): readonly AssistantMessage[] => turns().get(user.id)?.answers ?? []
   const partsOf = (message: Message): readonly Part[] => input.data().part[message.id] ?? []
   const textOf = (part: Part) => readPartText(input.data().part_text_accum_delta, part)
 
@@ -40,9 +42,7 @@ export function createTimelineProjection(input: ProjectionInput) {
   }
 
   function projectTurn(user: UserMessage) {
-    const answers = createMemo<readonly AssistantMessage[]>(() => turns().get(user.id)?.answers ?? [], [], {
-      equals: sameItems
-    })
+    const [answers, setAnswers] = createSignal(answersTo(user), { equals: sameItems })
     const status = () => (isActive(user.id) ? input.status() : "idle")
     const parts = createMemo(() => answers().flatMap(partsOf))
     const drawn = createMemo(mapArray(parts, whileRenderable))
@@ -81,6 +81,7 @@ export function createTimelineProjection(input: ProjectionInput) {
       get answers() {
         return answers()
       },
+      refreshAnswers: () => setAnswers(answersTo(user)),
       rows,
       shown,
       userParts: () => partsOf(user),
@@ -90,6 +91,8 @@ export function createTimelineProjection(input: ProjectionInput) {
   }
 
   const projected = createMemo(mapArray(users, projectTurn))
+  // Handed out here: if each turn watched the list, a new message would wake the rows of all.
+  createComputed(() => projected().forEach((turn) => turn.refreshAnswers()))
   const turnByID = createMemo(() => new Map(projected().map((turn) => [turn.user.id, turn])))
   const rows = createMemo(() => projected().flatMap((turn) => turn.rows()), [], { equals: sameItems })
   const rowByKey = createMemo(() => new Map(rows().map((row) => [rowKey(row), row])))

@@ -64,16 +64,6 @@ export function nameWithBlank(output: string) {
   return start && `${start} ${end}`
 }
 
-/** TeX looks ahead for an optional argument, so it reports a missing package at whatever comes next. */
-export function lineOfRequest({ line, message }: { line: number; message: string }, source: () => string) {
-  const name = /^LaTeX Error: File `(.+)\.(?:sty|cls)' not found/.exec(message)?.[1]
-  if (name === undefined) return line
-  const codeLines = source()
-    .split("\n", line)
-    .map((text) => text.replace(/%.*/, ""))
-  return codeLines.findLastIndex((code) => code.split(/[{},\s]/).includes(name)) + 1 || line
-}
-
 function errorOn(text: string): LoggedError | undefined {
   const [, file, line, message = ""] = LOCATED.exec(text) ?? []
   if (file !== undefined) return { file, line: Number(line), message: message.trim() }

@@ -50,6 +50,8 @@ texTest("tells each error at its line, and keeps the last PDF through any number
     "main.tex": article("\\input{章/一}"),
     "章/一.tex": "Fine.",
     "章/第 二 章.tex": "Fine.",
+    "章/括号.tex": "Fine \\% { \\{.\n}\\textbf{open\nFine {too}.\n",
+    "章/环境.tex": "Fine.\n\\begin{center}\nFine.\n",
     "a.eps": "%!PS\n%%BoundingBox: 0 0 9 9\n"
   })
   const good = await project.compile()
@@ -63,6 +65,9 @@ texTest("tells each error at its line, and keeps the last PDF through any number
     [article(CITING), /couldn't open database file refs\.bib/],
     [article(`\\include{章/第 二 章}${CITING}`), /有空格的文件：章\/第 二 章。/],
     ["\\documentclass{article}\\begin{document}x", /no legal \\end found/],
+    [article("Fine \\textbf{open"), [{ file: "main.tex", line: 3 }]],
+    [article("\\input{章/括号}"), [{ file: "章/括号.tex", line: 2 }]],
+    [article("\\include{章/环境}"), [{ file: "章/环境.tex", line: 2 }]],
     [article("\\input{章/一}"), [{ file: "章/一.tex", line: 2, message: "Undefined control sequence \\foo" }]]
   ]
   await project.write("章/一.tex", "Fine.\nNot \\foo fine.")

@@ -5,9 +5,10 @@ import { join, posix } from "node:path"
 import { move } from "#common/held.ts"
 import type { LatexLogError } from "#common/latex/records.ts"
 import { decodeText } from "../../latex/files/kind.ts"
+import { atCause } from "../cause.ts"
 import { CompileFailure, FAILURES, failureMessage } from "../failure.ts"
 import { ARTIFACTS, type Ending } from "../jobs.ts"
-import { lineOfRequest, type LoggedError } from "../log.ts"
+import type { LoggedError } from "../log.ts"
 import { type Origin, projectPath } from "../paths.ts"
 import type { Installation } from "../system/installation.ts"
 import { programsIn } from "../system/programs.ts"
@@ -50,8 +51,11 @@ export async function compile(order: Order): Promise<Ending> {
   await mkdir(order.jobFolder, { recursive: true })
   await writeFile(join(order.jobFolder, ARTIFACTS.log), log)
   const origin = { root: build.programs.root, directory: posix.dirname(mainFile) }
-  if (failure !== undefined)
-    return { status: "failed", message: failure, errors: errors.map((error) => inProject(error, origin, sources)) }
+  if (failure !== undefined) {
+    const texts = textsOf(sources)
+    const located = errors.map((error) => atCause(inProject(error, origin, sources), mainFile, texts))
+    return { status: "failed", message: failure, errors: located }
+  }
 
   await takeResults(build, order.jobFolder)
   await build.folder.keep()
@@ -90,10 +94,17 @@ const isLeftover = (path: string, stem: string) =>
 function inProject({ file, line, message }: LoggedError, origin: Origin, sources: readonly Source[]): LatexLogError {
   if (file === undefined || line === undefined) return { file: null, line: null, message }
   const path = projectPath(file, origin)
-  const read = sources.find((source) => source.path === path)?.read
-  if (!path || !read) return { file: null, line: null, message: `${posix.basename(file)}:${line}: ${message}` }
-  return { file: path, line: lineOfRequest({ line, message }, () => decodeText(read())), message }
+  const isThere = sources.some((source) => source.path === path && source.read)
+  if (!path || !isThere) return { file: null, line: null, message: `${posix.basename(file)}:${line}: ${message}` }
+  return { file: path, line, message }
 }
+
+const textsOf = (sources: readonly Source[]) =>
+  new Map(
+    sources.flatMap(({ path, read }) =>
+      read && /\.(tex|sty|cls)$/i.test(path) ? [[path, () => decodeText(read())]] : []
+    )
+  )
 
 async function takeResults({ folder, mainFile }: Build, jobFolder: string) {
   const [pdf, synctex] = [`${stemOf(mainFile)}.pdf`, `${stemOf(mainFile)}.synctex.gz`]

@@ -1,0 +1,55 @@
+// TeX reports some mistakes only where it meets their consequence. The user has to look where they were made.
+
+import { posix } from "node:path"
+import type { LatexLogError } from "#common/latex/records.ts"
+
+/** The project's TeX files by path. Each is read when it is needed. */
+type Texts = ReadonlyMap<string, () => string>
+
+export function atCause(error: LatexLogError, mainFile: string, texts: Texts): LatexLogError {
+  const place = missingPackage(error, texts) ?? openBrace(error, mainFile, texts) ?? openEnvironment(error, texts)
+  return { ...error, ...place }
+}
+
+/** TeX looks ahead for an optional argument, so it reports a missing package at whatever comes next. */
+function missingPackage({ file, line, message }: LatexLogError, texts: Texts) {
+  const name = /^LaTeX Error: File `(.+)\.(?:sty|cls)' not found/.exec(message)?.[1]
+  if (!name || !file || !line) return undefined
+  const before = codeOf(texts, file).slice(0, line)
+  const index = before.findLastIndex((code) => code.split(/[{},\s]/).includes(name))
+  return index < 0 ? undefined : { line: index + 1 }
+}
+
+/** An argument without its end reaches to the end of its file. By then TeX is back in the one that included it. */
+function openBrace({ file, line, message }: LatexLogError, mainFile: string, texts: Texts) {
+  if (!message.startsWith("File ended while scanning")) return undefined
+  const including = file && line ? (codeOf(texts, file)[line - 1] ?? "") : `\\input{${posix.basename(mainFile)}}`
+  for (const [, name = ""] of including.matchAll(/\\(?:input|include|subfile)\s*\{(.+?)\}/g)) {
+    const path = posix.join(posix.dirname(mainFile), name)
+    const ended = texts.has(path) ? path : `${path}.tex`
+    const line = lineOfOpenBrace(codeOf(texts, ended))
+    if (line) return { file: ended, line }
+  }
+  return undefined
+}
+
+function lineOfOpenBrace(lines: string[]) {
+  const open: number[] = []
+  for (const [index, code] of lines.entries())
+    for (const [token] of code.matchAll(/\\.|[{}]/g))
+      if (token === "{") open.push(index + 1)
+      else if (token === "}") open.pop()
+  return open[0]
+}
+
+/** TeX tells the line of the beginning, but not its file. */
+function openEnvironment({ message }: LatexLogError, texts: Texts) {
+  const [, begin, number] = /(\\begin\{.+?\}) on input line (\d+) ended by \\end\{document\}/.exec(message) ?? []
+  if (!begin) return undefined
+  const line = Number(number)
+  const file = [...texts.keys()].find((path) => codeOf(texts, path)[line - 1]?.includes(begin))
+  return file && { file, line }
+}
+
+const codeOf = (texts: Texts, path: string) =>
+  (texts.get(path)?.() ?? "").split("\n").map((text) => text.replace(/(?<!\\)%.*/, ""))

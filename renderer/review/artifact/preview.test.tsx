@@ -336,7 +336,8 @@ describe("the pane", () => {
         </ArtifactView>
       </div>
     ))
-    return { container, show: (path: string, content: string) => setFile({ path, content: record(content) }) }
+    const show = (path: string, content: Uint8Array | string) => setFile({ path, content: record(content) })
+    return { container, show }
   }
   const button = (name: string) => page.getByRole("button", { name })
 
@@ -400,5 +401,34 @@ describe("the pane", () => {
     container.querySelector('[data-slot="grid"]')?.scrollTo(0, 1e6)
     await expect.element(page.getByText("样本5000")).toBeInViewport()
     expect(container.querySelectorAll("tr").length).toBeLessThan(50)
+  })
+
+  test("a workbook or PDF that a script writes again stays at the sheet and place that she reads", async () => {
+    const book = (word: string) => {
+      const row = (number: number) => `<row><c r="A${number}" t="inlineStr"><is><t>${word}${number}</t></is></c></row>`
+      const rows = Array.from({ length: 200 }, (_, index) => row(index + 1)).join("")
+      const link = (id: string) =>
+        `<Relationship Id="${id}" Type="${RELATIONS}/worksheet" Target="worksheets/${id}.xml"/>`
+      return zip({
+        "xl/workbook.xml": `<workbook xmlns:r="${RELATIONS}"><sheets><sheet name="按年" r:id="a"/><sheet name="按县" r:id="b"/></sheets></workbook>`,
+        "xl/_rels/workbook.xml.rels": `<Relationships>${link("a")}${link("b")}</Relationships>`,
+        "xl/worksheets/a.xml": `<worksheet><sheetData/></worksheet>`,
+        "xl/worksheets/b.xml": `<worksheet><sheetData>${rows}</sheetData></worksheet>`
+      })
+    }
+    const { container, show } = await open("统计.xlsx", await book("旧"))
+    await button("按县").click()
+    container.querySelector('[data-slot="grid"]')?.scrollTo(0, 1e6)
+    await expect.element(page.getByText("旧200")).toBeInViewport()
+    show("统计.xlsx", await book("新"))
+    await expect.element(page.getByText("新200")).toBeInViewport()
+
+    show("论文.pdf", chinesePdf(50))
+    await expect.element(page.getByLabelText("第 1 页")).toBeVisible()
+    page.getByRole("region", { name: "PDF 页面" }).element().scrollTo(0, 1e6)
+    await expect.element(page.getByLabelText("第 50 页")).toBeInViewport()
+    show("论文.pdf", chinesePdf(51))
+    await expect.element(page.getByLabelText("第 51 页")).toBeInTheDocument()
+    await expect.element(page.getByLabelText("第 50 页")).toBeInViewport()
   })
 })

@@ -12,7 +12,7 @@ const PAGE_MARGINS = 32
 const SCROLL_BAR_WIDTH = 18
 
 interface AreaProps {
-  /** Read once: another preview gets another area. */
+  /** Replaced only where `canTakeOver` allows it; any other preview gets another area. */
   preview: Preview
   /** It takes the place of an earlier one of the same file. */
   renewed: boolean
@@ -20,6 +20,10 @@ interface AreaProps {
   scale: number
   onError: () => void
 }
+
+/** Whether a file that is read again can go on in the same view, on the sheet or page that she reads. */
+export const canTakeOver = (shown: Preview, next: Preview | undefined) =>
+  (shown.type === "sheets" || shown.type === "pdf") && shown.type === next?.type
 
 export function PreviewArea(props: AreaProps) {
   const preview = untrack(() => props.preview)
@@ -32,9 +36,14 @@ export function PreviewArea(props: AreaProps) {
       case "frame":
         return <Frame {...preview} renewed={props.renewed} scale={props.scale} />
       case "sheets":
-        return <SheetsView sheets={preview.sheets} scale={props.scale} />
+        return (
+          <SheetsView
+            sheets={props.preview.type === "sheets" ? props.preview.sheets : preview.sheets}
+            scale={props.scale}
+          />
+        )
       case "pdf":
-        return <PdfPages pdf={preview.pdf} scale={props.scale} />
+        return <PdfPages pdf={props.preview.type === "pdf" ? props.preview.pdf : preview.pdf} scale={props.scale} />
       case "image":
         return (
           <img src={preview.url} alt={props.path} style={{ width: `${props.scale * 100}%` }} onError={media.onError} />

@@ -4,7 +4,7 @@ import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loa
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import type { ArtifactKind } from "#renderer/review/artifact/kind.ts"
-import { PreviewArea } from "./area.tsx"
+import { canTakeOver, PreviewArea } from "./area.tsx"
 import { type ArtifactViewProps, createArtifactPane } from "./controller.ts"
 import { PaneHeader } from "./header.tsx"
 import "./pane.css"
@@ -21,7 +21,11 @@ const HINTS: Partial<Record<ArtifactKind, "archive" | "document" | "media">> = {
 export default function ArtifactPane(props: ArtifactViewProps) {
   const { t } = useI18n()
   const pane = createArtifactPane(props)
-  const shown = createMemo(on(pane.preview, (preview, earlier) => preview && { preview, renewed: Boolean(earlier) }))
+  const shown = createMemo(
+    on(pane.preview, (preview, earlier) => preview && { preview, renewed: Boolean(earlier) }),
+    undefined,
+    { equals: (last, next) => last !== undefined && canTakeOver(last.preview, next?.preview) }
+  )
   const isWaiting = createDelayedPending(() => pane.state.busy)
   const hasSource = () => props.content?.type === "text" && "children" in props && !props.previewOnly
   const hint = () => HINTS[pane.kind() ?? "text"]
@@ -41,10 +45,11 @@ export default function ArtifactPane(props: ArtifactViewProps) {
         <Show when={!pane.state.error} fallback={<Failure code={pane.state.error} />}>
           <Show when={hint()}>{(name) => <p data-slot="hint">{t(`quorvel.artifact.${name()}Hint`)}</p>}</Show>
           <Show when={shown()} keyed>
-            {(preview) => (
+            {({ preview, renewed }) => (
               <ErrorBoundary fallback={crashed}>
                 <PreviewArea
-                  {...preview}
+                  preview={pane.preview() ?? preview}
+                  renewed={renewed}
                   path={props.path}
                   scale={pane.state.zoom / 100}
                   onError={() => pane.fail("preview")}

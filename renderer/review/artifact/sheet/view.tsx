@@ -14,12 +14,14 @@ export function SheetsView(props: { sheets: Sheet[]; scale: number }) {
   const { t } = useI18n()
   const [chosen, choose] = createSignal<string>()
   const sheet = createMemo(() => props.sheets.find(({ name }) => name === chosen()) ?? props.sheets[0])
+  /** Changes only with the name, so a sheet that is read again stays where she has scrolled to. */
+  const turned = createMemo(sheet, undefined, { equals: (last, next) => last?.name === next?.name })
   return (
     <div data-component="artifact-sheets">
-      <Show when={sheet()} keyed>
-        {(shown) => (
-          <Show when={shown.rows.length > 0} fallback={<p data-slot="empty">{t("quorvel.artifact.emptySheet")}</p>}>
-            <Grid sheet={shown} scale={props.scale} />
+      <Show when={turned()} keyed>
+        {(first) => (
+          <Show when={sheet()?.rows.length} fallback={<p data-slot="empty">{t("quorvel.artifact.emptySheet")}</p>}>
+            <Grid sheet={sheet() ?? first} scale={props.scale} />
           </Show>
         )}
       </Show>
@@ -28,17 +30,17 @@ export function SheetsView(props: { sheets: Sheet[]; scale: number }) {
       </Show>
       <Show when={props.sheets.length > 1}>
         <div data-slot="names" role="group" aria-label={t("quorvel.artifact.sheets")}>
-          <For each={props.sheets}>
+          <Index each={props.sheets}>
             {(each) => (
               <Button
                 size="compact"
-                variant={each === sheet() ? "outline" : "ghost-muted"}
-                aria-pressed={each === sheet()}
-                label={each.name}
-                onClick={() => choose(each.name)}
+                variant={each() === sheet() ? "outline" : "ghost-muted"}
+                aria-pressed={each() === sheet()}
+                label={each().name}
+                onClick={() => choose(each().name)}
               />
             )}
-          </For>
+          </Index>
         </div>
       </Show>
     </div>

@@ -7,6 +7,7 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { FileTypeIconV2 } from "#renderer/kit/icon/file/file-type-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { LatexController } from "../source/controller.ts"
@@ -53,6 +54,16 @@ export function LatexSidebar(props: SidebarProps) {
     target?.focus()
   }
 
+  /** The arrow leads on into the tree, and Enter opens the first file that matches. */
+  function leaveFilter(event: KeyboardEvent) {
+    if (isComposing(event)) return
+    const row = (selector: string) => aside.querySelector<HTMLElement>(`[role="treeitem"]${selector}`)
+    if (event.key === "ArrowDown") row('[tabindex="0"]')?.focus()
+    else if (event.key === "Enter" && transfers.state.query.trim()) row(":not([aria-expanded])")?.click()
+    else return
+    event.preventDefault()
+  }
+
   function dragOver(event: DragEvent) {
     if (!event.dataTransfer || !carriesFiles(event)) return
     event.preventDefault()
@@ -86,6 +97,7 @@ export function LatexSidebar(props: SidebarProps) {
         value={transfers.state.query}
         showClearButton={transfers.state.query !== ""}
         onInput={(event) => transfers.search(event.currentTarget.value)}
+        onKeyDown={leaveFilter}
         onClearClick={() => transfers.search("")}
       />
       <div data-slot="sidebar-list">

@@ -1,6 +1,7 @@
 // The list of the changed files, or of all, at the panel's far edge.
 
 import { Show } from "solid-js"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { Tabs } from "#renderer/kit/panel/tabs.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -46,6 +47,9 @@ export function FileTreeColumn(props: { panel: PanelController; sizing: ReturnTy
           <DirectoryTree kinds={review().kinds()} onFileClick={(node) => props.panel.openFile(node.originalPath)} />
         </Tabs.Content>
       </Tabs>
+      <div data-slot="side-panel-return">
+        <ToolButton icon="close" label={t("common.close")} onClick={fileTree.close} />
+      </div>
       <ResizeHandle
         direction="horizontal"
         edge="start"

@@ -176,6 +176,14 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   await command("redo")
   await expect.poll(conclusions, slow).toEqual(["更好", "新", "新"])
 
+  // The list of files lies over the conversation, and leads back to it.
+  await page.keyboard.press("Control+Backslash")
+  const list = page.locator("#file-tree-panel")
+  await reach(page, list.getByRole("button", { name: "Close", exact: true }))
+  await page.keyboard.press("Enter")
+  await list.waitFor({ state: "detached" })
+  await expect.poll(() => hasFocus(desk.editor), slow).toBe(true)
+
   // The changes lie over the conversation, but not over the next one.
   await page.keyboard.press("Control+Shift+r")
   await page.getByRole("button", { name: "Next file" }).waitFor()

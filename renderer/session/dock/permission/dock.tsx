@@ -4,6 +4,7 @@ import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useComposerSlots } from "#renderer/prompt/editor/slots.ts"
 import { useSync } from "#renderer/sync/sync.ts"
@@ -55,14 +56,22 @@ export function SessionPermissionDock(props: {
           <Dynamic component={slots.approvalControl} />
           <For each={CHOICES}>
             {({ reply, label, variant }) => (
-              <Button
-                size="small"
-                variant={variant}
-                disabled={props.responding}
-                onClick={onFirstClick(() => props.onDecide(reply))}
+              <Tooltip
+                value={t("session.permission.untilRestart")}
+                inactive={reply !== "always"}
+                // Above, it would cover what she is asked about.
+                placement="bottom"
+                flip={false}
               >
-                {t(label)}
-              </Button>
+                <Button
+                  size="small"
+                  variant={variant}
+                  disabled={props.responding}
+                  onClick={onFirstClick(() => props.onDecide(reply))}
+                >
+                  {t(label)}
+                </Button>
+              </Tooltip>
             )}
           </For>
         </>

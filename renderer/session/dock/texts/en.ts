@@ -2,6 +2,7 @@ const texts = {
   "ui.permission.deny": "Deny",
   "ui.permission.allowAlways": "Always allow",
   "ui.permission.allowOnce": "Allow once",
+  "session.permission.untilRestart": "In this project, until the app restarts",
   "session.permission.wants.bash": "The assistant wants to run a command",
   "session.permission.wants.edit": "The assistant wants to change a file",
   "session.permission.wants.settings": "The assistant wants to change its own settings, which decide what it may do",

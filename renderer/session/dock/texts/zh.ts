@@ -5,6 +5,7 @@ export default {
   "ui.permission.deny": "拒绝",
   "ui.permission.allowAlways": "始终允许",
   "ui.permission.allowOnce": "允许一次",
+  "session.permission.untilRestart": "在这个项目里有效，重启应用后会再询问",
   "session.permission.wants.bash": "助手想运行这条命令",
   "session.permission.wants.edit": "助手想修改文件",
   "session.permission.wants.settings": "助手想修改它自己的设置，这会影响它以后能做什么",

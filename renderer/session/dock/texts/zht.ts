@@ -5,6 +5,7 @@ export default {
   "ui.permission.deny": "拒絕",
   "ui.permission.allowAlways": "一律允許",
   "ui.permission.allowOnce": "允許一次",
+  "session.permission.untilRestart": "在這個專案裡有效，重新啟動應用程式後會再詢問",
   "session.permission.wants.bash": "助手想執行這個指令",
   "session.permission.wants.edit": "助手想修改檔案",
   "session.permission.wants.settings": "助手想修改它自己的設定，這會影響它以後能做什麼",

@@ -28,7 +28,7 @@ const texts = {
   "settings.general.row.editToolPartsExpanded.title": "Expand file changes",
   "settings.general.row.editToolPartsExpanded.description":
     "Show the difference as soon as the assistant has changed a file",
-  "settings.general.row.colorScheme.title": "Color scheme",
+  "settings.general.row.colorScheme.title": "Colour scheme",
   "settings.general.row.colorScheme.description": "Light, dark, or as the system has it",
   "theme.scheme.system": "System",
   "theme.scheme.light": "Light",

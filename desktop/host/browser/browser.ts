@@ -38,11 +38,21 @@ class Browser {
     const rules = [address, laneRule, switches.get("host-resolver-rules") ?? []].flat().join()
     const wanted = new Map(switches).set("host-resolver-rules", rules)
     const port = switches.get("remote-debugging-port")
-    this.#launched = launch(profile, port ? wanted.set("remote-debugging-port", "0") : wanted)
+    if (port) wanted.set("remote-debugging-port", "0")
+    // On a busy computer it now and then crashes before its first answer.
+    this.userAgent = await this.#open(profile, wanted).catch((cause) => {
+      if (!this.#process.hasCrashed()) throw cause
+      return this.#open(profile, wanted)
+    })
+    program.userAgent ||= this.userAgent.replace("Headless", "")
     if (port)
-      Promise.all([import("./debugging-port.ts"), this.#launched.endpoint])
+      Promise.all([import("./debugging-port.ts"), this.#process.endpoint])
         .then(([{ openDebuggingPort }, endpoint]) => openDebuggingPort(Number(port), endpoint, quit))
         .catch(report("open the debugging port"))
+  }
+
+  async #open(profile: string, wanted: Map<string, string>) {
+    this.#launched = launch(profile, wanted)
     this.running = true
     const { root } = this
     root.prependListener("ended", () => (this.running = false))
@@ -61,8 +71,7 @@ class Browser {
     // The first use of the type stripper and of `Response` is slow, and now there is nothing to do but wait.
     void new Response(pageSource("frame/main.ts"))
     const [{ userAgent }] = await Promise.all([root.send("Browser.getVersion"), discovering])
-    this.userAgent = userAgent
-    program.userAgent ||= userAgent.replace("Headless", "")
+    return userAgent
   }
 
   /** Attaches to the first target that fits and that nobody has claimed, as soon as there is one. */

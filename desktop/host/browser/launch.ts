@@ -9,7 +9,13 @@ import { Gone, report } from "../failure.ts"
 import { findBrowser, hasDisplay, noBrowser, sandboxSwitches, utf8Locale } from "../machine.ts"
 import { Pipe } from "./channel.ts"
 
-export type Launched = { pipe: Pipe; ended: Promise<void>; kill: () => void; endpoint: Promise<URL> }
+export interface Launched {
+  pipe: Pipe
+  ended: Promise<void>
+  hasCrashed: () => boolean
+  kill: () => void
+  endpoint: Promise<URL>
+}
 
 /** `wanted` holds the program's switches; lists of features are joined with this layer's own. */
 export function launch(profile: string, wanted: Map<string, string>): Launched {
@@ -44,7 +50,8 @@ export function launch(profile: string, wanted: Map<string, string>): Launched {
   const pipe = new Pipe(input, output)
   const ended = new Promise<void>((resolve) => child.once("exit", () => resolve()).once("error", () => resolve()))
   void ended.then(() => pipe.root.end(new Gone(`The browser has ended. ${complaint}`.trim())))
-  return { pipe, ended, endpoint: endpoint.promise, kill: () => child.kill("SIGKILL") }
+  const hasCrashed = () => child.signalCode !== null
+  return { pipe, ended, hasCrashed, endpoint: endpoint.promise, kill: () => child.kill("SIGKILL") }
 }
 
 /** The processor draws, so a GPU process would only be one more to start and to hand every picture to. */

@@ -1,8 +1,9 @@
 import { execFileSync } from "node:child_process"
-import { lstatSync } from "node:fs"
+import { existsSync, lstatSync } from "node:fs"
 import { writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { afterAll, expect, test } from "vitest"
+import { findBrowser } from "#desktop/host/machine.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { share } from "#test/shared.ts"
 import { type AppWindow, startApp } from "#test/window.ts"
@@ -83,6 +84,20 @@ test("an app that is killed while its browser starts can be opened again", async
   }
   await using again = await openFixture({ userData })
   expect(await again.main(({ window }) => window.webContents.getURL())).toBe("mq://renderer/index.html")
+})
+
+test("a browser that crashes at its start is started again", async () => {
+  const browser = join(scratchFolder(), "browser")
+  await writeFile(
+    browser,
+    `#!/bin/sh
+    mkdir '${browser}-crashed' 2>/dev/null && kill -SEGV $$
+    exec '${findBrowser()}' "$@"`,
+    { mode: 0o755 }
+  )
+  await using app = await openFixture({ env: { DESKTOP_HOST_BROWSER: browser } })
+  expect(existsSync(`${browser}-crashed`)).toBe(true)
+  expect(await app.main(({ window }) => window.webContents.getURL())).toBe("mq://renderer/index.html")
 })
 
 test("a utility process gets early messages, survives a rejection, and is ended even when it hangs", async () => {

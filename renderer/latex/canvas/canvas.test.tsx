@@ -60,7 +60,7 @@ test("a file is found, renamed by keyboard, made the main file, deleted and rest
   await openCanvas(service)
   await field("筛选文件").fill("一.TEX")
   await expect.element(row("refs.bib")).not.toBeInTheDocument()
-  await field("筛选文件").clear()
+  await userEvent.keyboard("{Escape}")
   expect([await actionsOf("main.tex"), await actionsOf("refs.bib"), await actionsOf("一.tex")]).toEqual([
     ["重命名"],
     ["重命名", "删除文件"],

@@ -54,12 +54,13 @@ export function LatexSidebar(props: SidebarProps) {
     target?.focus()
   }
 
-  /** The arrow leads on into the tree, and Enter opens the first file that matches. */
-  function leaveFilter(event: KeyboardEvent) {
+  /** The arrow leads on into the tree, Enter opens the first file that matches, and Escape shows all of them again. */
+  function onFilterKeyDown(event: KeyboardEvent) {
     if (isComposing(event)) return
     const row = (selector: string) => aside.querySelector<HTMLElement>(`[role="treeitem"]${selector}`)
     if (event.key === "ArrowDown") row('[tabindex="0"]')?.focus()
     else if (event.key === "Enter" && transfers.state.query.trim()) row(":not([aria-expanded])")?.click()
+    else if (event.key === "Escape" && transfers.state.query) transfers.search("")
     else return
     event.preventDefault()
   }
@@ -97,7 +98,7 @@ export function LatexSidebar(props: SidebarProps) {
         value={transfers.state.query}
         showClearButton={transfers.state.query !== ""}
         onInput={(event) => transfers.search(event.currentTarget.value)}
-        onKeyDown={leaveFilter}
+        onKeyDown={onFilterKeyDown}
         onClearClick={() => transfers.search("")}
       />
       <div data-slot="sidebar-list">

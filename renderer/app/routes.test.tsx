@@ -165,9 +165,17 @@ test("the keyboard moves a draft to another project, but not with an input metho
   await expect.element(page.getByRole("menuitemradio", { name: "综述" })).toHaveAttribute("data-active")
 
   await userEvent.keyboard("{Escape}")
-  await expect.element(page.getByRole("main").getByTitle(server.directory, { exact: true })).toHaveFocus()
-  await userEvent.keyboard("{Enter}")
-  await expect.element(search).toHaveFocus()
+  await expect.element(editor).toHaveFocus()
+  const project = page.getByRole("main").getByTitle(server.directory, { exact: true })
+  project.element().focus()
+  for (const [key, focused] of [
+    ["{Enter}", search],
+    ["{Escape}", project],
+    ["{Enter}", search]
+  ] as const) {
+    await userEvent.keyboard(key)
+    await expect.element(focused).toHaveFocus()
+  }
   await userEvent.fill(search, "基")
   expect(page.getByRole("menuitemradio").elements()).toHaveLength(1)
   await userEvent.keyboard("{Enter}")

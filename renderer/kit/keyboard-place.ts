@@ -20,8 +20,8 @@ export function keepKeyboardPlace(root: HTMLElement) {
     if (!(target instanceof HTMLElement)) return
     // A menu or a dialog stands outside. What has opened it may be hidden without the focus.
     const isInPage = root.contains(target)
-    // It is still in the page, also when it is about to be removed.
     const isBusy = target.matches(":disabled")
+    // It is still in the page, also when it is about to be removed.
     if (isInPage) left = { control: target, places: placesOf(target), wasDisabled: isBusy }
     if (!byKeyboard || relatedTarget || !left) return
     const { control, places, wasDisabled } = left

@@ -48,6 +48,21 @@ test("a burst of text only ever grows, and can be copied once the turn is over",
   await expect.poll(() => part.getByRole("button").count()).toBe(1)
 })
 
+test("details that are opened at the end of a conversation grow downwards, below the line that was clicked", async () => {
+  const desk = await sharedDesk({ "长文.md": "一行\n".repeat(200) })
+  const command = { call: "bash", with: { command: "cat 长文.md", description: "看一看" } }
+  desk.model.say(["一段。\n\n".repeat(40), command], "看完了")
+  await desk.send("请看一看")
+  await desk.page.getByText("看完了").waitFor()
+  const line = desk.page.locator('[data-slot="tool-line"]')
+  const top = async () => (await line.boundingBox())?.y
+  const before = await top()
+  await line.getByText("cat 长文.md").click()
+  await desk.page.locator('[data-slot="tool-output"]').waitFor()
+  await desk.page.waitForTimeout(300)
+  expect(await top()).toBe(before)
+})
+
 test("a written page reaches nothing of the window, passes the wheel on, and can't stall it", async () => {
   const desk = await sharedDesk()
   const { page } = desk

@@ -3,6 +3,10 @@ import { ownScrollKey } from "#renderer/kit/scroll/keys.ts"
 import type { TimelineScroll } from "../scroll/controller.ts"
 import { reachesList } from "../scroll/position.ts"
 
+const folded = '[aria-expanded="false"]:not([aria-haspopup])'
+/** A click anywhere on a tool's line opens its details, unless it meets a link or button of its own. */
+const unfolding = `${folded}, [data-slot="tool-trigger"]:has(> ${folded})`
+
 /** Tells the scroll controller what the user does in the list. */
 export function listenToGestures(root: HTMLElement, rows: HTMLElement, scroll: TimelineScroll) {
   const listeners = new AbortController()
@@ -28,8 +32,8 @@ export function listenToGestures(root: HTMLElement, rows: HTMLElement, scroll: T
   }
 
   function handleClick({ target }: Event) {
-    if (target instanceof Element && target.closest('[aria-expanded="false"]:not([aria-haspopup])'))
-      scroll.auto.pauseForUnfolding()
+    if (!(target instanceof Element)) return
+    if (target.closest(`a, button, ${unfolding}`)?.matches(unfolding)) scroll.auto.pauseForUnfolding()
   }
 
   root.addEventListener("wheel", (event) => moved(event, event.deltaY), passive)

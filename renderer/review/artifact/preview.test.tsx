@@ -159,7 +159,7 @@ describe("what is made of a file", () => {
     expect(await prepare("a.xlsx", workbook)).toMatchObject({ sheets: [{ rows: shown }] })
   })
 
-  test("numbers are written as their cells say, errors too, and what has no value stays empty", async () => {
+  test("numbers are written as their cells say, errors and formulas that nobody computed too", async () => {
     const own = ["0.0%", "000", "yyyymmdd", "0.0&quot;元&quot;_ ", "[oops", "General"]
     const ids = [...own.map((_, index) => 164 + index), 4, 31]
     const values = [0.153, 7, 45474, 12, 1.5, 0.25, 1234.5, 45474]
@@ -175,11 +175,12 @@ describe("what is made of a file", () => {
         <numFmts>${own.map((code, index) => `<numFmt numFmtId="${ids[index]}" formatCode="${code}"/>`).join("")}</numFmts>
         <cellXfs>${ids.map((id) => `<xf numFmtId="${id}"/>`).join("")}</cellXfs></styleSheet>`,
       "xl/worksheets/sheet2.xml": `<worksheet><sheetData>
-        <row r="2"><c r="A2"><f>B2*2</f><v/></c>${cells.join("")}
-          <c r="J2" t="e"><f>1/0</f><v>#DIV/0!</v></c><c r="K2" t="e"/><c r="L2" t="str"><v>末</v></c></row></sheetData></worksheet>`
+        <row r="2"><c r="A2"><f>IF(B2&gt;1,"高",B2*2)</f><v/></c>${cells.join("")}
+          <c r="J2" t="e"><f>1/0</f><v>#DIV/0!</v></c><c r="K2" t="e"/><c r="L2" t="str"><f>A1&amp;""</f><v></v></c><c r="M2" t="str"><v>末</v></c></row>
+        <row r="3"><c r="C3"><f>SUM(C1:C2)</f><v /></c></row></sheetData></worksheet>`
     })
     const shown = [
-      "",
+      '=IF(B2>1,"高",B2*2)',
       "15.3%",
       "007",
       "20240701",
@@ -190,9 +191,11 @@ describe("what is made of a file", () => {
       "2024-07-01",
       "#DIV/0!",
       "",
+      "",
       "末"
     ]
-    expect(await prepare("a.xlsx", workbook)).toMatchObject({ sheets: [{ rows: [expect.anything(), shown] }] })
+    const total = [undefined, undefined, "=SUM(C1:C2)"]
+    expect(await prepare("a.xlsx", workbook)).toMatchObject({ sheets: [{ rows: [expect.anything(), shown, total] }] })
   })
 
   test("a document shows the pictures that it links from its project, and asks for nothing else", async () => {

@@ -2,7 +2,7 @@ import { format } from "numfmt"
 import readXlsxFile from "read-excel-file/web-worker"
 import { rewriteParts, unpackOfficeFile } from "#renderer/review/artifact/office/package.ts"
 import type { NumberFormats } from "#renderer/review/artifact/sheet/number-formats.ts"
-import { columnName, MAX_COLUMNS, type Sheet, toSheet } from "#renderer/review/artifact/sheet/sheet.ts"
+import { columnName, MAX_COLUMNS, MAX_ROWS, type Sheet, toSheet } from "#renderer/review/artifact/sheet/sheet.ts"
 import { serve } from "./serve.ts"
 
 const MAX_XML_BYTES = 96 * 1024 * 1024
@@ -25,6 +25,7 @@ serve(async ({ bytes, formats }: { bytes: Uint8Array<ArrayBuffer>; formats: Numb
       const xml = await part.text()
       formatNumbers(sheet, data, xml, formats)
       showErrors(sheet, xml)
+      showUncomputed(sheet, xml)
     }
     sheets.push(sheet)
   }
@@ -71,12 +72,28 @@ const ERROR_CELL =
   /<(?:\w+:)?c\s[^<>]*\st=["']e["'][^<>]*>\s*(?:<(?:\w+:)?f\b[^<>]*>(?:[^<]*<\/[^<>]*>)?\s*)?<(?:\w+:)?v>([^<]*)/g
 
 /** The reader leaves out #N/A and #DIV/0!, as if nothing had been computed there. */
-function showErrors({ rows }: Sheet, xml: string) {
-  for (const [tag, error = ""] of xml.matchAll(ERROR_CELL)) {
-    const { row, column } = placeOf(tag)
-    if (column < MAX_COLUMNS && rows[row]) rows[row][column] = error
-  }
+function showErrors(sheet: Sheet, xml: string) {
+  for (const [tag, error = ""] of xml.matchAll(ERROR_CELL)) put(sheet, tag, error)
 }
+
+const UNCOMPUTED_CELL =
+  /<(?:\w+:)?c\s(?![^<>]*\st=["']str["'])[^<>]*>\s*<(?:\w+:)?f\b[^<>]*>([^<]+)<\/[^<>]*>\s*(?:<(?:\w+:)?v(?:\s*\/>|><\/[^<>]*>)\s*)?<\//g
+
+/** Scripts write formulas without their values, which a spreadsheet program computes when it opens the file. */
+function showUncomputed(sheet: Sheet, xml: string) {
+  for (const [tag, formula = ""] of xml.matchAll(UNCOMPUTED_CELL)) put(sheet, tag, `=${unescapeXML(formula)}`)
+}
+
+/** The reader has left out the rows at the end in which it found no value. */
+function put(sheet: Sheet, tag: string, text: string) {
+  const { row, column } = placeOf(tag)
+  if (row >= MAX_ROWS || column >= MAX_COLUMNS) return void (sheet.cut = true)
+  while (sheet.rows.length <= row) sheet.rows.push([])
+  sheet.rows[row]![column] = text
+}
+
+const ESCAPED: Record<string, string> = { lt: "<", gt: ">", quot: '"', apos: "'", amp: "&" }
+const unescapeXML = (text: string) => text.replace(/&(lt|gt|quot|apos|amp);/g, (_, name) => ESCAPED[name]!)
 
 /** Of a cell's tag, from 0. */
 function placeOf(tag: string) {

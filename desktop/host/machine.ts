@@ -29,8 +29,8 @@ export function userFolder(key: string, english: string): string {
 }
 
 /**
- * Variables for Chromium, which decodes paths by the locale. Under one that is not installed or not UTF-8, a Chinese
- * folder name in the profile's path keeps every page from loading.
+ * Variables for a locale that is not installed or not UTF-8. Under such a one, a Chinese folder name in the profile's
+ * path keeps Chromium from loading any page, and a shell shows it as bytes.
  */
 export function utf8Locale(): NodeJS.ProcessEnv {
   if (process.platform !== "linux") return {}

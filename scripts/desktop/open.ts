@@ -34,7 +34,10 @@ export async function openDesktop(args: string[], folder = root): Promise<number
   const host = join(root, "desktop", "host", "main.ts")
   // The channel carries nothing: by its end the app knows that this process has been killed.
   const stdio: StdioOptions = ["inherit", "inherit", "inherit", "ipc"]
-  return run(process.execPath, ["--disable-warning=ExperimentalWarning", host, folder, ...args], { env, stdio }).ended
+  return run(process.execPath, ["--disable-warning=ExperimentalWarning", host, folder, ...args], {
+    env: { ...env, ...utf8Locale() },
+    stdio
+  }).ended
 }
 
 function chooseElectron(): boolean {

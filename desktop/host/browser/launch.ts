@@ -6,7 +6,7 @@ import { delimiter, dirname, join } from "node:path"
 import { createInterface } from "node:readline"
 import { Readable, Writable } from "node:stream"
 import { Gone, report } from "../failure.ts"
-import { findBrowser, hasDisplay, noBrowser, sandboxSwitches, utf8Locale } from "../machine.ts"
+import { findBrowser, hasDisplay, noBrowser, sandboxSwitches } from "../machine.ts"
 import { Pipe } from "./channel.ts"
 
 export interface Launched {
@@ -31,7 +31,7 @@ export function launch(profile: string, wanted: Map<string, string>): Launched {
     ...Array.from(all, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`))
   ]
   const PATH = [join(import.meta.dirname, "quiet"), process.env["PATH"]].join(delimiter)
-  const env = { ...process.env, ...utf8Locale(), PATH }
+  const env = { ...process.env, PATH }
   // A group of its own: Ctrl+C reaches the program, which closes its pages in order. The browser ends with its pipe.
   const child = spawn(browser, args, { env, detached: true, stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] })
   const [, , stderr, input, output] = child.stdio

@@ -119,7 +119,7 @@ test("a file is news once, when it arrives", async () => {
   expect(bridge.openDownload).toHaveBeenCalledExactlyOnceWith("/论文/下载/新.pdf")
   bridge.openDownload.mockRejectedValueOnce(new Error("moved"))
   await button("打开文件").click()
-  await expect.element(page.getByText("无法打开文件，它可能已被移动或改名。")).toBeVisible()
+  await expect.element(page.getByText("无法打开文件。它可能已被移动，也可能没有能打开它的程序。")).toBeVisible()
   await button("知道了").click()
   await expect.element(button("文献下载")).toHaveFocus()
   report({ downloads: [paper("旧", "completed"), paper("新", "completed")], title: "新到图书" })

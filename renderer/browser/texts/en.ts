@@ -36,7 +36,8 @@ const texts = {
   "quorvel.browser.downloads.failed": "Failed",
   "quorvel.browser.downloads.downloading": "Downloading",
   "quorvel.browser.downloads.open": "Open",
-  "quorvel.browser.downloads.notOpened": "Couldn’t open the file. It may have been moved or renamed.",
+  "quorvel.browser.downloads.notOpened":
+    "Couldn’t open the file. It may have been moved, or no program here can open it.",
   "quorvel.browser.downloadSaved": "saved",
   "quorvel.browser.downloadSaved.dismiss": "Dismiss"
 } as const

@@ -38,7 +38,7 @@ export default {
   "quorvel.browser.downloads.failed": "失败",
   "quorvel.browser.downloads.downloading": "下载中",
   "quorvel.browser.downloads.open": "打开文件",
-  "quorvel.browser.downloads.notOpened": "无法打开文件，它可能已被移动或改名。",
+  "quorvel.browser.downloads.notOpened": "无法打开文件。它可能已被移动，也可能没有能打开它的程序。",
   "quorvel.browser.downloadSaved": "已保存",
   "quorvel.browser.downloadSaved.dismiss": "知道了"
 } satisfies Translation<typeof en>

@@ -38,7 +38,7 @@ export default {
   "quorvel.browser.downloads.failed": "失敗",
   "quorvel.browser.downloads.downloading": "下載中",
   "quorvel.browser.downloads.open": "開啟檔案",
-  "quorvel.browser.downloads.notOpened": "無法開啟檔案，它可能已被移動或改名。",
+  "quorvel.browser.downloads.notOpened": "無法開啟檔案。它可能已被移動，也可能沒有能開啟它的程式。",
   "quorvel.browser.downloadSaved": "已儲存",
   "quorvel.browser.downloadSaved.dismiss": "知道了"
 } satisfies Translation<typeof en>

@@ -127,6 +127,25 @@ test("undo stops a running turn and returns its prompt, and redo brings it back"
   expect(desk.app.errors).toEqual([])
 })
 
+test("whoever reads further up sees the end of the conversation after an undo and a redo", async () => {
+  const desk = await sharedDesk()
+  const jump = button(desk, "回到最新消息")
+  desk.model.say("第一段\n\n".repeat(60), "好")
+  for (const text of ["one", "two"]) {
+    await begin(desk, text)
+    await eventually(async () => (await desk.client.session.status()).data).toEqual({})
+  }
+  for (const word of ["undo", "redo"]) {
+    await desk.page.getByText("第一段").nth(50).hover()
+    await desk.page.mouse.wheel(0, -600)
+    await jump.waitFor()
+    await desk.editor.fill(`/${word}`)
+    await desk.page.getByRole("option", { name: word }).first().click()
+    await jump.waitFor({ state: "hidden" })
+  }
+  await desk.page.getByText("好", { exact: true }).hover()
+})
+
 test("follow-ups wait for the turn, survive a reload, and go out once", async () => {
   const desk = await sharedDesk()
   const queued = () => desk.page.locator('[data-component="session-followup-dock"] [title]').allInnerTexts()

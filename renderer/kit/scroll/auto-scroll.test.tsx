@@ -103,6 +103,16 @@ test.each([
   expect(auto.userScrolled()).toBe(paused)
 })
 
+test("the scroll event of a zoom, which comes before that of the new height, keeps the end in view", async () => {
+  const { auto, list, distance } = await openTimeline()
+  vi.useFakeTimers({ toFake: ["performance"] })
+  auto.scrollToBottom()
+  vi.advanceTimersByTime(1600)
+  list.parentElement!.style.height = "300px"
+  auto.handleScroll()
+  expect([auto.userScrolled(), distance()]).toEqual([false, 0])
+})
+
 test("growth is followed for a moment after the work, and no longer", async () => {
   const { distance, setHeight, setWorking } = await openTimeline()
   vi.useFakeTimers({ toFake: ["setTimeout"] })

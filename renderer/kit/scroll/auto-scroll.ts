@@ -34,6 +34,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
   let settling = false
   let unfolding: ReturnType<typeof setTimeout> | undefined
   let lastTop = 0
+  let lastHeight = 0
 
   const active = () => untrack(working) || settling
   const atBottom = (box: Element) => distanceFromBottom(box) < (options.bottomThreshold ?? 10)
@@ -74,6 +75,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
   }
 
   function handleResize(box: HTMLElement) {
+    lastHeight = box.clientHeight
     if (canScroll(box)) scrollToBottom()
     else if (!unfolding) setUserScrolled(false)
   }
@@ -83,11 +85,13 @@ export function createAutoScroll(options: AutoScrollOptions) {
     if (!box) return
     const moved = box.scrollTop - lastTop
     lastTop = box.scrollTop
+    // A zoom rounds the offset, and this event comes before that of the new size.
+    const isResized = box.clientHeight !== lastHeight
     if (!canScroll(box)) return void setUserScrolled(false)
     if (atBottom(box)) {
       // A smooth scroll upwards starts inside the threshold; only coming down, or shrunken content, resumes.
       if (moved > 0 || (moved < 0 && distanceFromBottom(box) < 1)) setUserScrolled(false)
-    } else if (!paused() && offset.isOwn(box.scrollTop)) scrollToBottom()
+    } else if (!paused() && (isResized || offset.isOwn(box.scrollTop))) scrollToBottom()
     else pause()
   }
 

@@ -15,7 +15,14 @@ export function createSessionPageActions(timeline: {
 }) {
   const sdk = useServerSDK()
   const followups = createFollowups(timeline.resumeScroll)
-  // Stopping a turn to take it back leaves the session idle, which must not send what is queued.
-  const reverts = createRevertActions({ setActiveMessage: timeline.setActiveMessage, onMove: followups.pause })
+  const reverts = createRevertActions({
+    setActiveMessage: timeline.setActiveMessage,
+    onMove() {
+      // Stopping a turn to take it back leaves the session idle, which must not send what is queued.
+      followups.pause()
+      // What goes or comes back stands at the end, wherever she was reading.
+      timeline.resumeScroll()
+    }
+  })
   return { ...reverts, followups, openAttachment: useAttachmentOpener(() => sdk().server) }
 }

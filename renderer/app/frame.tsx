@@ -13,6 +13,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useSessionSlots } from "#renderer/session/slots.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useActiveServer } from "#renderer/state/route/servers.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -56,11 +57,13 @@ export function Frame(props: ParentProps<{ onMount: () => void }>) {
 /** The workbench stands outside the commands' context, so it is handed the few that it runs. */
 function offerHostTools() {
   const [sidebar, command, slots, { general }] = [useShellSidebar(), useCommand(), useSessionSlots(), useSettings()]
+  const { terminal } = useLayout()
   const canRun = (id: string) => command.options.some((option) => option.id === id && !option.disabled)
   sidebar?.setActions({
     hostTool: (id) => (canRun(id) ? () => command.trigger(id) : undefined),
     // The classic title bar has its own switches for both.
     showTerminal: () => general.newLayoutDesigns() && Boolean(slots.terminal) && general.showTerminal(),
+    isTerminalOpen: terminal.opened,
     showChanges: () => general.newLayoutDesigns() && Boolean(slots.createSidePanel)
   })
   onCleanup(() => sidebar?.setActions({}))

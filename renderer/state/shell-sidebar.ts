@@ -51,6 +51,7 @@ export interface ConversationActions {
   /** Answers the function that runs the command, while it can be run. */
   hostTool?(id: "terminal.toggle" | "review.changes" | "settings.open"): (() => void) | undefined
   showTerminal?(): boolean
+  isTerminalOpen?(): boolean
   showChanges?(): boolean
 }
 

@@ -84,6 +84,19 @@ describe("layout", () => {
     expect([shell.state.panel, toggleChanges.mock.calls.length]).toEqual([null, 1])
   })
 
+  test("the terminal takes the panel's place when it opens, and leaves the panel alone when it goes", async () => {
+    const { shell, sidebar } = await openWorkspace()
+    let isOpen = false
+    const hostTool = () => () => void (isOpen = !isOpen)
+    sidebar?.setActions({ showTerminal: () => true, isTerminalOpen: () => isOpen, hostTool })
+    shell.openPanel("files")
+    await button("终端").click()
+    expect([isOpen, shell.state.panel]).toEqual([true, null])
+    shell.openPanel("files")
+    await button("终端").click()
+    expect([isOpen, shell.state.panel]).toEqual([false, "files"])
+  })
+
   test("signed out there is only the entry screen", async () => {
     const { shell } = await openWorkspace({ bridge: createDesktop(null).bridge })
     await expect.element(page.getByText("欢迎")).toBeVisible()

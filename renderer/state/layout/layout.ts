@@ -53,6 +53,7 @@ function createLayout() {
     session: widthOf("session"),
     terminal: {
       height: () => layout.terminal.height,
+      opened: () => layout.terminal.opened,
       resize: (height: number) => update((draft) => (draft.terminal.height = height))
     },
     review: {

@@ -49,11 +49,12 @@ function Strip(props: { sidebar: WorkbenchSidebar }) {
   type Command = (typeof HOST_TOOLS)[number]["command"]
   const actionOf = (command: Command) => props.sidebar.actions().hostTool?.(command)
 
-  // Terminal and changes stand beside the conversation and need the panel's room.
+  // Terminal and changes open beside the conversation and need the panel's room.
   function run(command: Command) {
     const action = actionOf(command)
     if (!action || !shell.signedIn()) return
-    shell.setState({ panel: null })
+    const onlyHides = command === "terminal.toggle" && props.sidebar.actions().isTerminalOpen?.()
+    if (!onlyHides) shell.setState({ panel: null })
     action()
   }
 

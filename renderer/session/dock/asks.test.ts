@@ -132,7 +132,8 @@ test.for([
     ["write:latex.delete_file", "a.tex"]
   ],
   ["quorvel_write", ["knowledge:upload"], { paths: ["文献", "a.pdf"] }, ["加入知识库", "文献", "a.pdf"], "加入知识库"],
-  ["quorvel_browser", ["https://a.test"], {}, ["https://a.test"], "打开网页"],
+  ["quorvel_browser", ["https://a.test"], { url: "https://a.test/" }, ["https://a.test"], "打开网页"],
+  ["quorvel_browser", ["https://a.test"], { url: "https://a.test/b" }, ["https://a.test", "https://a.test/b"]],
   ["library_delete", ["*"], { tool: "library_delete", input: { 书: "呐喊" } }, ['{"书":"呐喊"}']],
   ["todowrite", ["*"], {}, []]
 ] as const)("a request for %s shows what would happen", ([name, patterns, metadata, shown, title]) => {

@@ -43,6 +43,8 @@ export function productAsk({ permission, patterns, metadata }: PermissionRequest
   const details = (purpose === "productBrowser" ? BROWSER_DETAILS : DETAILS)
     .flatMap((name) => given[name])
     .filter((value) => typeof value === "string")
+    // The address of a site's first page would repeat the pattern.
+    .filter((value) => value !== `${patterns[0]}/`)
   if (purpose.startsWith("latex")) return { purpose, subjects: details }
   // The purpose is a general one. The browser's pattern is the site.
   const operation = purpose !== "productBrowser" && title ? [title] : patterns

@@ -4,6 +4,7 @@ import { once } from "node:events"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { expect, onTestFinished, test } from "vitest"
+import { pdfOf } from "#test/pdf.ts"
 import { shareDesk } from "#test/shared.ts"
 
 const sharedDesk = shareDesk()
@@ -61,6 +62,16 @@ test("details that are opened at the end of a conversation grow downwards, below
   await desk.page.locator('[data-slot="tool-output"]').waitFor()
   await desk.page.waitForTimeout(300)
   expect(await top()).toBe(before)
+})
+
+test("a changed file that can't be compared as text is opened from the list of changes", async () => {
+  const { page, model, send } = await sharedDesk({ "原文.pdf": pdfOf([["摘要"]]) })
+  model.say({ call: "bash", with: { command: "cp 原文.pdf 副本.pdf", description: "复制" } }, "复制好了")
+  await send("请复制原文")
+  const changes = page.locator('[data-scope="tool-files"]')
+  await changes.getByRole("button", { name: "副本.pdf" }).click()
+  await changes.getByRole("button", { name: "打开文件" }).click()
+  await page.getByLabel("第 1 页").getByText("摘要").waitFor()
 })
 
 test("a written page reaches nothing of the window, passes the wheel on, and can't stall it", async () => {

@@ -45,7 +45,18 @@ export function TimelineDiffSummaryRow(props: RowProps<"DiffSummary">) {
             <ToolFileItem value={diff.file} path={diff.file} actions={<DiffChanges changes={diff} />}>
               <Show
                 when={diff.patch}
-                fallback={<p data-slot="diff-summary-none">{t("ui.sessionTurn.diffs.noText")}</p>}
+                fallback={
+                  <p data-slot="diff-summary-none">
+                    {t("ui.sessionTurn.diffs.noText")}
+                    <Show when={diff.status !== "deleted" && props.scope.files.onOpenFile}>
+                      {(open) => (
+                        <Button size="compact" variant="ghost-accent" onClick={() => open()(diff.file)}>
+                          {t("ui.sessionReview.openFile")}
+                        </Button>
+                      )}
+                    </Show>
+                  </p>
+                }
               >
                 <ChangeView change={diff} virtualizeDiff={false} />
               </Show>

@@ -6,7 +6,7 @@ type Time = string | null | undefined
 export const documentGroups = ["today", "yesterday", "week", "month", "older"] as const
 
 const DAYS_BACK = { today: 0, yesterday: 1, week: 6, month: 29 }
-const CLOCK = { hour: "2-digit", minute: "2-digit" } as const
+const CLOCK = { hour: "2-digit", minute: "2-digit", hourCycle: "h23" } as const
 const DAY = { year: "numeric", month: "2-digit", day: "2-digit" } as const
 const STYLES = { clock: CLOCK, day: DAY, full: { ...DAY, ...CLOCK } }
 

@@ -120,7 +120,9 @@ test("the keyboard alone selects lines, comments on them and goes on, and no tex
   expect(comments()).toEqual([
     { id: "c0", comment: "合并", selection: { start: 2, end: 3, side: "additions", endSide: "deletions" } }
   ])
-  await userEvent.keyboard("{Tab}{Enter}{ArrowDown}{Enter}")
+  await userEvent.keyboard("{Tab}{Enter}")
+  await expect.element(page.getByRole("menuitem", { name: "编辑" })).toHaveFocus()
+  await userEvent.keyboard("{ArrowDown}{Enter}")
   await expect.element(viewer).toHaveFocus()
   expect(comments()).toEqual([])
 })

@@ -48,6 +48,7 @@ it.each([
   ["glm-4.6", "glm-4.5-flash glm-4.5-air glm-4.6v glm-4.5"],
   ["kimi-k2.5", "moonshot-v1-8k kimi-latest kimi-k2-thinking"],
   ["doubao-seed-1-8", "doubao-seedream-4-5 doubao-seed-1-6-flash"],
+  ["qwen2.5-72b-instruct", "qwen2.5-1.5b-instruct qwen2.5-7b-instruct qwen2.5-14b-instruct"],
   ["deepseek-ai/DeepSeek-V4", "deepseek-ai/DeepSeek-V4-Flash BAAI/bge-m3"]
 ])("begins with %s, whatever else the service lists", (wanted, others) => {
   const models = [...others.split(" "), wanted].map((id) => [id, {}])

@@ -5,7 +5,8 @@ import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
 /** Services list all that they serve, also what can hold no conversation or use no tools. */
 const otherUse =
   /asr|audio|bge|computer-use|embed|i2v|image|live|-mt\b|music|ocr|realtime|rerank|robotics|search|seed(ance|ream)|sora|speech|t2[iv]|transcri|tts|video|voice|whisper/
-const smallEdition = /-(air|fast|flash|lite|mini|nano|speed|turbo|vl)\b|haiku|\dv\b/
+/** Some by name, some by less than 20 billion parameters. */
+const smallEdition = /-(air|fast|flash|lite|mini|nano|speed|turbo|vl)\b|haiku|\dv\b|\b1?\d(\.\d)?b\b/
 
 const shortcomingOf = (id: string) => (otherUse.test(id) ? 2 : Number(smallEdition.test(id)))
 

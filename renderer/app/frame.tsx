@@ -30,6 +30,7 @@ const TabsInfoPopup = lazy(() => import("./release/tabs-introduction.tsx"))
 export function Frame(props: ParentProps<{ onMount: () => void }>) {
   onMount(() => props.onMount())
   registerLogExport()
+  registerDocuments()
   rememberSeenVersion()
   answerChooseProject()
   offerHostTools()
@@ -105,6 +106,20 @@ function registerLogExport() {
     )
   useCommand().register("desktop", () => [
     { id: "logs.export", title: t("command.logs.export"), category: t("command.category.settings"), onSelect }
+  ])
+}
+
+/** The sidebar's button is far away for the keyboard. */
+function registerDocuments() {
+  const [sidebar, { t }] = [useShellSidebar(), useLanguage()]
+  useCommand().register("documents", () => [
+    {
+      id: "documents.open",
+      title: t("quorvel.module.documents"),
+      category: t("command.category.view"),
+      disabled: !sidebar?.authorized() || !sidebar.documentsOffered(),
+      onSelect: () => sidebar?.openDocuments()
+    }
   ])
 }
 

@@ -46,7 +46,7 @@ const texts = {
   "ui.toolErrorCard.copyError": "Copy error",
   "ui.toolErrorCard.failed": "Failed",
   "ui.toolErrorCard.aborted": "Interrupted",
-  "ui.toolErrorCard.rejected": "Declined",
+  "ui.toolErrorCard.rejected": "Denied",
   "ui.toolErrorCard.dismissed": "You skipped this",
   "ui.toolErrorCard.forbidden": "Forbidden by your rules",
   "ui.toolErrorCard.invalid": "Invalid arguments",

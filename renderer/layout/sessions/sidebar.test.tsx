@@ -27,9 +27,10 @@ import "#renderer/style.css"
 const row = (name: string) => page.getByRole("link", { name, exact: false }).first()
 const button = (name: string) => page.getByRole("button", { name, exact: true })
 const field = page.getByRole("dialog").getByRole("textbox")
+/** Also behind a dialog, which hides the page around it from screen readers. */
 const listed = (group?: string) =>
   (group ? page.getByRole("list", { name: group }) : page)
-    .getByRole("link")
+    .getByRole("link", { includeHidden: true })
     .elements()
     .map((link) => link.textContent)
 

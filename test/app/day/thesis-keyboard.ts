@@ -23,7 +23,11 @@ export async function writeThesisByKeyboard(desk: Desk) {
   const [keys, dialogKeys] = [page.keyboard, app.frame.keyboard]
   await keys.press("Control+t")
   await desk.editor.and(page.locator(":focus")).waitFor()
-  await enter(page.getByRole("button", { name: "我的文档", exact: true }), "Shift+Tab")
+  await keys.press("Control+p")
+  await page.getByRole("combobox").and(page.locator(":focus")).waitFor()
+  await keys.insertText("我的文档")
+  await page.getByRole("option", { name: "我的文档" }).waitFor()
+  await keys.press("Enter")
   await enter(page.getByRole("button", { name: "导入", exact: true }))
   await enter(page.getByRole("menuitem", { name: "导入文件…" }), "ArrowDown")
   await reach(app.frame, app.frame.getByLabel("位置"), "Shift+Tab")

@@ -9,6 +9,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
+import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
@@ -31,6 +32,7 @@ export function Frame(props: ParentProps<{ onMount: () => void }>) {
   onMount(() => props.onMount())
   registerLogExport()
   registerDocuments()
+  registerNewWindow()
   rememberSeenVersion()
   answerChooseProject()
   offerHostTools()
@@ -120,6 +122,16 @@ function registerDocuments() {
       disabled: !sidebar?.authorized() || !sidebar.documentsOffered(),
       onSelect: () => sidebar?.openDocuments()
     }
+  ])
+}
+
+/** The application menu is as far away. */
+function registerNewWindow() {
+  const [{ runDesktopMenuAction }, { t }] = [usePlatform(), useLanguage()]
+  if (!runDesktopMenuAction) return
+  const onSelect = () => runDesktopMenuAction("window.new").catch(failed("open a window"))
+  useCommand().register("window", () => [
+    { id: "window.new", title: t("command.window.new"), category: t("command.category.view"), onSelect }
   ])
 }
 

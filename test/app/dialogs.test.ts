@@ -118,7 +118,7 @@ test("a link opens a strange folder only when she agrees, and a closed window's 
   expect(app.errors).toEqual([])
 })
 
-test("the palette leads to a conversation of another project, to a fork of it, and to the MCP servers", async () => {
+test("the palette leads to a conversation of another project, a fork of it, a new window, and the MCP servers", async () => {
   const desk = await sharedDesk()
   const { page, editor, client } = desk
   const directory = join(desk.home, "青年基金")
@@ -147,6 +147,9 @@ test("the palette leads to a conversation of another project, to a fork of it, a
   await main.getByText("答第一问").waitFor()
   await main.getByRole("img", { name: "图 2.png" }).waitFor()
   expect(await main.getByText("答第二问").count()).toBe(0)
+
+  await choose("窗口", "新建窗口")
+  await desk.app.windowAt(1)
 
   await choose("mcp", "MCP 服务")
   await page.getByRole("dialog").getByText("文献库").click()

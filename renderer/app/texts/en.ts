@@ -5,7 +5,8 @@ const texts = {
   "app.server.retrying": "Trying again…",
   "app.server.otherServers": "Other servers",
   "app.server.lost": "The connection to the assistant is lost. Trying again…",
-  "command.logs.export": "Export logs"
+  "command.logs.export": "Export logs",
+  "command.window.new": "New window"
 } as const
 export default texts
 

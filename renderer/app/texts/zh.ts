@@ -8,5 +8,6 @@ export default {
   "app.server.retrying": "正在重试…",
   "app.server.otherServers": "其他服务器",
   "app.server.lost": "与助手的连接已断开，正在重试…",
-  "command.logs.export": "导出日志"
+  "command.logs.export": "导出日志",
+  "command.window.new": "新建窗口"
 } satisfies Translation<typeof en>

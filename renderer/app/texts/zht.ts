@@ -8,5 +8,6 @@ export default {
   "app.server.retrying": "正在重試…",
   "app.server.otherServers": "其他伺服器",
   "app.server.lost": "與助手的連線已中斷，正在重試…",
-  "command.logs.export": "匯出記錄"
+  "command.logs.export": "匯出記錄",
+  "command.window.new": "新增視窗"
 } satisfies Translation<typeof en>

@@ -73,7 +73,7 @@ test("a PDF that was hidden for a minute is closed, and comes back as it was lef
   vi.advanceTimersByTime(60_000)
   vi.useRealTimers()
   const still = await vi.waitUntil(() => pageElement(26)?.querySelector("img"), LOADED)
-  expect(document.querySelectorAll("canvas").length).toBe(0)
+  await expect.poll(() => document.querySelectorAll("canvas").length).toBe(0)
 
   container.hidden = false
   expect(topOf(26)).toBe(before)

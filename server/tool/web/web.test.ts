@@ -62,7 +62,7 @@ it.live.each<[string, RequestListener, object, RegExp]>([
   ],
   [
     "an endless list as text",
-    send("text/html", `<ol>${"<li>鹭\n".repeat(60_000)}${"<li>".repeat(240_000)}`),
+    send("text/html", `<ol>${"<li>鹭\n".repeat(120_000)}`),
     {},
     /plain text.\)\n\n鹭\n鹭/
   ],

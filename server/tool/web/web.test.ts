@@ -60,12 +60,7 @@ it.live.each<[string, RequestListener, object, RegExp]>([
     {},
     /^論文\uFFFD$/
   ],
-  [
-    "an endless list as text",
-    send("text/html", `<ol>${"<li>鹭\n".repeat(120_000)}`),
-    {},
-    /plain text.\)\n\n鹭\n鹭/
-  ],
+  ["an endless list as text", send("text/html", `<ol>${"<li>鹭\n".repeat(120_000)}`), {}, /plain text.\)\n\n鹭\n鹭/],
   ["nothing nested without end", send("text/html", "<div>".repeat(1_000_000)), { format: "text" }, /too intricate/],
   [
     "a page that has moved",

@@ -14,13 +14,13 @@ for (const name of ["第10章.tex", "第2章.tex", "封面.png"]) await writeFil
 test("a message box answers its button or, on Escape, its cancel button, and draws Chinese with the shipped font", async () => {
   const ask = () =>
     app.main(({ dialog, window }) =>
-      dialog.showMessageBox(window, { message: "页面没有响应", buttons: ["重启", "导出", "等待"], cancelId: 2 })
+      dialog.showMessageBox(window, { message: "“论文”没有响应", buttons: ["重启", "导出", "等待"], cancelId: 2 })
     )
   const clicked = ask()
   await button("导出").click()
   expect((await clicked).response).toBe(1)
   const loadedFonts = `[...document.fonts].filter((font) => font.status === "loaded").map((font) => font.family).join()`
-  await expect.poll(() => app.frame.evaluate(loadedFonts)).toContain("Noto Sans SC")
+  await expect.poll(() => app.frame.evaluate(loadedFonts)).toMatch(/Han Marks.*Noto Sans SC/)
 
   const escaped = ask()
   await button("重启").press("Escape")

@@ -20,7 +20,7 @@ test("a message box answers its button or, on Escape, its cancel button, and dra
   await button("导出").click()
   expect((await clicked).response).toBe(1)
   const loadedFonts = `[...document.fonts].filter((font) => font.status === "loaded").map((font) => font.family).join()`
-  await expect.poll(() => app.frame.evaluate(loadedFonts)).toMatch(/Han Marks.*Noto Sans SC/)
+  await expect.poll(() => app.frame.evaluate(loadedFonts)).toMatch(/Noto Sans SC.*Han Marks/)
 
   const escaped = ask()
   await button("重启").press("Escape")

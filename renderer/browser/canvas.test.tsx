@@ -144,6 +144,16 @@ test("a tab that closes hands the choice of the next one to the desktop", async 
   expect(bridge.switchTab).toHaveBeenLastCalledWith("甲")
 })
 
+test("the button for a new tab follows the last one, however long its title", async () => {
+  const { report } = await openBrowser()
+  const title = "短视频使用与初中生睡眠拖延：自我控制的中介作用"
+  report({ tabs: [{ id: "1", url: LIBRARY, title, active: true, loading: false }] })
+  const close = button("关闭标签页")
+  await expect.element(close).toBeVisible()
+  const { left } = button("新标签页").element().getBoundingClientRect()
+  expect(left - close.element().getBoundingClientRect().right).toBeLessThan(10)
+})
+
 test("a verification is looked for while a page is there to be seen, and reconnecting leaves its cookies behind", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
   try {

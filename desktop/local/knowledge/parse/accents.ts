@@ -1,0 +1,22 @@
+// TeX sets an accent as a character of its own before its letter, so that a PDF says "M¨uller".
+
+const COMBINING: Record<string, string> = {
+  "`": "\u0300",
+  "´": "\u0301",
+  ˆ: "\u0302",
+  "˜": "\u0303",
+  "¯": "\u0304",
+  "˘": "\u0306",
+  "˙": "\u0307",
+  "¨": "\u0308",
+  "˚": "\u030A",
+  "˝": "\u030B",
+  ˇ: "\u030C",
+  "¸": "\u0327"
+}
+
+/** At the start of a word, "`" is a quotation mark. */
+export const joinAccents = (text: string) =>
+  text.replace(/((?<=\p{L})`|[´ˆ˜¯˘˙¨˚˝ˇ¸])(\p{L})/gu, (_, accent: string, letter: string) =>
+    `${letter === "ı" ? "i" : letter}${COMBINING[accent]}`.normalize()
+  )

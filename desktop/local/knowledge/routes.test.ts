@@ -59,10 +59,10 @@ const word = (body: string) => zipOf({ "word/document.xml": `<w:document><w:body
 test("a paper in Chinese is found by words of one and two characters, also across a line end, and read where it was found", async () => {
   const local = await openLocal()
   const { add, post, passages, documents } = libraryOf(local)
-  const filler = "城市热岛效应受到许多因素的影响。".repeat(120)
+  const filler = Array.from({ length: 20 }, () => "城市热岛效应受到许多因素的影响。")
   const [paper] = await add({
     "绿地研究.pdf": pdfOf([
-      [filler],
+      [...filler, "绿地能减轻它。"],
       ["本文用信息熵衡量遥感图", "像的分割质量，并作 approxi-", "mations . . . . . . 7"]
     ]),
     "notes.txt": Buffer.from("d3efc1cfbfe2d6d0b5c4c6d5cda8cec4b1be", "hex")
@@ -74,7 +74,9 @@ test("a paper in Chinese is found by words of one and two characters, also acros
       items: [{ title: "绿地研究", identifier: paper?.id, collection_id: BASE, page: 2 }]
     })
   expect((await passages("语料库")).items).toMatchObject([{ title: "notes" }])
-  expect((await documents("绿地")).items).toMatchObject([{ highlight: { title: "<em>绿地</em>研究" } }])
+  expect((await documents("绿地")).items).toMatchObject([
+    { highlight: { title: "<em>绿地</em>研究", content: [expect.stringContaining("<em>绿地</em>能减轻它")] } }
+  ])
   expect((await documents("图像 <b>")).items).toMatchObject([
     { identifier: paper?.id, highlight: { content: [expect.stringContaining("遥感<em>图像</em>的分割")] } }
   ])

@@ -27,7 +27,8 @@ const MOST_SNIPPETS = 3
 /** A word in the title counts as several in the text. */
 const HITS = `
   hit AS MATERIALIZED (
-    SELECT rowid AS id, rowid >> 20 AS document, bm25(knowledge_index, 4, 1) AS rank
+    SELECT rowid AS id, rowid >> 20 AS document,
+      bm25(knowledge_index, 4, 1) AS rank, bm25(knowledge_index, 0, 1) AS text_rank
     FROM knowledge_index
     WHERE knowledge_index MATCH :match AND rowid >> 20 IN (
       SELECT sequence FROM knowledge_document
@@ -57,7 +58,7 @@ export function createSearch(database: Database) {
       return { phrases: wanted.phrases, total: passages[0]?.total ?? 0, passages }
     },
 
-    /** Each with its best passages. */
+    /** Each with the passages that say most, or with one where only the title has the words. */
     documents(query: string, scope: Scope, { offset, limit }: { offset: number; limit: number }) {
       const wanted = wantedIn(query)
       const rows = database.all<Pick<FoundPassage, "documentID" | "baseID" | "name" | "text"> & Total>(
@@ -65,13 +66,13 @@ export function createSearch(database: Database) {
            SELECT document, min(rank) AS rank, count(*) OVER () AS total
            FROM hit GROUP BY document ORDER BY 2, 1 LIMIT :limit OFFSET :offset
          ), numbered AS (
-           SELECT id, document, row_number() OVER (PARTITION BY document ORDER BY rank, id) AS place
+           SELECT id, document, text_rank, row_number() OVER (PARTITION BY document ORDER BY text_rank, id) AS place
            FROM hit WHERE document IN (SELECT document FROM best)
          )
          SELECT ${SHOWN}
          FROM best JOIN numbered USING (document) JOIN knowledge_passage USING (id)
            JOIN knowledge_document document ON sequence = best.document
-         WHERE place <= ${MOST_SNIPPETS} ORDER BY best.rank, sequence, place`,
+         WHERE place = 1 OR (place <= ${MOST_SNIPPETS} AND text_rank < 0) ORDER BY best.rank, sequence, place`,
         { ...parametersOf(wanted, scope), limit, offset }
       )
       const documents = Map.groupBy(rows, ({ documentID }) => documentID)

@@ -27,8 +27,7 @@ export function BrowserTabs() {
         <TabsV2.List
           ref={(list: HTMLElement) => {
             byUser.watch(list)
-            // Also when its title has made it wider.
-            keepSelectedInView(list, () => `${selected()} ${state.page.title}`)
+            keepSelectedInView(list, selected)
           }}
           data-fade-ends=""
           aria-label={t("quorvel.browser.tabs")}

@@ -2,11 +2,16 @@ import { createEffect, on, onCleanup } from "solid-js"
 
 /** For a row of tabs that scrolls sideways. Lasts as long as the reactive owner. */
 export function keepSelectedInView(list: HTMLElement, selected: () => string) {
-  const reveal = () =>
-    list.querySelector('[aria-selected="true"]')?.parentElement?.scrollIntoView({ block: "nearest", inline: "nearest" })
+  const selectedTab = () => list.querySelector('[aria-selected="true"]')?.parentElement
+  const reveal = () => selectedTab()?.scrollIntoView({ block: "nearest", inline: "nearest" })
   createEffect(
     on(selected, () => {
-      const frame = requestAnimationFrame(reveal)
+      const frame = requestAnimationFrame(() => {
+        reveal()
+        // Its title and icon may still be loading.
+        const tab = selectedTab()
+        if (tab) observer.observe(tab)
+      })
       onCleanup(() => cancelAnimationFrame(frame))
     })
   )

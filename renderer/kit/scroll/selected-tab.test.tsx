@@ -1,0 +1,23 @@
+import { createSignal } from "solid-js"
+import { expect, test } from "vitest"
+import { mount } from "#renderer/test/platform.tsx"
+import { keepSelectedInView } from "./selected-tab.ts"
+
+test("the selected tab stays whole in view while its title loads", async () => {
+  const [width, setWidth] = createSignal(100)
+  let row!: HTMLElement
+  await mount(() => (
+    <div
+      ref={(list) => keepSelectedInView((row = list), () => "第二章")}
+      style={{ display: "flex", width: "200px", overflow: "auto" }}
+    >
+      <div style={{ flex: "none", width: "150px" }}>第一章</div>
+      <div style={{ flex: "none", width: `${width()}px` }}>
+        <button role="tab" aria-selected="true" />
+      </div>
+    </div>
+  ))
+  await expect.poll(() => row.scrollLeft).toBe(50)
+  setWidth(102)
+  await expect.poll(() => row.scrollLeft).toBe(52)
+})

@@ -11,6 +11,7 @@ import {
   type HttpServerRequest,
   type HttpServerResponse
 } from "effect/http"
+import { KEEP_ALIVE_BUFFER_MS } from "#common/keep-alive.ts"
 import { createRoutes } from "#server/http/api.ts"
 import { Access, makeAccess } from "#server/http/front/access.ts"
 import { withFront, withoutFront } from "#server/http/front/front.ts"
@@ -61,8 +62,6 @@ class ListenError extends Schema.TaggedError<ListenError>()("ListenError", {
 /** A prompt may carry whole papers. */
 const maxBodySize = ByteSize.mebibytes(100)
 const graceMs = 1000
-/** Storing a big paper can block for seconds, and a kept connection would time out before its next request is read. */
-const keepAliveTimeoutBuffer = 60_000
 
 /** Opens the HTTP API over the services of the context. The caller's credentials go before those of the environment. */
 const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
@@ -81,7 +80,10 @@ const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
     const uiRoute = yield* makeUiRoute(options.pages)
     const fence = yield* makeFence
     const handle = yield* NodeHttpServer.makeHandler(withFront(fence(router), access, uiRoute), { scope })
-    const server = createServer({ shouldUpgradeCallback: wantsWebSocket, keepAliveTimeoutBuffer }, handle)
+    const server = createServer(
+      { shouldUpgradeCallback: wantsWebSocket, keepAliveTimeoutBuffer: KEEP_ALIVE_BUFFER_MS },
+      handle
+    )
     server.on("upgrade", sockets.onUpgrade(handle))
 
     const fetch = yield* inProcess(withoutFront(router))

@@ -5,6 +5,7 @@ import { randomBytes, timingSafeEqual } from "node:crypto"
 import { once } from "node:events"
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http"
 import { isRecord } from "#common/json.ts"
+import { KEEP_ALIVE_BUFFER_MS } from "#common/keep-alive.ts"
 import { sleep } from "../automation/wait.ts"
 import { type BrowserCommand, browserCommand } from "./command.ts"
 
@@ -35,7 +36,8 @@ export async function createBrowserBridge<Window extends Claimant>(run: RunComma
   const token = randomBytes(32).toString("hex")
   const entries = new Map<string, Entry<Window>>()
   const busy = new Set<Window>()
-  const server = createServer({ requestTimeout: LIFETIME_MS }, (request, response) => void serve(request, response))
+  const limits = { requestTimeout: LIFETIME_MS, keepAliveTimeoutBuffer: KEEP_ALIVE_BUFFER_MS }
+  const server = createServer(limits, (request, response) => void serve(request, response))
   server.listen(0, "127.0.0.1")
   await once(server, "listening")
   const address = server.address()

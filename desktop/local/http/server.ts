@@ -3,6 +3,7 @@
 import { once } from "node:events"
 import { createServer, type RequestListener, type ServerResponse } from "node:http"
 import { pipeline } from "node:stream/promises"
+import { KEEP_ALIVE_BUFFER_MS } from "#common/keep-alive.ts"
 import { bodyOf, type Incoming } from "./body.ts"
 import { HttpError, storageFailure } from "./error.ts"
 import { findRoute, paramsOf, type Route } from "./route.ts"
@@ -24,7 +25,7 @@ export const listen = ({ port, ...site }: Site & { port: number }) =>
   listenOnLoopback(port, (request, response) => void serve(site, request, response))
 
 export async function listenOnLoopback(port: number, listener: RequestListener) {
-  const server = createServer(listener).listen(port, "127.0.0.1")
+  const server = createServer({ keepAliveTimeoutBuffer: KEEP_ALIVE_BUFFER_MS }, listener).listen(port, "127.0.0.1")
   await once(server, "listening")
   const address = server.address()
   return {

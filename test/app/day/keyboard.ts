@@ -135,7 +135,7 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   await permission("rm -r .").waitFor()
   await reach(page, page.getByRole("button", { name: "Deny" }))
   await page.keyboard.press("Enter")
-  await page.getByText("Declined").waitFor()
+  await page.getByText("Denied").waitFor()
   expect(conclusions()).toEqual(["新", "新", "新"])
 
   await page.keyboard.press("Control+Shift+r")

@@ -2,10 +2,21 @@ import { availableParallelism } from "node:os"
 import { playwright } from "@vitest/browser-playwright"
 import { defineConfig } from "vitest/config"
 import { BaseSequencer, type TestSpecification } from "vitest/node"
+import { unwantedFeatures } from "./desktop/host/browser/launch.ts"
 import { findBrowser } from "./desktop/host/machine.ts"
 import { commands } from "./test/browser-commands.ts"
 
+// Hundreds of short-lived processes start. V8's helper threads would mostly get in each other's way.
+process.env["NODE_OPTIONS"] = `${process.env["NODE_OPTIONS"] ?? ""} --v8-pool-size=1`.trim()
+
+/** Each window's address bar keeps two pages of its own ready for its lists. That took a fifth of the tests' time. */
+const addressBar = ["WebUIOmniboxAimPopup", "WebUIOmniboxPopup"]
 const executablePath = findBrowser()
+const browser = {
+  ...(executablePath && { executablePath }),
+  args: ["--disable-gpu", "--in-process-gpu", `--disable-features=${[...unwantedFeatures, ...addressBar].join()}`]
+}
+
 /** A real browser on a busy machine can miss a frame or a key. The report names every test that needed another try. */
 const retry = 2
 /** They end only what hangs: on a busy machine everything may take ten times its usual time. */
@@ -64,7 +75,7 @@ export default defineConfig({
               actionTimeout,
               // What moves takes much of a browser's time. A test that is about it asks with `showMotion`.
               contextOptions: { reducedMotion: "reduce" },
-              launchOptions: executablePath ? { executablePath } : {}
+              launchOptions: browser
             }),
             instances: [{ browser: "chromium" }]
           }

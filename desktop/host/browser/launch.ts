@@ -87,23 +87,25 @@ const fixedSwitches = [
   ...["gaia-url", "gcm-checkin-url", "gcm-registration-url", "gcm-mcs-endpoint"].map((name) => `--${name}=${nowhere}`)
 ]
 
+export const unwantedFeatures = [
+  "AimEnabled",
+  "AutofillServerCommunication",
+  "BackForwardCache",
+  "GlobalMediaControls",
+  "LocalNetworkAccessChecks",
+  "MediaRouter",
+  "NetworkTimeServiceQuerying",
+  "OptimizationHints",
+  "PreconnectToSearch",
+  // With it a reload gets a new frame, and what the old page says in "pagehide" reaches nobody.
+  "RenderDocument",
+  // A process kept ready for a page that mostly never comes.
+  "SpareRendererForSitePerProcess"
+]
+
 const features = {
   "enable-features": ["IsolatedWebApps", "IsolatedWebAppDevMode"],
-  "disable-features": [
-    "AimEnabled",
-    "AutofillServerCommunication",
-    "BackForwardCache",
-    "GlobalMediaControls",
-    "LocalNetworkAccessChecks",
-    "MediaRouter",
-    "NetworkTimeServiceQuerying",
-    "OptimizationHints",
-    "PreconnectToSearch",
-    // With it a reload gets a new frame, and what the old page says in "pagehide" reaches nobody.
-    "RenderDocument",
-    // A process kept ready for a page that mostly never comes.
-    "SpareRendererForSitePerProcess"
-  ]
+  "disable-features": unwantedFeatures
 }
 
 /** It would lay its offer over the window's title bar, and no switch turns it off. */

@@ -59,6 +59,16 @@ test("a silent worker is replaced after ten seconds and asked again; a busy or i
   expect(workers).toHaveLength(2)
 })
 
+test("a worker that was silent because the laptop slept is left alone", async () => {
+  const { client, workers, answer } = scripted()
+  const parsed = client.parseMarkdown("甲")
+  vi.setSystemTime(Date.now() + 300_000)
+  await vi.advanceTimersByTimeAsync(10_000)
+  answer({ type: "parse", id: 1, html: "<p>甲</p>", formulas: {} })
+  expect(await parsed).toMatchObject({ html: "<p>甲</p>" })
+  expect(workers).toHaveLength(1)
+})
+
 test("a request that kills two workers fails, and after three restarts without an answer all do", async () => {
   const { client, workers, crash } = scripted()
   for (const text of ["甲", "乙"]) {

@@ -76,7 +76,14 @@ export function createConnection(spawn: () => MarkdownWorker) {
   /** A worker that was terminated or hangs sends no event. */
   function watch() {
     clearTimeout(watchdog)
-    watchdog = pending.size > 0 ? setTimeout(restart, SILENCE_LIMIT_MS, "Markdown worker does not answer") : undefined
+    watchdog = pending.size > 0 ? setTimeout(handleSilence, SILENCE_LIMIT_MS, Date.now()) : undefined
+  }
+
+  function handleSilence(since: number) {
+    // After a laptop's sleep the worker has not had its time yet.
+    const hasSlept = Date.now() - since > SILENCE_LIMIT_MS * 2
+    if (hasSlept) watch()
+    else restart("Markdown worker does not answer")
   }
 
   function restart(reason: string) {

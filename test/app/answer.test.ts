@@ -49,19 +49,23 @@ test("a burst of text only ever grows, and can be copied once the turn is over",
   await expect.poll(() => part.getByRole("button").count()).toBe(1)
 })
 
-test("details that are opened at the end of a conversation grow downwards, below the line that was clicked", async () => {
+test("details that are opened at the end of a conversation come into view below the line that was clicked", async () => {
   const desk = await sharedDesk({ "长文.md": "一行\n".repeat(200) })
   const command = { call: "bash", with: { command: "cat 长文.md", description: "看一看" } }
   desk.model.say(["一段。\n\n".repeat(40), command], "看完了")
   await desk.send("请看一看")
   await desk.page.getByText("看完了").waitFor()
   const line = desk.page.locator('[data-slot="tool-line"]')
-  const top = async () => (await line.boundingBox())?.y
+  const top = async () => (await line.boundingBox())!.y
   const before = await top()
   await line.getByText("cat 长文.md").click()
-  await desk.page.locator('[data-slot="tool-output"]').waitFor()
+  const output = desk.page.locator('[data-slot="tool-output"]')
+  await output.waitFor()
   await desk.page.waitForTimeout(300)
-  expect(await top()).toBe(before)
+  const editor = await desk.editor.boundingBox()
+  const shown = editor!.y - (await output.boundingBox())!.y
+  expect(shown).toBeGreaterThan(100)
+  expect(before - (await top())).toBeLessThan(200)
 })
 
 test("a changed file that can't be compared as text is opened from the list of changes", async () => {

@@ -22,6 +22,9 @@ export const artifactScrollEvent = "kestrune:artifact-scroll"
 const settleMs = 300
 /** What the user unfolds has its full height by then. */
 const unfoldMs = 1000
+/** So much of it comes into view, or she would see nothing of what opens below the last line. */
+const unfoldedHeight = 200
+const unfoldedMargin = 24
 
 export function createAutoScroll(options: AutoScrollOptions) {
   const [scroller, setScroller] = createSignal<HTMLElement>()
@@ -32,7 +35,8 @@ export function createAutoScroll(options: AutoScrollOptions) {
   const paused = () => untrack(userScrolled)
   const offset = createScrollOffset(element, scrollToBottom)
   let settling = false
-  let unfolding: ReturnType<typeof setTimeout> | undefined
+  let unfolding: { line: Element | undefined; height: number } | undefined
+  let unfoldingEnd: ReturnType<typeof setTimeout> | undefined
   let lastTop = 0
   let lastHeight = 0
 
@@ -63,19 +67,34 @@ export function createAutoScroll(options: AutoScrollOptions) {
   }
 
   /** Following would push what she unfolds away, also out of a list that had nothing to scroll until then. */
-  function pauseForUnfolding() {
+  function pauseForUnfolding(line?: Element) {
     const box = element()
     if (!box) return
     stay(box)
-    clearTimeout(unfolding)
-    unfolding = setTimeout(() => {
+    unfolding = { line, height: box.scrollHeight }
+    clearTimeout(unfoldingEnd)
+    unfoldingEnd = setTimeout(() => {
       unfolding = undefined
       if (!canScroll(box)) setUserScrolled(false)
     }, unfoldMs)
   }
 
+  function yieldToGesture() {
+    if (unfolding) unfolding.line = undefined
+    offset.yieldToGesture()
+  }
+
+  function showUnfolded(box: HTMLElement) {
+    if (!unfolding?.line) return
+    const grown = box.scrollHeight - unfolding.height
+    const end = unfolding.line.getBoundingClientRect().bottom + Math.min(grown + unfoldedMargin, unfoldedHeight)
+    const hidden = end - box.getBoundingClientRect().bottom
+    if (grown > 0 && hidden > 0) offset.force(box.scrollTop + hidden)
+  }
+
   function handleResize(box: HTMLElement) {
     lastHeight = box.clientHeight
+    showUnfolded(box)
     if (canScroll(box)) scrollToBottom()
     else if (!unfolding) setUserScrolled(false)
   }
@@ -90,7 +109,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
     if (!canScroll(box)) return void setUserScrolled(false)
     if (atBottom(box)) {
       // A smooth scroll upwards starts inside the threshold; only coming down, or shrunken content, resumes.
-      if (moved > 0 || (moved < 0 && distanceFromBottom(box) < 1)) setUserScrolled(false)
+      if (!unfolding && (moved > 0 || (moved < 0 && distanceFromBottom(box) < 1))) setUserScrolled(false)
     } else if (!paused() && (isResized || offset.isOwn(box.scrollTop))) scrollToBottom()
     else pause()
   }
@@ -98,14 +117,14 @@ export function createAutoScroll(options: AutoScrollOptions) {
   function handleWheel(event: WheelEvent) {
     const nearest = event.target instanceof Element ? event.target.closest("[data-scrollable]") : null
     if (nearest && nearest !== element() && element()?.contains(nearest)) return
-    offset.yieldToGesture()
+    yieldToGesture()
     if (event.deltaY < 0) pause()
   }
 
   function handleKey(event: KeyboardEvent) {
     const box = element()
     const key = box && ownScrollKey(box, event)
-    if (key) offset.yieldToGesture()
+    if (key) yieldToGesture()
     // Before the first scroll event, or the next jump would cancel the key's smooth scroll.
     if (key === "up" || key === "page-up" || key === "home") pause()
   }
@@ -126,7 +145,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
     const listeners = new AbortController()
     const passive = { passive: true, signal: listeners.signal }
     box.addEventListener("wheel", handleWheel, passive)
-    box.addEventListener("touchmove", offset.yieldToGesture, passive)
+    box.addEventListener("touchmove", yieldToGesture, passive)
     box.addEventListener("keydown", handleKey, passive)
     box.addEventListener(artifactScrollEvent, handleArtifactScroll, passive)
     onCleanup(() => listeners.abort())
@@ -150,7 +169,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
     })
   )
 
-  onCleanup(() => clearTimeout(unfolding))
+  onCleanup(() => clearTimeout(unfoldingEnd))
 
   createEffect(() => {
     const mode = options.overflowAnchor ?? "dynamic"

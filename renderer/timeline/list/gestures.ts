@@ -33,7 +33,8 @@ export function listenToGestures(root: HTMLElement, rows: HTMLElement, scroll: T
 
   function handleClick({ target }: Event) {
     if (!(target instanceof Element)) return
-    if (target.closest(`a, button, ${unfolding}`)?.matches(unfolding)) scroll.auto.pauseForUnfolding()
+    const line = target.closest(`a, button, ${unfolding}`)
+    if (line?.matches(unfolding)) scroll.auto.pauseForUnfolding(line)
   }
 
   root.addEventListener("wheel", (event) => moved(event, event.deltaY), passive)

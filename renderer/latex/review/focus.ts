@@ -1,7 +1,7 @@
 // By keyboard, one decision leads to the next. Its button is disabled meanwhile and may be gone afterwards, so that the
 // browser takes the focus from it.
 
-import { createComputed, createEffect, createMemo, on } from "solid-js"
+import { createComputed, createEffect, createMemo, on, onCleanup } from "solid-js"
 import type { LatexReview } from "./controller.ts"
 
 export interface DecisionFocusProps {
@@ -16,9 +16,22 @@ const PLACES = '[data-component="latex-editor"], [data-component="latex-review-b
 export function keepDecisionFocus(props: DecisionFocusProps) {
   const deciding = createMemo(() => props.review.locked())
   let findNext: (() => HTMLElement | undefined) | undefined
+  /** If not, a focus elsewhere only stands in for the one that the button has lost. */
+  let hasMoved = false
+  const move = () => void (hasMoved = true)
+  for (const kind of ["keydown", "pointerdown"]) {
+    addEventListener(kind, move, true)
+    onCleanup(() => removeEventListener(kind, move, true))
+  }
 
   // Computed, so that it comes before anything is drawn anew.
-  createComputed(on(deciding, (deciding) => deciding && (findNext = nextOf(document.activeElement))))
+  createComputed(
+    on(deciding, (deciding) => {
+      if (!deciding) return
+      findNext = nextOf(document.activeElement)
+      hasMoved = false
+    })
+  )
   createEffect(
     on(deciding, (deciding) => {
       if (deciding) return
@@ -26,7 +39,7 @@ export function keepDecisionFocus(props: DecisionFocusProps) {
       findNext = undefined
       // The editor draws its proposals in an effect of its own.
       queueMicrotask(() => {
-        if (!find || document.activeElement !== document.body) return
+        if (!find || (hasMoved && document.activeElement !== document.body)) return
         const next = find()
         if (next) next.focus()
         else props.onFocusLeft()

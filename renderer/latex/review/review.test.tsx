@@ -3,6 +3,7 @@ import { describe, expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { EditSelection, PendingAction, PendingBatch, ReviewAction } from "#common/latex/records.ts"
+import { keepKeyboardPlace } from "#renderer/kit/keyboard-place.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
@@ -150,6 +151,22 @@ test.each(["修改建议", "main.tex"])(
     await expect.element(page.getByRole("textbox", { name: "main.tex" })).toHaveFocus()
   }
 )
+
+test("the next decision has the focus also when something else had it, while the new list was on its way", async () => {
+  const { service, ids } = await openReview([{ batch_id: "one", actions: [edit("甲", "甲 甲"), edit("乙", "乙")] }])
+  await button("2 条修改建议").click()
+  keepKeyboardPlace(document.body)
+  const list = service.pending.getMockImplementation()!
+  service.pending.mockImplementation(async () => {
+    await expect.poll(() => document.activeElement?.matches('[data-slot="review-proposal"]')).toBe(true)
+    return list()
+  })
+  const last = page.getByRole("listitem").getByRole("button", { name: "接受", exact: true }).last()
+  last.element().focus()
+  await userEvent.keyboard("{Enter}")
+  await expect.poll(ids).toEqual(["甲"])
+  await expect.element(last).toHaveFocus()
+})
 
 test("moving opens each proposal's file, previews a new one and wraps around; accepting opens it", async () => {
   const actions = [edit("a", "乙"), edit("b", "丁", { latex_file_path: "two.tex" }), creation]

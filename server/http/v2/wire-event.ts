@@ -10,10 +10,12 @@ import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
 export const toWireEvent = (event: PublishedEvent, ordinal?: number) => {
   const { id, type, data, location, ...rest } = event
   const { directory, workspaceID } = location ?? {}
+  const told = type.startsWith("session.next.") && isRecord(data) ? data : undefined
   return {
     id,
-    ...(type.startsWith("session.next.") && isRecord(data) ? wireForm(event, data, ordinal) : { type, data }),
-    created: createdAt(id),
+    ...(told ? wireForm(event, told, ordinal) : { type, data }),
+    // The time that a message is stored with, else it would change by some milliseconds when it is read again.
+    created: typeof told?.["timestamp"] === "number" ? told["timestamp"] : createdAt(id),
     ...rest,
     ...(directory !== undefined && { location: { directory, ...(workspaceID !== undefined && { workspaceID }) } })
   }

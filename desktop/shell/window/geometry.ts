@@ -4,6 +4,7 @@ import { type BrowserWindow, type Rectangle, screen } from "electron"
 import type { EntryStage } from "#common/bridge/account.ts"
 import { isRecord } from "#common/json.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
+import { fitInto } from "./fit.ts"
 
 export const MINIMUM_SIZE = { minWidth: 800, minHeight: 600 }
 const DEFAULT_SIZE = { width: 1280, height: 800 }
@@ -17,12 +18,9 @@ export const geometryKey = (id: string) => `windowState:${id}`
 export function savedGeometry(settings: Store, id: string) {
   const saved = settings.get(geometryKey(id))
   if (!isRecord(saved) || !isRectangle(saved["bounds"])) return { bounds: DEFAULT_SIZE, maximized: false }
-  // The display that it stood on may be gone.
-  const area = screen.getDisplayMatching(saved["bounds"]).workArea
-  return {
-    bounds: overlaps(saved["bounds"], area) ? saved["bounds"] : DEFAULT_SIZE,
-    maximized: saved["maximized"] === true
-  }
+  // The display that it stood on may be gone, or larger than the present one.
+  const { workArea } = screen.getDisplayMatching(saved["bounds"])
+  return { bounds: fitInto(workArea, saved["bounds"]), maximized: saved["maximized"] === true }
 }
 
 export function keepGeometry(window: BrowserWindow, settings: Store, id: string) {
@@ -68,6 +66,3 @@ const geometryOf = (window: BrowserWindow) => ({ bounds: window.getNormalBounds(
 
 const isRectangle = (value: unknown): value is Rectangle =>
   isRecord(value) && ["x", "y", "width", "height"].every((name) => Number.isInteger(value[name]))
-
-const overlaps = (a: Rectangle, b: Rectangle) =>
-  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height

@@ -1,0 +1,13 @@
+import { expect, test } from "vitest"
+import { fitInto } from "./fit.ts"
+
+const laptop = { x: 0, y: 30, width: 1440, height: 870 }
+
+test.for([
+  ["lies within it", { x: 100, y: 50, width: 1280, height: 800 }, { x: 100, y: 50, width: 1280, height: 800 }],
+  ["stood lower", { x: 330, y: 215, width: 1280, height: 800 }, { x: 160, y: 100, width: 1280, height: 800 }],
+  ["stood to the left", { x: -1900, y: 0, width: 1280, height: 800 }, { x: 0, y: 30, width: 1280, height: 800 }],
+  ["is larger", { x: 200, y: 100, width: 2000, height: 1300 }, laptop]
+] as const)("a window that %s is whole on the display that is left", ([, window, expected]) =>
+  expect(fitInto(laptop, window)).toEqual(expected)
+)

@@ -69,7 +69,7 @@ function FailedCall(props: PartProps<ToolPart>) {
     <ToolErrorCard
       tool={props.part.tool}
       error={props.part.state.status === "error" ? props.part.state.error : ""}
-      title={ToolRendererRegistry.find(props.part.tool)?.label?.(input(), i18n) || info().title}
+      title={ToolRendererRegistry.find(props.part.tool)?.label?.(input(), i18n) ?? info().title}
       subtitle={info().subtitle}
       href={props.part.tool === "webfetch" ? textOf(input()["url"]) : undefined}
       onSubtitleClick={openChild()}

@@ -69,7 +69,7 @@ test("cards say what a call does, why it failed, and leave an unknown tool its p
     toolPart("3", "quorvel_future"),
     toolPart("4", "invalid")
   ])
-  expect(container.textContent).not.toContain("quorvel_search")
+  expect(container.textContent).not.toMatch(/quorvel_(search|download)/)
   await expect.element(page.getByText("正在检索知识库：「图神经网络」，2 个知识库…")).toBeVisible()
   expect(container.textContent).toMatch(/下载Quorvel文件.*quorvel_future.*工具调用有误/)
 

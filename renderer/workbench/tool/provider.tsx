@@ -52,7 +52,8 @@ const isProductCall = (part: Part): part is ToolPart => part.type === "tool" && 
 async function load(calls: readonly ToolPart[]) {
   if (loaded()) return
   for (const { tool: name } of calls)
-    if (!ToolRendererRegistry.find(name)) ToolRendererRegistry.register({ name, render: AwaitedTool })
+    if (!ToolRendererRegistry.find(name))
+      ToolRendererRegistry.register({ name, render: AwaitedTool, label: awaitedLabel })
   if (isLoading()) return
   setLoading(true)
   const [cards, announcer] =
@@ -66,7 +67,8 @@ async function load(calls: readonly ToolPart[]) {
   })
 }
 
-/** An empty line of the card's height, so that the tool's raw name does not flash up. */
+// Until the cards are there, a call has an empty line of their height and no title: its raw name would flash up.
+const awaitedLabel = () => (isLoading() ? "" : undefined)
 const AwaitedTool = (props: ToolRendererProps) => (
   <Show when={isLoading()} fallback={<GenericTool {...props} />}>
     <BasicTool trigger={{ title: "" }} />

@@ -16,6 +16,7 @@ import { useSessionArchive } from "#renderer/state/session/archive.ts"
 import { useSessionSharing } from "#renderer/state/session/share.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useFileSearchCommand } from "../file-search.ts"
 import type { SessionPageActions } from "./actions.ts"
 import { useForkDialog } from "./fork.tsx"
 
@@ -126,6 +127,7 @@ function useShareCommands() {
 
 function useFileCommands(panel: CommandPanel) {
   const [{ tabs }, file, prompt, { t }] = [useSessionLayout(), useFile(), usePrompt(), useLanguage()]
+  const search = useFileSearchCommand(panel.openFile)
 
   function addSelection(tab: string) {
     const path = file.pathFromTab(tab)
@@ -140,14 +142,7 @@ function useFileCommands(panel: CommandPanel) {
     const [shown, closable] = [panel.activeFileTab(), panel.closableTab()]
     const close = { id: "tab.close", title: t("command.tab.close"), keybind: "mod+w" }
     return [
-      {
-        id: "file.open",
-        title: t("command.file.open"),
-        description: t("palette.search.placeholder"),
-        keybind: "mod+p",
-        slash: "open",
-        onSelect: panel.openFile
-      },
+      search(),
       {
         id: "context.addSelection",
         title: t("command.context.addSelection"),

@@ -4,13 +4,13 @@ import { Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { useMcpCommand } from "#renderer/dialogs/mcp/command.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
-import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { announceQuorvelBrowserSession } from "#renderer/state/route/announce.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
+import { useFileSearchCommand } from "../file-search.ts"
 import { SessionPanelFrame } from "../page/frame.tsx"
 import { usePaletteCommand } from "../palette.tsx"
 import { useQueryText } from "../route/query.ts"
@@ -21,15 +21,14 @@ import { NewSession } from "./new-session.tsx"
 export function NewSessionPage() {
   const [sdk, query, prompt] = [useSDK(), useQueryText(), usePrompt()]
   const [slots, interfaceSlots, { general }] = [useSessionSlots(), useInterfaceSlots(), useSettings()]
-  const { t } = useLanguage()
   useSettingsCommand()
   useMcpCommand()
   // This page has no panel to show a file in: the file joins the first message.
   const openFile = usePaletteCommand((path) => prompt.context.add({ type: "file", path }))
-  if (openFile)
-    useCommand().register("file-search", () => [
-      { id: "file.open", title: t("command.file.open"), keybind: "mod+p", onSelect: openFile }
-    ])
+  if (openFile) {
+    const search = useFileSearchCommand(openFile)
+    useCommand().register("file-search", () => [search()])
+  }
   announceQuorvelBrowserSession(() => ({
     id: undefined,
     directory: sdk().directory,

@@ -33,7 +33,7 @@ const baseFields = {
   subagent_type: text("The type of specialized agent to use for this task"),
   task_id: Schema.optionalKey(
     text(
-      "This should only be set if you mean to resume a previous task (you can pass a prior task_id and the task will continue the same subagent session as before instead of creating a fresh one)"
+      "This should only be set if you mean to resume a previous task (you can pass a prior task_id and the task will continue in the same session of the subagent as before instead of creating a fresh one)"
     )
   ),
   command: Schema.optionalKey(text("The command that triggered this task"))

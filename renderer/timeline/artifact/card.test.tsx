@@ -56,6 +56,14 @@ test("at most three pages run, and none off the screen", async () => {
   await expect.poll(running).toEqual([])
 })
 
+test("a file's long name does not cut into the short one of its folder", async () => {
+  await page.viewport(360, 600)
+  const name = `${"行距与阅读疲劳的眼动研究".repeat(3)}.md`
+  await mountParts([write("a", "", `下载/${name}`)])
+  const folder = page.getByText("下载/", { exact: true }).element()
+  expect(folder.clientWidth).toBe(folder.scrollWidth)
+})
+
 test("the full screen and the chosen tab outlive the card, and the full screen follows a later write", async () => {
   const [inList, setInList] = createSignal(true)
   const { update } = await mountParts([write("a", "第一稿", "摘要.md")], {

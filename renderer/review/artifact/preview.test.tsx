@@ -177,7 +177,7 @@ describe("what is made of a file", () => {
       "xl/worksheets/sheet2.xml": `<worksheet><sheetData>
         <row r="2"><c r="A2"><f>IF(B2&gt;1,"高",B2*2)</f><v/></c>${cells.join("")}
           <c r="J2" t="e"><f>1/0</f><v>#DIV/0!</v></c><c r="K2" t="e"/><c r="L2" t="str"><f>A1&amp;""</f><v></v></c><c r="M2" t="str"><v>末</v></c></row>
-        <row r="3"><c r="C3"><f>SUM(C1:C2)</f><v /></c></row></sheetData></worksheet>`
+        <row r="3"><c r="C3"><f>SUM(&#30002;!C1,&#x4E59;!C2)</f><v /></c></row></sheetData></worksheet>`
     })
     const shown = [
       '=IF(B2>1,"高",B2*2)',
@@ -194,7 +194,7 @@ describe("what is made of a file", () => {
       "",
       "末"
     ]
-    const total = [undefined, undefined, "=SUM(C1:C2)"]
+    const total = [undefined, undefined, "=SUM(甲!C1,乙!C2)"]
     expect(await prepare("a.xlsx", workbook)).toMatchObject({ sheets: [{ rows: [expect.anything(), shown, total] }] })
   })
 

@@ -93,7 +93,10 @@ function put(sheet: Sheet, tag: string, text: string) {
 }
 
 const ESCAPED: Record<string, string> = { lt: "<", gt: ">", quot: '"', apos: "'", amp: "&" }
-const unescapeXML = (text: string) => text.replace(/&(lt|gt|quot|apos|amp);/g, (_, name) => ESCAPED[name]!)
+const unescapeXML = (text: string) =>
+  text.replace(/&(?:#(\d+|x[\da-fA-F]+)|(lt|gt|quot|apos|amp));/g, (_, code, name) =>
+    code ? String.fromCodePoint(Number(`0${code}`)) : ESCAPED[name]!
+  )
 
 /** Of a cell's tag, from 0. */
 function placeOf(tag: string) {

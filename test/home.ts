@@ -10,6 +10,7 @@ if (process.env["KESTRUNE_TEST_HOME"] === undefined) {
   for (const name of ["home", "tmp", "managed"]) mkdirSync(join(root, name))
   // A proxy on this computer would pass requests on.
   for (const name of Object.keys(process.env)) if (/^(https?|all)_proxy$/i.test(name)) delete process.env[name]
+  const { NODE_OPTIONS = "" } = process.env
   Object.assign(process.env, {
     HOME: join(root, "home"),
     TMPDIR: join(root, "tmp"),
@@ -23,7 +24,7 @@ if (process.env["KESTRUNE_TEST_HOME"] === undefined) {
     KESTRUNE_DISABLE_MODELS_FETCH: "1",
     // Where it is without a TMPDIR of the test's own, so that what one process has compiled serves all others.
     NODE_COMPILE_CACHE: join(tmpdir(), "node-compile-cache"),
-    NODE_OPTIONS: `--require ${JSON.stringify(join(import.meta.dirname, "loopback-only.cjs"))}`,
+    NODE_OPTIONS: `${NODE_OPTIONS} --require ${JSON.stringify(join(import.meta.dirname, "loopback-only.cjs"))}`,
     // The installer looks names up by itself. A test that wants packages brings a registry.
     npm_config_registry: "http://127.0.0.1:47",
     npm_config_fetch_retries: "0"

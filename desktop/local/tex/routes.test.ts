@@ -19,7 +19,7 @@ texTest("compiles a Chinese paper, and finds the way from a line to the PDF and 
   const body = `摘要\\label{a}见第\\ref{a}节。\\input{方法}\\include{章节/方法}${CITING}`
   const files = {
     "main.tex": `\\documentclass{ctexart}\n\\begin{document}\n${body}\n\\end{document}\n`,
-    "方法.tex": "同名的文件。\n\n也有第三行。\n\n",
+    "方法.tex": "同名的文件。\n\n也有“第，三，行。\n\n",
     "章节/方法.tex": "\\section{方法}\n\n图神经网络的训练。\n\n第二段。\n",
     "refs.bib": BOOK
   }
@@ -37,7 +37,8 @@ texTest("compiles a Chinese paper, and finds the way from a line to the PDF and 
   ] as const) {
     const box = Box.parse(await ask("synctex/view", { file: `./${file}`, line: 3, column: 0 }))
     expect(box.page).toBe(page)
-    expect(await ask("synctex", { page, x: box.x + 40, y: box.y - box.height / 2 })).toEqual({ file, line: 3 })
+    for (const right of [20, 40, 60, 80])
+      expect(await ask("synctex", { page, x: box.x + right, y: box.y - box.height / 2 })).toEqual({ file, line: 3 })
   }
   expect(await ask("synctex/view", { file: "refs.bib", line: 1 })).toBeNull()
   const locate = { job_id: job.id, path: "章节/方法.tex", expected_version: 1, line: 3 }

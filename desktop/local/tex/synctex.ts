@@ -1,10 +1,11 @@
 // From a line to its place in a job's PDF and back, by the `synctex` program.
 
-import { existsSync } from "node:fs"
+import { createReadStream, createWriteStream, existsSync } from "node:fs"
 import { readFile } from "node:fs/promises"
 import { join } from "node:path"
+import { pipeline } from "node:stream/promises"
 import { promisify } from "node:util"
-import { gunzip } from "node:zlib"
+import { createGunzip, createGzip, gunzip } from "node:zlib"
 import type { PdfBox, PdfPoint, SourcePoint } from "#common/latex/records.ts"
 import { MEBIBYTE } from "../http/body.ts"
 import { ARTIFACTS } from "./jobs.ts"
@@ -20,6 +21,24 @@ export interface Lookup {
 
 const MAX_RECORDS_BYTES = 256 * MEBIBYTE
 const INPUT = "\nInput:"
+
+/**
+ * Leaves out the rules: XeTeX records each at the line that it was reading when the page was complete, often one of the
+ * next chapter. As xeCJK sets an invisible rule beside most Chinese marks, a click near one would lead there.
+ */
+export const copyRecords = (from: string, to: string) =>
+  pipeline(createReadStream(from), createGunzip(), withoutRules, createGzip({ level: 1 }), createWriteStream(to))
+
+async function* withoutRules(chunks: AsyncIterable<Buffer>) {
+  let rest = ""
+  for await (const chunk of chunks) {
+    const text = rest + chunk.toString("latin1")
+    const end = text.lastIndexOf("\n") + 1
+    rest = text.slice(end)
+    yield Buffer.from(text.slice(0, end).replaceAll(/^r.*\n/gm, ""), "latin1")
+  }
+  yield Buffer.from(rest, "latin1")
+}
 
 export async function placeOfLine(lookup: Lookup, { file, line }: SourcePoint): Promise<PdfBox | null> {
   // Given a mere path, the program also takes a file of that name in another folder.

@@ -10,6 +10,7 @@ import { CompileFailure, FAILURES, failureMessage } from "../failure.ts"
 import { ARTIFACTS, type Ending } from "../jobs.ts"
 import type { LoggedError } from "../log.ts"
 import { type Origin, projectPath } from "../paths.ts"
+import { copyRecords } from "../synctex.ts"
 import type { Installation } from "../system/installation.ts"
 import { programsIn } from "../system/programs.ts"
 import { prepareFolder, type Source } from "./folder.ts"
@@ -112,5 +113,7 @@ async function takeResults({ folder, mainFile }: Build, jobFolder: string) {
   if (!files.includes(pdf)) throw new CompileFailure(FAILURES.noPages)
   await move(join(folder.root, pdf), join(jobFolder, ARTIFACTS.pdf))
   // A document can switch SyncTeX off.
-  if (files.includes(synctex)) await move(join(folder.root, synctex), join(jobFolder, ARTIFACTS.synctex))
+  if (!files.includes(synctex)) return
+  await copyRecords(join(folder.root, synctex), join(jobFolder, ARTIFACTS.synctex))
+  await folder.remove(synctex)
 }

@@ -176,6 +176,19 @@ test("a drop and a deletion during a compile wait for its end, and say so", asyn
   await expect.element(row("refs.bib")).not.toBeInTheDocument()
 })
 
+test("text counts as saved once she rests, not in turn with each word", async () => {
+  await openCanvas(await startLatexProject(FILES))
+  const status = page.getByText("已保存", { exact: true }).element()
+  const shown: (string | null)[] = []
+  new MutationObserver(() => shown.push(status.textContent)).observe(status, { characterData: true, subtree: true })
+  await field("main.tex").click()
+  for (const word of ["a", "b", "c"]) {
+    await userEvent.keyboard(word)
+    await new Promise((resolve) => setTimeout(resolve, 600))
+  }
+  await expect.poll(() => shown).toEqual(["未保存", "已保存"])
+})
+
 test("an archive is downloaded only once it holds what was typed, and a failed download says so", async () => {
   const service = await startLatexProject(FILES)
   // Without a shared text nothing is stored by itself.

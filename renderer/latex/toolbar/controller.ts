@@ -3,6 +3,7 @@
 import { createMemo, createSignal } from "solid-js"
 import type { LatexExportFormat } from "#common/latex/records.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createLingering } from "#renderer/kit/lingering.ts"
 import type { LatexController } from "../source/controller.ts"
 import type { LatexBridge } from "../source/props.ts"
 
@@ -19,11 +20,12 @@ export function createLatexToolbar(controller: LatexController, bridge: LatexBri
   )
   const editable = () => controller.writable() && !blocked()
   const running = () => state.job !== ""
+  const seemsDirty = createLingering(controller.dirty)
 
   function saveStatus() {
     if (state.project?.myRole === "viewer") return "quorvel.latex.readOnlyStatus"
     if (state.saving) return "quorvel.latex.savingStatus"
-    return controller.dirty() ? "quorvel.latex.dirtyStatus" : "quorvel.latex.savedStatus"
+    return seemsDirty() ? "quorvel.latex.dirtyStatus" : "quorvel.latex.savedStatus"
   }
 
   async function download(format: LatexExportFormat) {

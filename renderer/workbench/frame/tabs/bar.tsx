@@ -4,6 +4,7 @@ import { createSignal, For, Show } from "solid-js"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { createLingering } from "#renderer/kit/lingering.ts"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
 import { createUserGate } from "#renderer/kit/panel/user-gate.ts"
@@ -89,6 +90,7 @@ function UtilityTab(props: { panel: UtilityPanel }) {
 function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
   const [{ state, workspace }, { t }] = [useShell(), useLanguage()]
   const isShown = () => workspace.state.activeID === props.tab.id && state.panel === props.tab.module
+  const seemsDirty = createLingering(() => props.tab.dirty)
   return (
     <TabsV2.Trigger
       value={props.tab.id}
@@ -118,7 +120,7 @@ function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
           <LoaderV2 width={14} height={14} />
         </span>
       </Show>
-      <Show when={props.tab.dirty}>
+      <Show when={seemsDirty()}>
         <span data-slot="dirty" role="img" title={t("quorvel.latex.dirty")} />
       </Show>
       <Show when={props.tab.failed}>

@@ -72,6 +72,8 @@ test("auto-accept answers unseen, hands back what it can't answer, and is off in
   await ask(page, "openSessionWindow", `/server/bG9jYWw/session/${session?.id}`)
   const second = await app.windowAt(1)
   await said(second, "也改好了。")
+  // The new one leaves the title bar of the first in view.
+  expect(await second.evaluate<number>("screenY")).toBeGreaterThan(await page.evaluate<number>("screenY"))
   await app.press("Control+Shift+a")
   await expect.poll(switches).toEqual([false])
   model.say(write("五.md"))

@@ -8,6 +8,8 @@ import { fitInto } from "./fit.ts"
 
 export const MINIMUM_SIZE = { minWidth: 800, minHeight: 600 }
 const DEFAULT_SIZE = { width: 1280, height: 800 }
+/** As high as a title bar. */
+const CASCADE = 32
 const SAVE_DELAY_MS = 500
 
 /** Of the windows that are small at the moment: what they are as a workbench. */
@@ -15,12 +17,20 @@ const workbenches = new WeakMap<BrowserWindow, ReturnType<typeof geometryOf>>()
 
 export const geometryKey = (id: string) => `windowState:${id}`
 
-export function savedGeometry(settings: Store, id: string) {
+export function savedGeometry(settings: Store, id: string, previous: BrowserWindow | undefined) {
   const saved = settings.get(geometryKey(id))
-  if (!isRecord(saved) || !isRectangle(saved["bounds"])) return { bounds: DEFAULT_SIZE, maximized: false }
+  if (!isRecord(saved) || !isRectangle(saved["bounds"]))
+    return { bounds: previous ? below(previous) : DEFAULT_SIZE, maximized: false }
   // The display that it stood on may be gone, or larger than the present one.
   const { workArea } = screen.getDisplayMatching(saved["bounds"])
   return { bounds: fitInto(workArea, saved["bounds"]), maximized: saved["maximized"] === true }
+}
+
+/** The title bar of the previous window stays in view, so that nobody takes the new one for it. */
+function below(previous: BrowserWindow) {
+  const { bounds } = workbenches.get(previous) ?? geometryOf(previous)
+  const { workArea } = screen.getDisplayMatching(bounds)
+  return fitInto(workArea, { x: bounds.x + CASCADE, y: bounds.y + CASCADE, ...DEFAULT_SIZE })
 }
 
 export function keepGeometry(window: BrowserWindow, settings: Store, id: string) {

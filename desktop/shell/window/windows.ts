@@ -41,7 +41,7 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
   const living = () => registry.all().filter(({ window }) => !window.isDestroyed())
 
   function createMainWindow(id: string = randomUUID()) {
-    const { bounds, maximized } = savedGeometry(settings, id)
+    const { bounds, maximized } = savedGeometry(settings, id, registry.lastFocused())
     const window = new BrowserWindow({
       ...bounds,
       ...MINIMUM_SIZE,

@@ -20,7 +20,7 @@ texTest("compiles a Chinese paper, and finds the way from a line to the PDF and 
   const files = {
     "main.tex": `\\documentclass{ctexart}\n\\begin{document}\n${body}\n\\end{document}\n`,
     "方法.tex": "同名的文件。\n\n也有“第，三，行。\n\n",
-    "章节/方法.tex": "\\section{方法}\n\n图神经网络的训练。\n\n第二段。\n",
+    "章节/方法.tex": "\\section{方法}\n\n图神经网络的训练。\n\n第二段。\n\n\\newpage\\section{结果}\n",
     "refs.bib": BOOK
   }
   const project = await texProject(await openLocal(), files, "latexmk")
@@ -40,6 +40,8 @@ texTest("compiles a Chinese paper, and finds the way from a line to the PDF and 
     for (const right of [20, 40, 60, 80])
       expect(await ask("synctex", { page, x: box.x + right, y: box.y - box.height / 2 })).toEqual({ file, line: 3 })
   }
+  // This line also ends the page before.
+  expect(await ask("synctex/view", { file: "章节/方法.tex", line: 7 })).toMatchObject({ page: 3 })
   expect(await ask("synctex/view", { file: "refs.bib", line: 1 })).toBeNull()
   const locate = { job_id: job.id, path: "章节/方法.tex", expected_version: 1, line: 3 }
   expect(await project.operate([["locate_latex_pdf", locate]])).toMatchObject({ ok: true, pdf_page: 2 })

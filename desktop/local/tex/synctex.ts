@@ -20,7 +20,6 @@ export interface Lookup {
 }
 
 const MAX_RECORDS_BYTES = 256 * MEBIBYTE
-const INPUT = "\nInput:"
 
 /**
  * Leaves out the rules: XeTeX records each at the line that it was reading when the page was complete, often one of the
@@ -43,40 +42,53 @@ async function* withoutRules(chunks: AsyncIterable<Buffer>) {
 export async function placeOfLine(lookup: Lookup, { file, line }: SourcePoint): Promise<PdfBox | null> {
   // Given a mere path, the program also takes a file of that name in another folder.
   const path = projectPath(file, { ...lookup.origin, directory: "." })
-  const input = path && (await inputsOf(lookup)).find((name) => projectPath(name, lookup.origin) === path)
+  const records = path && existsSync(recordsOf(lookup)) && (await unpack(await readFile(recordsOf(lookup))))
+  const input = records && inputsIn(records).find(({ name }) => projectPath(name, lookup.origin) === path)
   if (!input) return null
-  const field = await ask(lookup, ["view", "-i", `${line}:0:${input}`, "-o", ARTIFACTS.pdf])
-  const number = (name: string) => Number(field(name))
-  const box = { page: number("Page"), x: number("h"), y: number("v"), width: number("W"), height: number("H") }
-  return Object.values(box).every(Number.isFinite) ? box : null
+  const answers = await ask(lookup, ["view", "-i", `${line}:0:${input.name}`, "-o", ARTIFACTS.pdf])
+  const boxes = answers.map((field) => {
+    const number = (name: string) => Number(field(name))
+    return { page: number("Page"), x: number("h"), y: number("v"), width: number("W"), height: number("H") }
+  })
+  const completed = pagesCompletedAt(`${input.tag},${line}`, records)
+  const box = boxes.find(({ page }) => !completed.includes(page)) ?? boxes[0]
+  return box && Object.values(box).every(Number.isFinite) ? box : null
 }
 
 export async function lineOfPlace(lookup: Lookup, { page, x, y }: PdfPoint): Promise<SourcePoint | null> {
   if (!existsSync(recordsOf(lookup))) return null
-  const field = await ask(lookup, ["edit", "-o", `${page}:${x.toFixed(3)}:${y.toFixed(3)}:${ARTIFACTS.pdf}`])
-  const [input, line] = [field("Input"), Number(field("Line"))]
+  const [field] = await ask(lookup, ["edit", "-o", `${page}:${x.toFixed(3)}:${y.toFixed(3)}:${ARTIFACTS.pdf}`])
+  const [input, line] = [field?.("Input"), Number(field?.("Line"))]
   const file = input && projectPath(input, lookup.origin)
   return file && line >= 1 ? { file, line } : null
 }
 
 const recordsOf = ({ jobFolder }: Lookup) => join(jobFolder, ARTIFACTS.synctex)
 
-/** The names under which TeX has read its files. */
-async function inputsOf(lookup: Lookup) {
-  if (!existsSync(recordsOf(lookup))) return []
-  const records = await promisify(gunzip)(await readFile(recordsOf(lookup)), { maxOutputLength: MAX_RECORDS_BYTES })
-  const names: string[] = []
-  for (let at = records.indexOf(INPUT); at !== -1; at = records.indexOf(INPUT, at + 1)) {
-    const numbered = records.toString("utf8", at + INPUT.length, records.indexOf("\n", at + 1))
-    names.push(numbered.replace(/^\d+:/, "").trimEnd())
-  }
-  return names
+const unpack = (packed: Buffer) => promisify(gunzip)(packed, { maxOutputLength: MAX_RECORDS_BYTES })
+
+/** The names under which TeX has read its files, and the numbers that stand for them. */
+const inputsIn = (records: Buffer) =>
+  [...placesAfter("\nInput:", records)].map((start) => {
+    const [tag, ...name] = records.toString("utf8", start, records.indexOf("\n", start)).split(":")
+    return { tag, name: name.join(":").trimEnd() }
+  })
+
+/** A page's header and footer are recorded at the line that TeX was reading, often the first one of the next chapter. */
+const pagesCompletedAt = (position: string, records: Buffer) =>
+  [...placesAfter("\n{", records)].flatMap((start) => {
+    const [page, box] = records.toString("latin1", start, start + 40).split("\n")
+    return box?.startsWith(`[${position}:`) ? Number(page) : []
+  })
+
+function* placesAfter(mark: string, records: Buffer) {
+  for (let at = records.indexOf(mark); at !== -1; at = records.indexOf(mark, at + 1)) yield at + mark.length
 }
 
-/** Gives the fields of the first and best answer. Finding nothing is no failure. */
+/** Gives the fields of each answer, the best one first. Finding nothing is no failure. */
 async function ask({ programs }: Lookup, args: readonly string[]) {
   const { code, stdout, stderr } = await programs.run("synctex", args)
   if (code !== 0) throw new Error(`synctex failed: ${stderr}`)
-  const lines = stdout.split(/\r?\n/)
-  return (name: string) => lines.find((line) => line.startsWith(`${name}:`))?.slice(name.length + 1)
+  const answers = stdout.split(/^Output:.*/m).slice(1)
+  return answers.map((answer) => (name: string) => new RegExp(`^${name}:(.*)`, "m").exec(answer)?.[1])
 }

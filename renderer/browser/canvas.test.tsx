@@ -108,6 +108,20 @@ test("what she types in the address bar outlasts the news of the page, and Escap
   expect([bridge.show.mock.calls.length, bridge.navigate.mock.lastCall]).toEqual([2, ["reload"]])
 })
 
+test("a site without encryption is found by its bare name, and one that is not there fails once", async () => {
+  const { bridge, report } = await openBrowser()
+  report()
+  await address.fill("b.test")
+  await userEvent.keyboard("{Enter}")
+  report({ url: "https://b.test/", failed: true })
+  expect(bridge.show.mock.lastCall?.[0]).toBe("http://b.test/")
+  await expect.element(page.getByRole("alert")).not.toBeInTheDocument()
+
+  report({ url: "http://b.test/", loading: true })
+  report({ url: "https://b.test/", failed: true })
+  await expect.element(page.getByRole("alert")).toBeVisible()
+})
+
 test("a file is news once, when it arrives", async () => {
   const { bridge, report } = await openBrowser()
   report({ downloads: [paper("旧", "completed"), paper("新", "downloading")] })

@@ -8,7 +8,7 @@ import { boundsOf, followBounds } from "#renderer/kit/element-bounds.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { browserTarget, readableAddress, restorableBrowserURL } from "./address/address.ts"
+import { browserTarget, isBareHost, readableAddress, restorableBrowserURL } from "./address/address.ts"
 import { browserScope, renewBrowserScope, savedURL, saveURL } from "./address/memory.ts"
 import type { ResearchBridge } from "./bridge.ts"
 import { createArrivals } from "./downloads/arrival.ts"
@@ -62,6 +62,8 @@ function createResearchPanel(input: ResearchPanelInput) {
   let scope = browserScope(conversation)
   let viewport: HTMLElement | undefined
   let latest: BrowserState | undefined
+  /** Where a typed host was looked for. Many a library and journal answers only without encryption. */
+  let guess: { secure: string; plain: string; isWrong: boolean } | undefined
 
   onCleanup(
     bridge.subscribe((page) => {
@@ -106,6 +108,12 @@ function createResearchPanel(input: ResearchPanelInput) {
   }
 
   function take(page: BrowserState) {
+    if (guess?.secure === page.url && page.failed && !page.httpStatus) {
+      if (!guess.isWrong) void show(guess.plain)
+      guess.isWrong = true
+      return
+    }
+    if (guess?.plain === page.url) guess = undefined
     if (page.url && page.url !== state.page.url) saveURL(conversation, page.url)
     arrivals.follow(page.downloads)
     update((draft) => overwrite(draft.page, page))
@@ -123,6 +131,8 @@ function createResearchPanel(input: ResearchPanelInput) {
   function open(typed: string) {
     if (!typed.trim()) return
     const address = browserTarget(typed)
+    const plain = address.replace("https:", "http:")
+    guess = isBareHost(typed) ? { secure: address, plain, isWrong: false } : undefined
     update((draft) => Object.assign(draft, { address: readableAddress(address), isEditing: false }))
     // The desktop leaves a tab alone that is there already.
     if (address === state.page.url) navigate("reload")

@@ -6,9 +6,11 @@ import { isCnkiError, isCnkiVerification, RESEARCH_SITES } from "#common/researc
 /** An address as it is, a host's name with https, and anything else as keywords to search for. */
 export function browserTarget(typed: string) {
   const text = typed.trim()
-  const host = /^[\w.-]+\.[a-z]{2,}(\/.*)?$/i.test(text) ? `https://${text}` : ""
+  const host = isBareHost(text) ? `https://${text}` : ""
   return plainAddress(text) ?? plainAddress(host) ?? searchAddress(text)
 }
+
+export const isBareHost = (typed: string) => /^[\w.-]+\.[a-z]{2,}(\/.*)?$/i.test(typed.trim())
 
 /** With Chinese words as words. What can't be seen stays encoded, and the text still leads to the same page. */
 export const readableAddress = (address: string) =>

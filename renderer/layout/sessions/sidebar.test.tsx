@@ -5,6 +5,7 @@ import { page, userEvent } from "vitest/browser"
 import { GLOBAL_STORAGE } from "#common/store-name.ts"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
+import { useCommand } from "#renderer/platform/command/command.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
@@ -58,6 +59,7 @@ async function openSidebar(server: TestServer, platform: Platform = createTestPl
     </DialogProvider>
   )
   const use = () => ({
+    command: useCommand(),
     tabs: useTabs(),
     servers: useServer(),
     sdk: useServerSDK(),
@@ -269,6 +271,12 @@ test("a server that hangs holds no dialog for ever, and a retry joins the creati
   answers.resolve()
   await expect.poll(() => listed("置顶")).toHaveLength(1)
   expect(await requests(server, "POST", "/session")).toBe(1)
+})
+
+test("a folder can be opened by a command too", async () => {
+  const { command } = await openSidebar(await startServer())
+  command.trigger("project.open")
+  await expect.element(page.getByRole("dialog", { name: "打开项目" })).toBeVisible()
 })
 
 test("in the classic design a conversation opens under its folder's address, whatever tabs the window has", async () => {

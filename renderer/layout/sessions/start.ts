@@ -4,6 +4,7 @@ import { useLocation, useNavigate } from "@solidjs/router"
 import { type Accessor, createComputed, on, onCleanup } from "solid-js"
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { createState } from "#renderer/kit/state.ts"
+import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useManagedWorkspaces } from "#renderer/prompt/composer/placements.ts"
@@ -94,6 +95,17 @@ export function createSessionStart(input: {
       }
     })
   }
+
+  // The classic design has a command of its own.
+  useCommand().register("project", () => [
+    {
+      id: "project.open",
+      title: t("command.project.open"),
+      category: t("command.category.project"),
+      disabled: !hasTabs() || !sidebar.authorized(),
+      onSelect: selectFolder
+    }
+  ])
 
   return {
     start,

@@ -221,7 +221,7 @@ function start(userDataPath: string) {
     registerRendererProtocol(join(build, "renderer"))
     wireSessionPolicy(session.defaultSession, (page) => windows.owner(page) !== undefined)
     buildMenu()
-    windows.restore()
+    windows.restore(!first)
     if (process.env["KESTRUNE_NET_LOG"] === "1") startNetLog().catch(logFailure("network", "failed to start net log"))
     write("storage", "cleaned stores up", cleanupStoreFiles(storage.directory()), "debug")
   }

@@ -63,6 +63,8 @@ const nowhere = "http://127.0.0.1:1"
 const fixedSwitches = [
   "--remote-debugging-pipe",
   "--no-startup-window",
+  // Without a size a new window would be maximized when the last one was.
+  "--window-size=600,400",
   "--no-first-run",
   "--no-default-browser-check",
   "--hide-crash-restore-bubble",

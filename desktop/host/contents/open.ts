@@ -64,6 +64,7 @@ export async function openPage(contents: Contents, frame: Frame, popup: Popup | 
     // with each notice, and hold the page up for as long; 0 would mean no limit.
     channel.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 }),
     userAgent !== browser.userAgent && channel.send("Emulation.setUserAgentOverride", { userAgent }),
+    frame.drawHidden(channel),
     requests.intercept(),
     watchUser(page, { ...hooks, setsLanguage: preload !== undefined }),
     preload && bridge.install(preload, additionalArguments),

@@ -62,6 +62,8 @@ export class Page {
 }
 
 /** An expression for the default export of a module in page/script, none of which imports anything but types. */
-export function pageScript(name: "bridge" | "copy-image" | "keys" | "unload" | "values" | "watch" | "worlds"): string {
+export function pageScript(
+  name: "bridge" | "copy-image" | "drawn" | "keys" | "unload" | "values" | "watch" | "worlds"
+): string {
   return `(() => {${pageSource(`script/${name}.ts`).replace("export default ", "return ")}\n})()`
 }

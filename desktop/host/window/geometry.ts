@@ -5,8 +5,8 @@ import { EventEmitter } from "node:events"
 import type { Protocol } from "devtools-protocol"
 import { report } from "../failure.ts"
 import type { Like } from "../like.ts"
-import type { Frame } from "./frame.ts"
-import { screen } from "./screen.ts"
+import { Frame } from "./frame.ts"
+import { centered, screen } from "./screen.ts"
 
 type State = Protocol.Browser.WindowState
 
@@ -30,13 +30,15 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
   #changes: Promise<unknown> = Promise.resolve()
   #pendingChanges = 0
 
-  constructor(frame: Promise<Frame>, options: Electron.BaseWindowConstructorOptions) {
+  constructor(options: Electron.BaseWindowConstructorOptions) {
     super()
     const { width = 800, height = 600, minWidth = 0, minHeight = 0 } = options
     const middle = centered(screen.getPrimaryDisplay().workArea, { width, height })
-    this.frame = frame
     this.#minimum = { width: minWidth, height: minHeight }
     this.#bounds = this.#normalBounds = { x: options.x ?? middle.x, y: options.y ?? middle.y, width, height }
+    this.frame = Frame.open(this.#place)
+    // Whatever is asked of the window waits until it can be seen.
+    this.#later((frame) => frame.revealed)
     this.setBounds({})
     if (options.fullscreen) this.setFullScreen(true)
   }
@@ -82,7 +84,7 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
     const height = Math.max(size.height, this.#minimum.height)
     this.#bounds = this.#normalBounds = { x, y, width, height }
     this.#state = "normal"
-    this.#change({ left: x, top: y, width, height })
+    this.#change(this.#place)
   }
 
   /** Takes over what the user has done to the window. The browser tells of a new size, but not of a move. */
@@ -108,33 +110,36 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
     for (const name of events) if (name) this.emit(name)
   }
 
+  readonly #place = () => {
+    const { x: left, y: top, width, height } = this.#normalBounds
+    return { left, top, width, height }
+  }
+
   #enter(state: State) {
     this.#state = state
-    this.#change({ windowState: state })
+    this.#change(() => ({ windowState: state }))
   }
 
   #leave(state: State) {
     if (this.#state === state) this.#enter("normal")
   }
 
-  #change(bounds: Protocol.Browser.Bounds) {
+  #change(bounds: () => Protocol.Browser.Bounds) {
+    this.#later(async (frame) => {
+      // The browser goes from one special state to another only through the normal one.
+      await frame.setBounds({ windowState: "normal" })
+      await frame.setBounds(bounds())
+    })
+  }
+
+  #later(change: (frame: Frame) => Promise<void>) {
     this.#pendingChanges++
     this.#changes = this.#changes
-      .then(async () => {
-        const frame = await this.frame
-        // The browser goes from one special state to another only through the normal one.
-        await frame.setBounds({ windowState: "normal" })
-        await frame.setBounds(bounds)
-      })
+      .then(async () => change(await this.frame))
       .catch(report("move a window"))
       .then(async () => {
         if (--this.#pendingChanges === 0) (await this.frame).emit("changed")
       })
       .catch(report("read a window's place"))
   }
-}
-
-function centered(area: Electron.Rectangle, size: Electron.Size): Electron.Point {
-  const half = (room: number) => Math.max(0, Math.round(room / 2))
-  return { x: area.x + half(area.width - size.width), y: area.y + half(area.height - size.height) }
 }

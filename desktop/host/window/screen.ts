@@ -27,6 +27,11 @@ export async function readDisplays(): Promise<void> {
   if (primary) displays = [primary, ...others]
 }
 
+export function centered(area: Electron.Rectangle, size: Electron.Size): Electron.Point {
+  const half = (room: number) => Math.max(0, Math.round(room / 2))
+  return { x: area.x + half(area.width - size.width), y: area.y + half(area.height - size.height) }
+}
+
 function display(id: number, bounds: Electron.Rectangle, workArea: Electron.Rectangle, scaleFactor: number): Display {
   const sizeOf = ({ width, height }: Electron.Size) => ({ width, height })
   return { id, bounds, workArea, size: sizeOf(bounds), workAreaSize: sizeOf(workArea), scaleFactor }

@@ -53,12 +53,22 @@ export function setEntryStage(window: BrowserWindow, stage: EntryStage) {
   if (window.isMaximized()) window.unmaximize()
   // Some systems ignore a new size for a window that can't be resized.
   window.setResizable(true)
+  makeSmall(window, stage)
+  window.setMaximizable(false)
+  window.setResizable(false)
+}
+
+/** Spares a new window the jump to the size for which its page will ask. An error can still be given more room. */
+export function beginWithWelcome(window: BrowserWindow, maximized: boolean) {
+  workbenches.set(window, { bounds: window.getNormalBounds(), maximized })
+  makeSmall(window, "welcome")
+}
+
+function makeSmall(window: BrowserWindow, stage: Exclude<EntryStage, "workbench">) {
   window.setMinimumSize(320, 400)
   if (stage === "welcome") window.setSize(400, 500)
   else window.setSize(480, 600)
   window.center()
-  window.setMaximizable(false)
-  window.setResizable(false)
 }
 
 function restoreWorkbench(window: BrowserWindow) {

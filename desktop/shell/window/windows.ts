@@ -7,7 +7,7 @@ import { write } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
 import { frameOptions } from "./frame.ts"
-import { geometryKey, keepGeometry, MINIMUM_SIZE, savedGeometry } from "./geometry.ts"
+import { beginWithWelcome, geometryKey, keepGeometry, MINIMUM_SIZE, savedGeometry } from "./geometry.ts"
 import { pageUrl } from "./page/address.ts"
 import { wireNavigationPolicy } from "./page/policy.ts"
 import type { RecoveryActions } from "./recovery/dialog.ts"
@@ -40,7 +40,7 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
   })
   const living = () => registry.all().filter(({ window }) => !window.isDestroyed())
 
-  function createMainWindow(id: string = randomUUID()) {
+  function createMainWindow(id: string = randomUUID(), signedOut = false) {
     const { bounds, maximized } = savedGeometry(settings, id, registry.lastFocused())
     const window = new BrowserWindow({
       ...bounds,
@@ -73,7 +73,8 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
     window.on("enter-full-screen", () => push(window, "onWindowFullscreenChanged", true))
     window.on("leave-full-screen", () => push(window, "onWindowFullscreenChanged", false))
 
-    wireWindowStartup(window, maximized)
+    if (signedOut) beginWithWelcome(window, maximized)
+    wireWindowStartup(window, maximized && !signedOut)
     window
       .loadURL(pageUrl())
       .catch((error: unknown) => write("window", "page not loaded", { window: id, error }, "warn"))
@@ -81,9 +82,9 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
     return window
   }
 
-  function restore() {
+  function restore(signedOut: boolean) {
     const ids = registry.persisted()
-    return (ids.length > 0 ? ids : [randomUUID()]).map((id) => createMainWindow(id))
+    return (ids.length > 0 ? ids : [randomUUID()]).map((id) => createMainWindow(id, signedOut))
   }
 
   return {

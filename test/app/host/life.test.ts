@@ -100,6 +100,23 @@ test("a browser that crashes at its start is started again", async () => {
   expect(await app.main(({ window }) => window.webContents.getURL())).toBe("mq://renderer/index.html")
 })
 
+test("a window stays out of sight until its page has something to show", async () => {
+  // The app takes its browser for one with a display.
+  const browser = join(scratchFolder(), "browser")
+  await writeFile(browser, `#!/bin/sh\nexec '${findBrowser()}' --headless=new "$@"`, { mode: 0o755 })
+  const env = { DESKTOP_HOST_BROWSER: browser, DESKTOP_HOST_HEADLESS: "", DISPLAY: ":0", WAYLAND_DISPLAY: "" }
+  await using app = await openFixture({ env })
+  await app.main(({ BrowserWindow }) => {
+    void new BrowserWindow({ x: 30, y: 40, width: 700, height: 500 }).loadURL("data:text/html,")
+  })
+  const frame = await app.pageAt(/^isolated-app:/, 1)
+  const protocol = await app.context.newCDPSession(frame)
+  const bounds = async () => (await protocol.send("Browser.getWindowForTarget")).bounds
+  expect(await bounds()).toMatchObject({ windowState: "minimized" })
+  await (await app.pageAt(/^data:/)).evaluate(`document.body.append("论文")`)
+  await expect.poll(bounds).toEqual({ windowState: "normal", left: 30, top: 40, width: 700, height: 500 })
+})
+
 test("a utility process gets early messages, survives a rejection, and is ended even when it hangs", async () => {
   const app = await sharedFixture()
   const file = join(app.home, "utility.mjs")

@@ -1,0 +1,9 @@
+// Tells whether a page has drawn something to look at. In a hidden window the next frame may never come.
+
+export default function drawn(): boolean | Promise<boolean> {
+  if (!document.body?.innerText.trim() && !document.querySelector("svg, img, canvas")) return false
+  return new Promise((resolve) => {
+    requestAnimationFrame(() => setTimeout(resolve, 0, true))
+    setTimeout(resolve, 100, true)
+  })
+}

@@ -32,7 +32,7 @@ export class Frame extends EventEmitter<FrameNotices & { leaving: []; ended: [];
   readonly #revealed = Promise.withResolvers<void>()
   /** Settles when the user can see the window. */
   readonly revealed = this.#revealed.promise
-  #isHidden = canHide
+  isHidden = canHide
   #look: Look = { title: program.name, background: "", scheme: "system", language: lastLanguage }
   /** Where the last context menu was asked for. */
   pointer = { x: 0, y: 0 }
@@ -124,7 +124,7 @@ export class Frame extends EventEmitter<FrameNotices & { leaving: []; ended: [];
 
   /** Lets a page draw in a hidden window: the browser does so only for one that it takes to have the focus. */
   async drawHidden(page: Channel) {
-    if (!this.#isHidden) return
+    if (!this.isHidden) return
     const pretendFocus = (enabled: boolean) => page.send("Emulation.setFocusEmulationEnabled", { enabled })
     this.revealed.then(() => pretendFocus(false)).catch(report("draw a hidden window"))
     await pretendFocus(true)
@@ -132,16 +132,16 @@ export class Frame extends EventEmitter<FrameNotices & { leaving: []; ended: [];
 
   /** Brings the window into sight, for good. */
   async reveal() {
-    if (!this.#isHidden) return
-    this.#isHidden = false
+    if (!this.isHidden) return
+    this.isHidden = false
     const { left, top, width, height } = this.#place()
     // The protocol can't move a minimized window, but its page can.
     await this.channel
       .evaluate(`resizeTo(${width}, ${height}); moveTo(${left}, ${top})`)
       .catch(report("move a hidden window"))
     await this.setBounds({ windowState: "normal" })
-    await this.setBounds({ left, top, width, height })
-    this.#revealed.resolve()
+      .then(() => this.setBounds({ left, top, width, height }))
+      .finally(this.#revealed.resolve)
   }
 
   async getBounds(): Promise<Protocol.Browser.Bounds> {

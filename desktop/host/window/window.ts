@@ -157,9 +157,10 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     frame.on("changed", () => void this.#measure(frame).catch(report("measure a window")))
     frame.on("leaving", () => this.close())
     frame.on("ended", () => this.#wentAway())
-    this.#drawn()
-      .then(() => frame.reveal())
-      .catch(report("show a window"))
+    if (frame.isHidden)
+      this.#drawn()
+        .then(() => frame.reveal())
+        .catch(report("show a window"))
   }
 
   /** Waits until the page has drawn something, but no longer than a moment. */

@@ -104,18 +104,27 @@ export function createDocuments(database: Database) {
       return passages.map(({ text }) => text).join("")
     },
 
-    /** Answers their ids. The same content is not added twice; if it has failed before, it gets another chance. */
+    /**
+     * Answers their ids. The same content is not added twice. What has failed before gets another chance, also with other
+     * content under its name: a scan comes again once its text has been recognised.
+     */
     add: (baseID: string | null, files: readonly NewDocument[]) =>
       database.transaction(() =>
         files.map(({ name, hash, size }) => {
-          const same = database.get<Document>(`${SELECT} WHERE base_id IS ? AND hash = ?`, baseID, hash)
-          if (same?.status === "failed")
+          const known =
+            database.get<Document>(`${SELECT} WHERE base_id IS ? AND hash = ?`, baseID, hash) ??
+            // An uploaded file belongs to the conversation that it was sent in, and stays what it was.
+            database.get<Document>(`${SELECT} WHERE base_id = ? AND name = ? AND status = 'failed'`, baseID, name)
+          if (known?.status === "failed")
             database.run(
-              "UPDATE knowledge_document SET name = ?, status = NULL, message = NULL, attempts = 0 WHERE id = ?",
+              `UPDATE knowledge_document SET name = ?, hash = ?, size = ?, status = NULL, message = NULL, attempts = 0
+               WHERE id = ?`,
               name,
-              same.id
+              hash,
+              size,
+              known.id
             )
-          if (same) return same.id
+          if (known) return known.id
           const id = randomUUID()
           database.run(
             `INSERT INTO knowledge_document (id, base_id, name, hash, size, created_at) VALUES (?, ?, ?, ?, ?, ?)`,

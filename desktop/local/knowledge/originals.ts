@@ -17,7 +17,7 @@ export function createOriginals(directory: string, knownHashes: () => ReadonlySe
     .then(sweep)
     .catch((error: unknown) => console.error("Could not remove old uploads", error))
 
-  /** Removes what an interrupted upload has left. */
+  /** Removes what interrupted uploads and replaced documents have left. */
   async function sweep() {
     const names = await readdir(folder).catch(() => [])
     if (names.length === 0) return

@@ -142,7 +142,7 @@ test("every file that can't be taken in ends as failed, with its reason, and kee
   ])
 })
 
-test("an upload is refused whole, and the same content is kept once", async () => {
+test("an upload is refused whole, the same content is kept once, and a scan gives way to its recognised copy", async () => {
   const { add, send, post } = libraryOf(await openLocal())
   const listed = async () =>
     z.object({ total: z.number() }).parse((await post("/knowledgebase/doc/list", { kb_id: BASE })).body).total
@@ -157,6 +157,10 @@ test("an upload is refused whole, and the same content is kept once", async () =
   const [first] = await add({ "甲.txt": "甲" })
   const [again] = await add({ "甲 (1).txt": "甲" })
   expect([again, await listed()]).toEqual([first, 1])
+
+  const [scan] = await add({ "县志.pdf": pdfOf([[]]) })
+  const [recognised] = await add({ "县志.pdf": pdfOf([["图像"]]) })
+  expect([scan?.status, recognised?.status, await listed()]).toEqual(["failed", "success", 2])
 })
 
 test("a removed document is found no more, also when it was just being taken in, and its copy is gone", async () => {

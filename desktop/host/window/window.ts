@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events"
 import { setTimeout as sleep } from "node:timers/promises"
 import { program } from "../app/program.ts"
 import { browser } from "../browser/browser.ts"
-import { WebContents } from "../contents/contents.ts"
+import { WebContents, webContents } from "../contents/contents.ts"
 import { pageScript } from "../contents/page.ts"
 import { report, within } from "../failure.ts"
 import { createEvent, prevented, type Like } from "../like.ts"
@@ -178,10 +178,19 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     if (this.isDestroyed()) return
     nativeTheme.noteSystem(dark)
     if (this.#contentSize !== (this.#contentSize = `${width} ${height}`)) this.emit("resize")
-    if (focused === this.#focused) return
-    this.#focused = focused
-    this.emit(focused ? "focus" : "blur")
-    windowEvents.emit(focused ? "focus" : "blur", this)
+    const isFocused = focused || (await this.#holdsFocus())
+    if (isFocused === this.#focused || this.isDestroyed()) return
+    this.#focused = isFocused
+    this.emit(isFocused ? "focus" : "blur")
+    windowEvents.emit(isFocused ? "focus" : "blur", this)
+  }
+
+  /** The frame has no focus while one of its pages has it. */
+  async #holdsFocus(): Promise<boolean> {
+    const page = webContents.getFocusedWebContents()
+    return (
+      page !== null && this.#holds(page) && page.executeJavaScript("document.hasFocus()").then(Boolean, () => false)
+    )
   }
 
   /** As when its frame has crashed, and nobody can object. */

@@ -11,6 +11,17 @@ const papers = join(app.home, "论文")
 await mkdir(join(papers, "图表"), { recursive: true })
 for (const name of ["第10章.tex", "第2章.tex", "封面.png"]) await writeFile(join(papers, name), "")
 
+test("a window has the focus while its page has it", async () => {
+  // The driver lets every page believe that it has the focus. In truth the frame has none beside a focused page.
+  const session = await app.context.newCDPSession(app.frame)
+  await session.send("Emulation.setFocusEmulationEnabled", { enabled: false })
+  expect(await app.frame.evaluate("document.hasFocus()")).toBe(false)
+  // The focus is read together with the size.
+  await app.resize(900, 700)
+  await expect.poll(() => app.main(({ window }) => window.getSize()[0])).toBeGreaterThanOrEqual(900)
+  expect(await app.main(({ window }) => window.isFocused())).toBe(true)
+})
+
 test("a message box answers its button or, on Escape, its cancel button, and draws Chinese with the shipped font", async () => {
   const ask = () =>
     app.main(({ dialog, window }) =>

@@ -10,16 +10,20 @@ import { MarkdownWorkerUnavailableError } from "./client/errors.ts"
 import { Markdown } from "./markdown.tsx"
 import { FileOpener } from "./widget/links.ts"
 
-async function show(first: string, { streaming = true, cacheKey = crypto.randomUUID() as string } = {}) {
+async function show(
+  first: string,
+  { streaming = true, brokenOff = false, cacheKey = crypto.randomUUID() as string } = {}
+) {
   const [text, setText] = createSignal(first)
   const [live, setLive] = createSignal(streaming)
+  const [isBroken, setBroken] = createSignal(brokenOff)
   const [sources, setSources] = createSignal<readonly CitationSource[]>(sampleSources)
   const [openExternal, openFile] = [vi.fn(), vi.fn()]
   const { container, unmount } = await mount(
     () => (
       <Citations.Provider value={sources}>
         <FileOpener.Provider value={openFile}>
-          <Markdown text={text()} streaming={live()} cacheKey={cacheKey} />
+          <Markdown text={text()} streaming={live()} brokenOff={isBroken()} cacheKey={cacheKey} />
         </FileOpener.Provider>
       </Citations.Provider>
     ),
@@ -38,6 +42,7 @@ async function show(first: string, { streaming = true, cacheKey = crypto.randomU
     texts: (selector: string) => all(selector).map((element) => element.textContent),
     add: (delta: string) => setText((text) => text + delta),
     finish: (delta = "") => batch(() => [setText((text) => text + delta), setLive(false)]),
+    breakOff: () => batch(() => [setBroken(true), setLive(false)]),
     /** Without the blocks' wrappers, generated ids and the blanks between elements. */
     markup: () =>
       all("[data-markdown-block]")
@@ -62,6 +67,17 @@ test("unfinished bold is bold, in the paragraph that it ends in", async () => {
   await expect.poll(view.markup).toBe("<p>另一段</p>")
   view.setText("")
   expect(view.all("[data-markdown-block]")).toEqual([])
+})
+
+test("the end of an answer that was broken off looks as it did before, also after a reload", async () => {
+  const text = "对数似然为\n\n其中 **县固定效应 $\\gamma_{c"
+  const markup = "<p>对数似然为</p><p>其中 <strong>县固定效应</strong></p>"
+  const streamed = await show(text)
+  await expect.poll(streamed.markup).toBe(markup)
+  streamed.breakOff()
+  await expect.poll(streamed.markup).toBe(markup)
+  const reloaded = await show(text, { streaming: false, brokenOff: true })
+  await expect.poll(reloaded.markup).toBe(markup)
 })
 
 test("a streamed answer ends in the markup that a reload gives", async () => {

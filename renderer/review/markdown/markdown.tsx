@@ -29,6 +29,8 @@ interface MarkdownProps extends Omit<ComponentProps<"div">, "children" | "ref"> 
   cacheKey?: string | undefined
   /** The text is still growing. */
   streaming?: boolean | undefined
+  /** The text stopped growing before its end, which stays as it looked until then. */
+  brokenOff?: boolean | undefined
 }
 
 // The worker starts while the model still thinks, or the first words of the first answer would wait for it.
@@ -36,14 +38,17 @@ markdownClient.parseMarkdown("").catch((error: unknown) => console.warn("Could n
 
 /** Takes its colour from its parent, and its type from `--markdown-font`. */
 export function Markdown(props: MarkdownProps) {
-  const [own, rest] = splitProps(props, ["text", "cacheKey", "streaming"])
+  const [own, rest] = splitProps(props, ["text", "cacheKey", "streaming", "brokenOff"])
   const citations = useCitations()
   const openLink = useLinkOpener()
   const [blocks, setBlocks] = createSignal<readonly RenderedBlock[]>([])
   const sources = createMemo(() => (own.cacheKey ? citations(own.cacheKey) : []), [], { equals: sameSources })
 
   const queue = createMarkdownRenderQueue(setBlocks)
-  createComputed(() => queue.submit({ text: own.text, cacheKey: own.cacheKey, live: own.streaming ?? false }))
+  createComputed(() => {
+    const { text, cacheKey, streaming = false, brokenOff = false } = own
+    queue.submit({ text, cacheKey, live: streaming, brokenOff })
+  })
   onCleanup(queue.dispose)
 
   return (

@@ -37,21 +37,20 @@ export function ReasoningPartDisplay(props: PartProps<ReasoningPart>) {
     <Show when={useShownID(props)()} keyed>
       {(id) => (
         <div data-component="reasoning-part" data-timeline-part-id={id}>
-          <PacedMarkdown text={text()} cacheKey={id} streaming={isStreaming(props.message)} />
+          <PacedMarkdown text={text()} cacheKey={id} message={props.message} />
         </div>
       )}
     </Show>
   )
 }
 
-function PacedMarkdown(props: { text: string; cacheKey: string; streaming: boolean }) {
-  const shown = createPacedValue(
-    () => props.text,
-    () => props.streaming
-  )
+function PacedMarkdown(props: { text: string; cacheKey: string; message: Message }) {
+  const streaming = () => props.message.role === "assistant" && props.message.time.completed === undefined
+  const brokenOff = () => props.message.role === "assistant" && props.message.error !== undefined
+  const shown = createPacedValue(() => props.text, streaming)
   return (
     <Show when={shown()}>
-      <Markdown text={shown()} cacheKey={props.cacheKey} streaming={props.streaming} />
+      <Markdown text={shown()} cacheKey={props.cacheKey} streaming={streaming()} brokenOff={brokenOff()} />
     </Show>
   )
 }
@@ -97,7 +96,7 @@ function Answer(props: PartProps<TextPart>) {
 
   return (
     <>
-      <PacedMarkdown text={text()} cacheKey={props.part.id} streaming={isStreaming(props.message)} />
+      <PacedMarkdown text={text()} cacheKey={props.part.id} message={props.message} />
       <Show when={offersCopy()}>
         <div data-slot="text-part-actions" data-interrupted={flag(interrupted())}>
           <CopyButton text={text()} label={i18n.t("ui.message.copyResponse")} />
@@ -114,5 +113,3 @@ function Answer(props: PartProps<TextPart>) {
     </>
   )
 }
-
-const isStreaming = (message: Message) => message.role === "assistant" && message.time.completed === undefined

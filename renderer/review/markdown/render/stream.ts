@@ -13,6 +13,7 @@ interface Submission {
   text: string
   cacheKey: string | undefined
   live: boolean
+  brokenOff: boolean
 }
 
 type Show = (blocks: readonly RenderedBlock[]) => void
@@ -54,9 +55,10 @@ function createGeneration(first: Submission, show: Show) {
   let ahead = false
   let timer: number | undefined
 
-  async function submit({ text, live }: Submission) {
-    streamed ||= live
-    const projection = streamed ? await project(key, text, live) : completedProjection(text)
+  async function submit({ text, live, brokenOff }: Submission) {
+    const unfinished = live || brokenOff
+    streamed ||= unfinished
+    const projection = streamed ? await project(key, text, unfinished) : completedProjection(text)
     if (!projection || disposed) return
     newest = projection
     renders.send({ key, projection })

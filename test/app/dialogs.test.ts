@@ -118,7 +118,7 @@ test("a link opens a strange folder only when she agrees, and a closed window's 
   expect(app.errors).toEqual([])
 })
 
-test("the palette leads to a conversation of another project, a fork of it, a new window, and the MCP servers", async () => {
+test("the palette leads to a conversation of another project, a fork of it, a new window, the MCP servers, and a new conversation", async () => {
   const desk = await sharedDesk()
   const { page, editor, client } = desk
   const directory = join(desk.home, "青年基金")
@@ -161,4 +161,8 @@ test("the palette leads to a conversation of another project, a fork of it, a ne
   await page.getByLabel("名称").fill("基金申请书")
   await page.keyboard.press("Enter")
   await page.getByRole("button", { name: "基金申请书", exact: true }).waitFor()
+  await page.getByRole("dialog").waitFor({ state: "detached" })
+
+  await choose("新建", "新建对话")
+  await page.getByRole("heading", { name: "今天，从哪一段写起？" }).waitFor()
 })

@@ -58,7 +58,13 @@ export function createTabStrip() {
     const current = currentKey()
     const positions = keys().slice(0, POSITION_KEYS)
     return [
-      hidden("tab.new", t("command.session.new"), "mod+t,mod+n", tabs.newTab),
+      {
+        id: "tab.new",
+        title: t("quorvel.sessions.start"),
+        category: t("command.category.session"),
+        keybind: "mod+t,mod+n",
+        onSelect: tabs.newTab
+      },
       ...(current ? [hidden("tab.close", t("command.tab.close"), "mod+w", () => close(current))] : []),
       hidden("tab.next", t("command.tab.next"), "ctrl+tab,ctrl+pagedown", step(1)),
       hidden("tab.previous", t("command.tab.previous"), "ctrl+shift+tab,ctrl+pageup", step(-1)),

@@ -72,6 +72,15 @@ test("every frame of a growing reply is at the bottom, until one notch upwards",
   expect((await stream(5)).at(-1)).toBe(0)
 })
 
+test("what is read at the end stays in view when the list gets shorter, and still doesn't follow", async () => {
+  const { auto, list, distance, stream } = await openTimeline()
+  auto.pauseForUnfolding()
+  list.parentElement!.style.height = "250px"
+  await expect.poll(() => [list.clientHeight, distance()]).toEqual([250, 0])
+  await stream(3)
+  expect([auto.userScrolled(), distance()]).toEqual([true, 3 * 37])
+})
+
 test("a few pixels upwards, or a key, end the following too; a nested area does not", async () => {
   const { auto, list, distance, stream } = await openTimeline()
   await mouse.move({ x: 50, y: 50 })

@@ -92,9 +92,19 @@ export function createAutoScroll(options: AutoScrollOptions) {
     if (grown > 0 && hidden > 0) offset.force(box.scrollTop + hidden)
   }
 
+  /** What she reads at the end would vanish below the edge, as when a terminal opens there. */
+  function keepEnd(box: HTMLElement, lost: number) {
+    if (!paused() || lost <= 0 || distanceFromBottom(box) - lost > 2) return
+    offset.force(box.scrollHeight)
+    // Not a way down of her own, which would resume the following.
+    lastTop = box.scrollTop
+  }
+
   function handleResize(box: HTMLElement) {
+    const lost = lastHeight - box.clientHeight
     lastHeight = box.clientHeight
     showUnfolded(box)
+    keepEnd(box, lost)
     if (canScroll(box)) scrollToBottom()
     else if (!unfolding) setUserScrolled(false)
   }

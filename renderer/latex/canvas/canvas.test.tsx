@@ -231,6 +231,18 @@ test("the PDF that can be downloaded after a failed compile is called an earlier
   await expect.poll(() => service.latex.exportProject).toHaveBeenCalledWith(service.id, "pdf")
 })
 
+test("what went wrong is read from its beginning, however little room there is", async () => {
+  const service = await startLatexProject(FILES)
+  const errors = [{ message: "Undefined control sequence. ".repeat(20), file: "main.tex", line: 1 }]
+  service.latex.status.mockResolvedValue({ ok: true, value: [{ id: "j1", status: "failed", created_at: "T1" }] })
+  service.latex.log.mockResolvedValue({ ok: true, value: { errors } })
+  await openCanvas(service)
+  await page.viewport(500, 500)
+  await button("查看编译问题").click()
+  await expect.element(button("定位错误")).toHaveFocus()
+  expect(document.querySelector('[data-slot="report"]')?.scrollTop).toBe(0)
+})
+
 test("the engine of the next compile can be changed, and a refused change shows", async () => {
   const service = await startLatexProject(FILES)
   await openCanvas(service)

@@ -65,7 +65,8 @@ export function LatexCanvasContent(props: CanvasProps) {
     if (liesOver) canvas.editor()?.focus()
   }
 
-  const focusOn = (selector: string) => element()?.querySelector<HTMLElement>(selector)?.focus()
+  /** What is above a failure's first button is to be read first. */
+  const focusOn = (selector: string) => element()?.querySelector<HTMLElement>(selector)?.focus({ preventScroll: true })
 
   function focusPane() {
     if (state.mode === "preview") focusOn(PREVIEW)

@@ -26,6 +26,7 @@ test.for([
   ["ch/一.tex", "", "split", { path: "ch/一.tex", line: 7 }],
   ["locked.tex", "", "split", undefined],
   ["main.BBL", "参考文献是编译时生成的，请在 .bib 文件中修改。", "preview", undefined],
+  ["论文.toc", "目录是编译时生成的，请在正文中修改标题。", "preview", undefined],
   ["ctex.sty", "这里来自 ctex.sty，它不在项目中。", "preview", undefined],
   [null, "这里没有对应的源码。", "preview", undefined]
 ] as const)("a point of the PDF that comes from %s", async ([file, status, mode, line]) => {

@@ -43,7 +43,9 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
     if (!answer.value) return status.flash(t("quorvel.latex.syncNotFound"))
     const path = answer.value.file
     if (path === state.path || hasFile(path)) return toLine(answer.value)
-    status.flash(/\.bbl$/i.test(path) ? t("quorvel.latex.syncBbl") : t("quorvel.latex.syncMissingFile", { path }))
+    if (/\.bbl$/i.test(path)) return status.flash(t("quorvel.latex.syncBbl"))
+    if (/\.toc$/i.test(path)) return status.flash(t("quorvel.latex.syncToc"))
+    status.flash(t("quorvel.latex.syncMissingFile", { path }))
   }
 
   async function toLine({ file, line }: SourcePoint) {

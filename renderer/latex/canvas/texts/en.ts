@@ -10,6 +10,7 @@ const texts = {
   "quorvel.latex.syncFailed": "Couldn’t find the source. Please try again.",
   "quorvel.latex.syncNotFound": "No line of the source belongs to this spot.",
   "quorvel.latex.syncBbl": "The references are generated. Edit them in the .bib file.",
+  "quorvel.latex.syncToc": "The contents are generated. Edit the headings in the text.",
   "quorvel.latex.syncMissingFile": "This comes from {{path}}, which is not in the project.",
   "quorvel.latex.syncPdfLocating": "Finding the place in the PDF…",
   "quorvel.latex.syncPdfNeedCompile": "There is no PDF yet. Compile first.",

@@ -13,6 +13,7 @@ export default {
   "quorvel.latex.syncFailed": "无法定位源码，请重试。",
   "quorvel.latex.syncNotFound": "这里没有对应的源码。",
   "quorvel.latex.syncBbl": "参考文献是编译时生成的，请在 .bib 文件中修改。",
+  "quorvel.latex.syncToc": "目录是编译时生成的，请在正文中修改标题。",
   "quorvel.latex.syncMissingFile": "这里来自 {{path}}，它不在项目中。",
   "quorvel.latex.syncPdfLocating": "正在定位到 PDF…",
   "quorvel.latex.syncPdfNeedCompile": "还没有 PDF，请先编译。",

@@ -13,6 +13,7 @@ export default {
   "quorvel.latex.syncFailed": "無法定位原始碼，請重試。",
   "quorvel.latex.syncNotFound": "這裡沒有對應的原始碼。",
   "quorvel.latex.syncBbl": "參考文獻是編譯時產生的，請在 .bib 檔案中修改。",
+  "quorvel.latex.syncToc": "目錄是編譯時產生的，請在正文中修改標題。",
   "quorvel.latex.syncMissingFile": "這裡來自 {{path}}，它不在專案中。",
   "quorvel.latex.syncPdfLocating": "正在定位到 PDF…",
   "quorvel.latex.syncPdfNeedCompile": "還沒有 PDF，請先編譯。",

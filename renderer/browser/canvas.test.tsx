@@ -122,6 +122,18 @@ test("a site without encryption is found by its bare name, and one that is not t
   await expect.element(page.getByRole("alert")).toBeVisible()
 })
 
+test("a page that was there is not looked for without encryption when it is reloaded offline", async () => {
+  const { bridge, report } = await openBrowser()
+  report()
+  await address.fill("b.test")
+  await userEvent.keyboard("{Enter}")
+  report({ url: "https://b.test/" })
+  await button("重新加载").click()
+  report({ url: "https://b.test/", failed: true })
+  await expect.element(page.getByRole("alert")).toBeVisible()
+  expect(bridge.show.mock.lastCall?.[0]).toBe("https://b.test/")
+})
+
 test("a file is news once, when it arrives", async () => {
   const { bridge, report } = await openBrowser()
   report({ downloads: [paper("旧", "completed"), paper("新", "downloading")] })

@@ -144,8 +144,11 @@ function createResearchPanel(input: ResearchPanelInput) {
     void show(restorableBrowserURL(state.page.url || state.address))
   }
 
-  const navigate = (action: Parameters<ResearchBridge["navigate"]>[0]) =>
+  function navigate(action: Parameters<ResearchBridge["navigate"]>[0]) {
+    // A page that is reloaded was there, and is not to be looked for without encryption.
+    guess = undefined
     void bridge.navigate(action).catch(failed(`tell the research browser to ${action}`))
+  }
 
   const problem = createMemo((): Problem | undefined => {
     const { url, loading, failed, httpStatus, blankVerification } = state.page

@@ -3,11 +3,12 @@
 import { createSignal, onCleanup, onMount, type ParentProps, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { Folder } from "#renderer/kit/display/folder.tsx"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
-import { getDirectory, getFilename } from "#renderer/kit/path.ts"
+import { getFilename } from "#renderer/kit/path.ts"
 import { scrollParent } from "#renderer/kit/scroll/parent.ts"
 import { DiffChanges } from "#renderer/review/diff/changes.tsx"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
@@ -30,7 +31,7 @@ export function ReviewSection(props: ParentProps<{ change: DiffRecord; onViewFil
         <Accordion.Trigger disabled={!hasChangesToShow(props.change)} title={props.change.file}>
           <FileIcon node={{ path: props.change.file, type: "file" }} />
           <span data-slot="session-review-path">
-            <bdi dir="ltr">{getDirectory(props.change.file)}</bdi>
+            <Folder path={props.change.file} />
             <b>{getFilename(props.change.file)}</b>
           </span>
           <Summary change={props.change} />

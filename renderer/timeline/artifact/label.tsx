@@ -1,5 +1,6 @@
+import { Folder } from "#renderer/kit/display/folder.tsx"
 import { FileTypeIconV2 } from "#renderer/kit/icon/file/file-type-icon.tsx"
-import { getDirectory, getFilename } from "#renderer/kit/path.ts"
+import { getFilename } from "#renderer/kit/path.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { Subtitle } from "../tool/basic.tsx"
 import { projectPath } from "../tool/info.ts"
@@ -11,9 +12,7 @@ export function FileLabel(props: { path: string; onOpen?: (() => void) | undefin
   return (
     <span data-component="file-label">
       <FileTypeIconV2 path={props.path} size="small" />
-      <bdi data-slot="file-label-directory" dir="ltr">
-        {getDirectory(projectPath(props.path, data.directory))}
-      </bdi>
+      <Folder path={projectPath(props.path, data.directory)} />
       <Subtitle text={getFilename(props.path)} onClick={props.onOpen} />
     </span>
   )

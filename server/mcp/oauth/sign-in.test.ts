@@ -1,7 +1,7 @@
 import { once } from "node:events"
 import { mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { createServer as createProxy, request } from "node:http"
-import { type AddressInfo, createServer } from "node:net"
+import { type AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
 import { delimiter, join } from "node:path"
 import { it } from "@effect/vitest"
@@ -9,6 +9,7 @@ import { Effect } from "effect"
 import { expect } from "vitest"
 import { type McpAuthStart } from "#common/mcp.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
+import { freePort } from "#test/free-port.ts"
 import { startServer } from "#test/server.ts"
 import { startRemoteMcp } from "#test/stand-in/mcp-remote.ts"
 import { startModel } from "#test/stand-in/model.ts"
@@ -16,14 +17,6 @@ import { useTools } from "#test/use-tools.ts"
 
 const patience = { timeout: 60_000 }
 const connected = { status: "connected" }
-
-const freePort = async () => {
-  const probe = createServer()
-  await once(probe.listen(0, "127.0.0.1"), "listening")
-  const { port } = probe.address() as AddressInfo
-  await once(probe.close(), "close")
-  return port
-}
 
 /** The test plays the browser: the opener only notes the addresses, and ends with the given code. */
 const setUp = Effect.fnUntraced(function* ({ openerCode = 0, registers = true } = {}) {

@@ -1,6 +1,5 @@
 import { execFileSync, spawn } from "node:child_process"
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
-import { createServer } from "node:net"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
@@ -10,18 +9,11 @@ import { parseRemote } from "#server/config/v2/reference/repository.ts"
 import { repositoryCache } from "#server/project/git/repository-cache.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { freePort } from "#test/free-port.ts"
 import { folderWith } from "#test/tool.ts"
 
 const git = (cwd: string, ...args: ReadonlyArray<string>) =>
   execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", ...args], { cwd, stdio: "pipe" }).toString()
-
-const freePort = () =>
-  new Promise<number>((resolve) => {
-    const server = createServer().listen(0, "127.0.0.1", () => {
-      const { port } = server.address() as { port: number }
-      server.close(() => resolve(port))
-    })
-  })
 
 /** Serves the repositories of a folder until the test has ended. */
 const serve = (folder: string): Effect.Effect<number, never, Scope.Scope> =>

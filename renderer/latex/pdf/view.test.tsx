@@ -81,6 +81,18 @@ test("a PDF that was hidden for a minute is closed, and comes back as it was lef
   expect([topOf(26), canvasOf(26)?.width]).toEqual([before, still.naturalWidth])
 })
 
+test("a page's picture fits its place to the pixel, so that no thin stroke of a character is lost", async () => {
+  const { container } = await showPdf(1)
+  const margin = 400 - pageElement(1)!.clientWidth
+  for (const width of [401, 402, 403]) {
+    container.style.width = `${width}px`
+    await expect.poll(() => pageElement(1)!.clientWidth).toBe(width - margin)
+    const { clientWidth, clientHeight } = pageElement(1)!
+    const sizeOfPicture = () => [canvasOf(1)?.width, canvasOf(1)?.height]
+    await expect.poll(sizeOfPicture, LOADED).toEqual([2 * clientWidth, 2 * clientHeight])
+  }
+})
+
 test("zooming keeps what is under the pointer, and a canvas within its limit", async () => {
   const { container, scroller, drawn } = await showPdf(5, { page: 2 })
   const [clientX, clientY] = [200, 300]

@@ -14,11 +14,13 @@ const LEGIBLE_WIDTH = 600
 export async function drawPage(page: PDFPageProxy, width: number, signal: AbortSignal) {
   signal.throwIfAborted()
   const viewport = page.getViewport({ scale: width / page.getViewport({ scale: 1 }).width })
+  // As the layout has it: a canvas that is stretched by a single pixel loses strokes halfway down the page.
+  const height = Math.round(viewport.height)
   const wanted = width < LEGIBLE_WIDTH ? 2 : devicePixelRatio
-  const density = Math.min(wanted, 2, Math.sqrt(MAX_CANVAS_PIXELS / (viewport.width * viewport.height)))
+  const density = Math.min(wanted, 2, Math.sqrt(MAX_CANVAS_PIXELS / (width * height)))
   const canvas = document.createElement("canvas")
   canvas.width = Math.floor(width * density)
-  canvas.height = Math.floor(viewport.height * density)
+  canvas.height = Math.floor(height * density)
   const container = document.createElement("div")
 
   const transform = [canvas.width / viewport.width, 0, 0, canvas.height / viewport.height, 0, 0]

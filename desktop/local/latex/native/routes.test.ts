@@ -74,6 +74,13 @@ test("a batch waits where the page will find it, is proposed only once, and is a
   expect(await send()).toMatchObject({ pending: false, replayed: true })
 })
 
+test("of edits with different reasons, none speaks for the whole batch", async () => {
+  const project = await open("甲乙")
+  const actions = [{ rationale: "用字" }, { rationale: "语气" }]
+  await project.propose(replace("甲", "一", 0, actions[0]), replace("乙", "二", 1, actions[1]))
+  expect((await project.call("GET", "/pending-edits")).body).toMatchObject({ batches: [{ rationale: "", actions }] })
+})
+
 const TABLE = "0 & 0 \\\\\n".repeat(30)
 
 test.for<[name: string, text: string, operations: Operation[], result: string]>([

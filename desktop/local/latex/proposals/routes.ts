@@ -50,11 +50,11 @@ export function proposalRoutes(latex: Latex) {
   ]
 }
 
-const batchRecord = ([batchID, proposals]: [string, Proposal[]]): PendingBatch => ({
-  batch_id: batchID,
-  rationale: proposals.find(({ rationale }) => rationale)?.rationale ?? "",
-  actions: proposals.map(actionRecord)
-})
+function batchRecord([batchID, proposals]: [string, Proposal[]]): PendingBatch {
+  // With several reasons, none of them stands for all.
+  const [rationale = "", ...others] = new Set(proposals.flatMap(({ rationale }) => rationale || []))
+  return { batch_id: batchID, rationale: others.length > 0 ? "" : rationale, actions: proposals.map(actionRecord) }
+}
 
 function actionRecord({
   id,

@@ -26,6 +26,8 @@ interface Scanner {
   command: string
   /** The command whose argument has begun. */
   argumentOf: string
+  /** The braces that are open in a heading and its own. */
+  headingDepth: number
   /** What ends the formula that we are in: a delimiter, or the name of its environment. */
   mathEnd: string
   verbatimEnd: string
@@ -33,7 +35,7 @@ interface Scanner {
 
 const latexLanguage = StreamLanguage.define<Scanner>({
   name: "latex",
-  startState: () => ({ command: "", argumentOf: "", mathEnd: "", verbatimEnd: "" }),
+  startState: () => ({ command: "", argumentOf: "", headingDepth: 0, mathEnd: "", verbatimEnd: "" }),
   token,
   blankLine: endParagraph,
   tokenTable: TAGS,
@@ -59,7 +61,8 @@ function token(stream: StringStream, scanner: Scanner): Token {
   }
   if (argumentOf && stream.eat("}")) return null
   if (command && stream.match(/^\*?(\[[^\]]*\])*\{/)) {
-    scanner.argumentOf = command
+    if (HEADING.test(command)) scanner.headingDepth = 1
+    else scanner.argumentOf = command
     return null
   }
   if (stream.match(/^%.*/s)) return "remark"
@@ -75,15 +78,25 @@ function token(stream: StringStream, scanner: Scanner): Token {
     scanner.command = name ?? ""
     return "command"
   }
+  if (name === undefined && scanner.headingDepth > 0) return heading(stream, scanner)
   if (name === undefined && !stream.match(/^[^\\%$]+/)) stream.next()
   return scanner.mathEnd ? "math" : name === undefined ? null : "command"
+}
+
+function heading(stream: StringStream, scanner: Scanner): Token {
+  const isText = stream.match(/^[^\\%${}]+/)
+  const brace = isText ? undefined : stream.next()
+  if (brace === "{") scanner.headingDepth++
+  if (brace === "}") scanner.headingDepth--
+  if (scanner.mathEnd) return "math"
+  return isText ? "title" : null
 }
 
 function argument(text: string, command: string, scanner: Scanner): Token {
   if (command === "begin" && VERBATIM_ENVIRONMENT.test(text)) scanner.verbatimEnd = `\\end{${text}}`
   else if (command === "begin" && MATH_ENVIRONMENT.test(text)) scanner.mathEnd ||= text
   else if (command === "end" && text === scanner.mathEnd) scanner.mathEnd = ""
-  return HEADING.test(command) ? "title" : "reference"
+  return "reference"
 }
 
 function verbatim(stream: StringStream, scanner: Scanner): Token {
@@ -92,9 +105,10 @@ function verbatim(stream: StringStream, scanner: Scanner): Token {
   return null
 }
 
-/** As in TeX no formula outlasts its paragraph, so a lone $ does not colour the rest of the file. */
+/** As in TeX no formula or heading outlasts its paragraph, so a lone $ does not colour the rest of the file. */
 function endParagraph(scanner: Scanner) {
   scanner.mathEnd = ""
+  scanner.headingDepth = 0
   return null
 }
 

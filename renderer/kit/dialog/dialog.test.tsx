@@ -4,6 +4,7 @@ import {
   createResource,
   createSignal,
   For,
+  onCleanup,
   type ParentProps,
   Show,
   startTransition,
@@ -52,6 +53,21 @@ async function openPage() {
 }
 
 describe("the stack", () => {
+  test("what a dialog leads to begins after the opener has the focus again, also where the dialog has faded first", async () => {
+    const dialog = await openStack()
+    const opener = document.body.appendChild(document.createElement("button"))
+    opener.focus()
+    const focused = Promise.withResolvers<Element | null>()
+    await dialog.show(() => {
+      onCleanup(() => setTimeout(() => focused.resolve(document.activeElement)))
+      return <Dialog title="打开文件" />
+    })
+    await userEvent.keyboard("{Escape}")
+    for (const animation of document.getAnimations()) animation.finish()
+    expect(await focused.promise).toBe(opener)
+    opener.remove()
+  })
+
   test("a double Escape closes only the top dialog, and the one below takes over", async () => {
     const dialog = await openStack()
     const closed = vi.fn()

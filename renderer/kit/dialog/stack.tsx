@@ -169,7 +169,8 @@ function createDialogStack() {
 function Layer(props: { layer: number; open: boolean; top: boolean; onClose: () => void; render: Render }) {
   const level = () => ({ "z-index": 50 + 10 * props.layer })
   return (
-    <Base modal={props.top} open={props.open} onOpenChange={(open) => !open && props.top && props.onClose()}>
+    // It stays until the stack removes it: were it to go with its animation, what follows it could take the focus first.
+    <Base forceMount modal={props.top} open={props.open} onOpenChange={(open) => !open && props.top && props.onClose()}>
       <Base.Portal>
         <DialogOverlay style={level()} onDismiss={() => keepsTyped(props.layer) || props.onClose()} />
         <div data-dialog-layer={props.layer} style={level()} on:input={markTyped}>

@@ -58,6 +58,8 @@ export function Tab(props: TabProps & TabContent) {
       data-editing={flag(editor())}
       // The focus stays in the page, so that typing goes on there, and the middle button starts no scrolling.
       onMouseDown={(event) => event.target instanceof HTMLInputElement || event.preventDefault()}
+      // Or Linux would paste the selected text there with the middle button.
+      onMouseUp={(event) => event.target instanceof HTMLInputElement || event.preventDefault()}
       onPointerLeave={() => (justSelected = false)}
       onAuxClick={(event) => {
         if (event.button !== MIDDLE_MOUSE_BUTTON || event.target instanceof HTMLInputElement) return

@@ -35,6 +35,29 @@ test("closing a tab, by its button or the middle click, never selects it", async
   expect(closed.mock.calls.flat()).toEqual(["button", "middle", "button", "button"])
 })
 
+test("the middle click that closes a tab puts no selected text into the field that has the focus", async () => {
+  const close = vi.fn()
+  await mount(() => (
+    <>
+      <input value="选中" />
+      <textarea />
+      <TabsV2 defaultValue="正文">
+        <TabsV2.List>
+          <TabsV2.Trigger value="正文" onMiddleClick={close}>
+            正文
+          </TabsV2.Trigger>
+        </TabsV2.List>
+      </TabsV2>
+    </>
+  ))
+  await page.getByRole("textbox").first().click()
+  await userEvent.keyboard("{Control>}a{/Control}")
+  await page.getByRole("textbox").last().click()
+  await page.getByRole("tab").click({ button: "middle" })
+  expect(close).toHaveBeenCalledOnce()
+  await expect.element(page.getByRole("textbox").last()).toHaveValue("")
+})
+
 test("an open item's header stays at its offset while the item scrolls", async () => {
   const { container } = await mount(() => (
     <Accordion multiple style={{ "--sticky-accordion-offset": "44px" }}>

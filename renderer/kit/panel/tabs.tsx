@@ -60,6 +60,8 @@ function Trigger(props: TriggerProps & { set: string }) {
       on:focusin={(event) => event.target.role !== "tab" && event.stopPropagation()}
       // Or the browser would start to scroll with the middle button.
       onMouseDown={(event) => isMiddle(event) && event.preventDefault()}
+      // Or Linux would paste the selected text into the field that has kept the focus.
+      onMouseUp={(event) => isMiddle(event) && event.preventDefault()}
       onAuxClick={(event) => {
         if (!isMiddle(event)) return
         event.preventDefault()

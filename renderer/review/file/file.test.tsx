@@ -61,6 +61,24 @@ test("find reaches a line far outside the drawn rows and marks exactly the word"
   expect(CSS.highlights.has("kestrune-find-current")).toBe(false)
 })
 
+test("find opens in the viewer beside whose button the focus is", async () => {
+  const drawn = [vi.fn(), vi.fn()]
+  const [card, chapter] = [text("摘要\n"), text("奉天\n")]
+  await mount(() => (
+    <>
+      <File mode="text" file={card} onRendered={drawn[0]!} />
+      <section>
+        <button>源码</button>
+        <File mode="text" file={chapter} onRendered={drawn[1]!} />
+      </section>
+    </>
+  ))
+  for (const each of drawn) await expect.poll(() => each).toHaveBeenCalled()
+  await page.getByRole("button", { name: "源码" }).click()
+  await find("奉天")
+  await expect.element(counter()).toHaveTextContent("1/1")
+})
+
 test.for(["unified", "split"] as const)(
   "find steps through both sides of a %s diff, without its folded lines",
   async (diffStyle) => {

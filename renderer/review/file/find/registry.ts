@@ -47,9 +47,10 @@ function nearestHost() {
   const shown = [...hosts].filter(
     (host) => host.element().checkVisibility() && !host.element().closest('[aria-hidden="true"], [inert]')
   )
-  return (
-    shown.find((host) => host.element().contains(document.activeElement)) ??
-    shown.find((host) => host === lastUsed) ??
-    shown[0]
-  )
+  // The focus is in the viewer, or on a button beside it.
+  for (let around = document.activeElement; around; around = around.parentElement) {
+    const near = shown.filter((host) => host.element().contains(around) || around.contains(host.element()))
+    if (near.length > 0) return near.find((host) => host === lastUsed) ?? near[0]
+  }
+  return undefined
 }

@@ -1,6 +1,5 @@
+import { compareNames } from "#renderer/kit/name-order.ts"
 import { normalizePath } from "./kinds.ts"
-
-const names = new Intl.Collator(undefined, { numeric: true })
 
 /** The order of the tree, so that the next file is the next row: folders before files, each by name. */
 export function inTreeOrder(paths: readonly string[]) {
@@ -17,7 +16,7 @@ export function filterFiles(paths: readonly string[], filter: string) {
 function compareSegments(a: readonly string[], b: readonly string[]) {
   let at = 0
   while (at < a.length - 1 && at < b.length - 1 && a[at] === b[at]) at++
-  return Number(at === a.length - 1) - Number(at === b.length - 1) || names.compare(a[at]!, b[at]!)
+  return Number(at === a.length - 1) - Number(at === b.length - 1) || compareNames(a[at]!, b[at]!)
 }
 
 /** An input method may type full-width letters and digits. */

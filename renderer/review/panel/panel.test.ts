@@ -37,7 +37,7 @@ test("a folder has the kind that all its changed files share", () => {
 })
 
 test("files are stepped through as the tree shows them, and filtered by every word", () => {
-  const files = inTreeOrder(["a.md", "z/b.md", "z/y/第10章.tex", "z/y/第9章.tex", "z-old/c.md"])
-  expect(files).toEqual(["z/y/第9章.tex", "z/y/第10章.tex", "z/b.md", "z-old/c.md", "a.md"])
+  const files = inTreeOrder(["a.md", "z/b.md", "z/y/第10章.tex", "z/y/第九章.tex", "z-old/c.md"])
+  expect(files).toEqual(["z/y/第九章.tex", "z/y/第10章.tex", "z/b.md", "z-old/c.md", "a.md"])
   expect(filterFiles(files, " 第１０章　TEX")).toEqual(["z/y/第10章.tex"])
 })

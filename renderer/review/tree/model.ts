@@ -1,6 +1,7 @@
 // A tree of files as the flat list of rows that is drawn.
 
 import type { FileNode } from "#common/file.ts"
+import { compareNames } from "#renderer/kit/name-order.ts"
 import { normalizePath } from "../panel/kinds.ts"
 
 export interface FileTreeV2Node extends FileNode {
@@ -56,10 +57,8 @@ const madeUp = (path: string, type: FileNode["type"], originalPath: string): Fil
   originalPath
 })
 
-const collator = new Intl.Collator(undefined, { numeric: true })
-
 const foldersFirst = (a: FileNode, b: FileNode) =>
-  a.type === b.type ? collator.compare(a.name, b.name) : a.type === "directory" ? -1 : 1
+  a.type === b.type ? compareNames(a.name, b.name) : a.type === "directory" ? -1 : 1
 
 function flatten(childrenOf: (folder?: FileTreeV2Node) => readonly FileTreeV2Node[], expanded: IsExpanded) {
   const rows: FileTreeV2Row[] = []

@@ -2,8 +2,8 @@
 
 import { parentPaths } from "#common/latex/path.ts"
 import type { LatexFile } from "#common/latex/records.ts"
+import { compareNames } from "#renderer/kit/name-order.ts"
 import type { TreeNode } from "#renderer/kit/tree/rows.ts"
-import { withDigits } from "./numerals.ts"
 
 export type FileRow = Pick<LatexFile, "path" | "directory">
 
@@ -53,7 +53,5 @@ export function matchingRows(rows: readonly FileRow[], query: string) {
 /** What must be open for the folder's content to be seen. */
 export const folderChain = (path: string) => (path ? [...parentPaths(path), path].map(folderID) : [])
 
-const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" })
-
 const inListOrder = (one: FileNode, other: FileNode) =>
-  Number(!one.children) - Number(!other.children) || collator.compare(withDigits(one.label), withDigits(other.label))
+  Number(!one.children) - Number(!other.children) || compareNames(one.label, other.label)

@@ -1,3 +1,5 @@
+// The order of names in a folder, the same in every list.
+
 const DIGITS = "零一二三四五六七八九"
 const UNITS: Readonly<Record<string, number>> = { 十: 10, 百: 100, 千: 1000 }
 
@@ -5,9 +7,12 @@ const UNITS: Readonly<Record<string, number>> = { 十: 10, 百: 100, 千: 1000 }
 const numeral =
   /(?<=第)[零〇一二三四五六七八九十百千]+|[零〇一二三四五六七八九十百千]+(?=[章节篇卷部回讲]|[^\p{L}]|$)/gu
 
-/** "第十二章" as "第12章", for a comparison that knows the order of digits only. */
-export const withDigits = (name: string) =>
-  name.replace(numeral, (text) => String(valueOf(text.replaceAll("〇", "零"))))
+const collator = new Intl.Collator(undefined, { numeric: true })
+
+export const compareNames = (one: string, other: string) => collator.compare(withDigits(one), withDigits(other))
+
+/** "第十二章" as "第12章": the collator knows the order of digits only. */
+const withDigits = (name: string) => name.replace(numeral, (text) => String(valueOf(text.replaceAll("〇", "零"))))
 
 function valueOf(text: string) {
   let [sum, last] = [0, 0]

@@ -30,6 +30,8 @@ test.for([
   ["3~5 天，6~8 天，~~删~~", "3~5 天，6~8 天，<del>删</del>"],
   ["见https://a.org/x的说明。", '见<a href="https://a.org/x">https://a.org/x</a>的说明。'],
   ["[1]: 周岚.空间依赖", "[1]: 周岚.空间依赖"],
+  ["死亡逾五千人。[^1] 而 [^0-9] 是模式", "死亡逾五千人。<sup>1</sup> 而 [^0-9] 是模式"],
+  ["[^注2]: 《奉天公报》第 2 号", "<sup>注2</sup>: 《奉天公报》第 2 号"],
   ["List<T> 与<sub>2</sub><br>", "List&lt;T&gt; 与<sub>2</sub><br>"],
   ["cd <path> 后改 <title>，若 a<b and c>d", "cd &lt;path&gt; 后改 &lt;title&gt;，若 a&lt;b and c&gt;d"],
   ["<p 值> 与 <t 值>", "&lt;p 值&gt; 与 &lt;t 值&gt;"],

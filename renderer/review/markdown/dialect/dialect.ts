@@ -3,6 +3,7 @@ import { isLink } from "#renderer/review/markdown/html.ts"
 import { chinese } from "./chinese.ts"
 import { files } from "./files.ts"
 import { math } from "./math.ts"
+import { notes } from "./notes.ts"
 import { tags } from "./tags.ts"
 
 const definitions: MarkedExtension = {
@@ -17,7 +18,7 @@ const definitions: MarkedExtension = {
 
 /** GitHub's markdown with formulas. Cutting and converting both read it, so they agree on where a block ends. */
 export const createDialect = (...more: MarkedExtension[]) =>
-  new Marked({ gfm: true, breaks: true }, math, chinese, tags, definitions, files, ...more)
+  new Marked({ gfm: true, breaks: true }, math, chinese, notes, tags, definitions, files, ...more)
 
 const { defaults } = createDialect()
 

@@ -1,4 +1,4 @@
-import { compareNames } from "#renderer/kit/name-order.ts"
+import { compareNames } from "#common/name-order.ts"
 import { normalizePath } from "./kinds.ts"
 
 /** The order of the tree, so that the next file is the next row: folders before files, each by name. */

@@ -1,7 +1,7 @@
 // A tree of files as the flat list of rows that is drawn.
 
 import type { FileNode } from "#common/file.ts"
-import { compareNames } from "#renderer/kit/name-order.ts"
+import { compareNames } from "#common/name-order.ts"
 import { normalizePath } from "../panel/kinds.ts"
 
 export interface FileTreeV2Node extends FileNode {

@@ -3,6 +3,7 @@
 import { join, relative, resolve, sep } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import { type FileEntry } from "#common/file.ts"
+import { compareNames } from "#common/name-order.ts"
 import { confine } from "#server/project/file/confine.ts"
 import { Search } from "#server/project/file/search.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -48,12 +49,11 @@ function* make() {
       if (!(yield* fs.isDir(real))) return yield* Effect.die(new Error("Path is not a directory"))
       const folder = relative(directory, resolve(directory, path))
       const entries = yield* fs.readDirectoryEntries(real)
-      const { compare } = new Intl.Collator(undefined, { numeric: true })
       const ofType = (type: FileEntry["type"], end: string) =>
         entries
           .filter((entry) => entry.type === type)
           .map(({ name }) => ({ path: join(folder, name) + end, type }))
-          .toSorted((one, other) => compare(one.path, other.path))
+          .toSorted((one, other) => compareNames(one.path, other.path))
       return [...ofType("directory", sep), ...ofType("file", "")]
     }, Effect.orDie)
   })

@@ -2,7 +2,7 @@
 
 import { parentPaths } from "#common/latex/path.ts"
 import type { LatexFile } from "#common/latex/records.ts"
-import { compareNames } from "#renderer/kit/name-order.ts"
+import { compareNames } from "#common/name-order.ts"
 import type { TreeNode } from "#renderer/kit/tree/rows.ts"
 
 export type FileRow = Pick<LatexFile, "path" | "directory">

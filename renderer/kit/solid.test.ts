@@ -1,5 +1,6 @@
 import {
   children,
+  type Component,
   createEffect,
   createMemo,
   createRenderEffect,
@@ -7,6 +8,7 @@ import {
   createRoot,
   createSignal,
   type JSX,
+  lazy,
   onCleanup,
   startTransition,
   Suspense
@@ -86,4 +88,16 @@ test("a portal whose neighbour is still being loaded keeps its place", () => {
   finishLoading(true)
   showSearch(true)
   expect(area.childNodes).toHaveLength(3)
+})
+
+test("a component that is still being loaded appears also when the first one that asked for it has gone", async () => {
+  const loaded = Promise.withResolvers<{ default: Component }>()
+  const Diff = lazy(() => loaded.promise)
+  const area = document.createElement("div")
+  const leave = render(() => Diff({}), document.createElement("div"))
+  onTestFinished(render(() => Diff({}), area))
+  leave()
+  loaded.resolve({ default: () => "第 3 行" })
+  await new Promise((done) => setTimeout(done))
+  expect(area.textContent).toBe("第 3 行")
 })

@@ -4,6 +4,7 @@ import type { Plugin } from "vite"
 
 const FORGETS = "if (!recompute && (!obs || !obs.length) && Transition) releaseTransitionSource(source);"
 const DISPOSED = "if (Transition && Transition.running) node.tState = 0;else node.state = 0;"
+const OWNED = "const [s] = createResource(() => load().then(mod => mod.default));"
 const REUSES = "if (prev && prev.nodeType === 3 && prev.data === value)"
 
 const REACTIVITY = {
@@ -12,7 +13,10 @@ const REACTIVITY = {
   [FORGETS]: "",
   // An effect of what had closed before the next page was there ran all the same, and was never cleaned up: a menu that
   // nobody could see took every Escape.
-  [DISPOSED]: `${DISPOSED} if (!recompute && !node.pure && "tState" in node) node.tState = 0;`
+  [DISPOSED]: `${DISPOSED} if (!recompute && !node.pure && "tState" in node) node.tState = 0;`,
+  // All that ask for a lazy component while it loads wait for the first one's request, which ended with that one: the diff
+  // in a conversation stayed empty.
+  [OWNED]: "const [s] = runWithOwner(null, () => createResource(() => load().then(mod => mod.default)));"
 }
 
 const DOCUMENT = {

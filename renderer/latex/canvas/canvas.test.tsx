@@ -143,7 +143,9 @@ test("a drop goes into the folder under it, replaces nothing, and only what fail
   const panel = page.getByRole("region", { name: "上传进度" })
   await expect.element(panel.getByRole("status")).toHaveTextContent("已上传 1 个2 个未上传")
   await button("重新上传").click()
-  await expect.element(panel).toHaveTextContent("已上传 2 个1 个未上传ch/一.tex已有同名文件，未覆盖重新上传")
+  await expect
+    .element(panel)
+    .toHaveTextContent("已上传 2 个1 个未上传ch/一.tex已有同名文件，未覆盖。要替换，请先删除旧文件。重新上传")
   expect(service.latex.uploadFile.mock.calls.map(([, { path }]) => path)).toEqual([
     "ch/二.tex",
     "ch/三.tex",

@@ -22,7 +22,7 @@ const texts = {
   "quorvel.latex.uploadProgress": "Upload progress",
   "quorvel.latex.uploadSucceeded": "{{count}} uploaded",
   "quorvel.latex.uploadFailed": "{{count}} not uploaded",
-  "quorvel.latex.uploadExists": "Already exists, not replaced",
+  "quorvel.latex.uploadExists": "Already exists, not replaced. To replace it, delete the old file first.",
   "quorvel.latex.uploadInvalid": "A project can’t hold this path",
   "quorvel.latex.uploadError": "Couldn’t upload it. Please try again.",
   "quorvel.latex.uploadRetry": "Upload again",

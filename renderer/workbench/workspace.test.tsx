@@ -84,10 +84,13 @@ describe("layout", () => {
     expect([shell.state.panel, toggleChanges.mock.calls.length]).toEqual([null, 1])
   })
 
-  test("the terminal takes the panel's place when it opens, and leaves the panel alone when it goes", async () => {
+  test("the terminal says when it can be had, takes the panel's place, and leaves the panel alone when it goes", async () => {
     const { shell, sidebar } = await openWorkspace()
     let isOpen = false
     const hostTool = () => () => void (isOpen = !isOpen)
+    sidebar?.setActions({ showTerminal: () => true })
+    await button("终端").hover({ force: true })
+    await expect.element(page.getByText("终端：对话开始后可用")).toBeVisible()
     sidebar?.setActions({ showTerminal: () => true, isTerminalOpen: () => isOpen, hostTool })
     shell.openPanel("files")
     await button("终端").click()

@@ -68,7 +68,13 @@ function Strip(props: { sidebar: WorkbenchSidebar }) {
         </For>
         <For each={HOST_TOOLS.filter(({ shown }) => props.sidebar.actions()[shown]?.())}>
           {({ command, text, icon }) => (
-            <ToolButton icon={icon} label={t(text)} disabled={!actionOf(command)} onClick={() => run(command)} />
+            <ToolButton
+              icon={icon}
+              label={actionOf(command) ? t(text) : t("quorvel.mode.later", { name: t(text) })}
+              aria-label={t(text)}
+              disabled={!actionOf(command)}
+              onClick={() => run(command)}
+            />
           )}
         </For>
       </div>

@@ -25,6 +25,7 @@ const texts = {
   "quorvel.scholar.profiles": "Scholar profiles",
   "quorvel.mode.terminal": "Terminal",
   "quorvel.mode.changes": "Changes",
+  "quorvel.mode.later": "{{name}}: available once the conversation has begun",
   "quorvel.new": "New",
   "quorvel.new.prose": "Word document",
   "quorvel.new.prose.title": "Untitled document",

@@ -67,7 +67,7 @@ export function SourcePane(props: { canvas: Canvas; active: boolean }) {
                 </div>
               }
             >
-              <img src={state.asset?.url} alt={state.path} onError={() => setState({ assetFailed: true })} />
+              <img data-paper src={state.asset?.url} alt={state.path} onError={() => setState({ assetFailed: true })} />
             </Show>
           </figure>
         </Match>

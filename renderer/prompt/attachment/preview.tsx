@@ -34,7 +34,7 @@ export function ImagePreview(props: { src: string; alt?: string | undefined }) {
         />
       </div>
       <div data-slot="image-preview-body">
-        <img src={props.src} alt={name()} />
+        <img data-paper src={props.src} alt={name()} />
       </div>
     </Dialog.Content>
   )

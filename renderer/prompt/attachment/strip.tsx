@@ -140,7 +140,7 @@ function Attachment(props: { part: ImagePart; tile: boolean | undefined; onOpen:
       >
         {(url) => (
           <button type="button" data-slot="thumbnail" onClick={() => props.onOpen(props.part)}>
-            <img src={url()} alt={props.part.filename} draggable={false} />
+            <img data-paper src={url()} alt={props.part.filename} draggable={false} />
           </button>
         )}
       </Show>

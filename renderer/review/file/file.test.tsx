@@ -1,5 +1,5 @@
 import { createSignal } from "solid-js"
-import { expect, test, vi } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { fileDiffFromPatch } from "#renderer/review/diff/patch.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
@@ -252,7 +252,9 @@ test.for([
   await expect.element(page.getByText(notice, { exact: false })).toBeVisible()
 })
 
-test("a drawing stands below its source, and a sound can be played", async () => {
+test("a drawing stands below its source, on white also in the dark, and a sound can be played", async () => {
+  document.documentElement.style.colorScheme = "dark"
+  onTestFinished(() => void document.documentElement.style.removeProperty("color-scheme"))
   const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><text>图</text></svg>'
   const drawing = { type: "text", mimeType: "image/svg+xml", content: svg } as const
   const sound = "data:audio/wav;base64,UklGRiYAAABXQVZFZm10IBAAAAABAAEAQB8AAIA+AAACABAAZGF0YQIAAAAAAA=="
@@ -265,6 +267,7 @@ test("a drawing stands below its source, and a sound can be played", async () =>
   })
   await expect.poll(() => onLoad).toHaveBeenCalledTimes(2)
   expect(all("[data-line]")[0]?.textContent).toBe(svg)
+  expect(getComputedStyle(page.getByAltText("图.svg").element()).backgroundColor).toBe("rgb(255, 255, 255)")
 })
 
 test("a picture that arrives late doesn't replace that of the file shown now", async () => {

@@ -90,6 +90,7 @@ function Picture(props: ContentProps) {
   return (
     <Show when={source() !== failed() && source()} fallback={<Unavailable {...props} />}>
       <img
+        data-paper
         data-slot="artifact-image"
         src={source()}
         alt={getFilename(props.artifact.source.filePath)}

@@ -166,7 +166,7 @@ function Attachment(props: { file: FilePart; onOpen: MessageActions["openAttachm
       }
     >
       <button type="button" data-slot="user-message-picture" data-type="image" onClick={preview}>
-        <img src={props.file.url} alt={name()} decoding="async" />
+        <img data-paper src={props.file.url} alt={name()} decoding="async" />
       </button>
     </Show>
   )

@@ -46,7 +46,13 @@ export function PreviewArea(props: AreaProps) {
         return <PdfPages pdf={props.preview.type === "pdf" ? props.preview.pdf : preview.pdf} scale={props.scale} />
       case "image":
         return (
-          <img src={preview.url} alt={props.path} style={{ width: `${props.scale * 100}%` }} onError={media.onError} />
+          <img
+            data-paper
+            src={preview.url}
+            alt={props.path}
+            style={{ width: `${props.scale * 100}%` }}
+            onError={media.onError}
+          />
         )
       case "audio":
         return <audio src={preview.url} aria-label={props.path} {...media} />

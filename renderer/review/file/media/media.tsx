@@ -60,7 +60,7 @@ export function FileMedia(props: { media: MediaOptions | undefined; fallback: ()
       <Match when={drawing()}>
         <Show when={hasSource()}>{props.fallback()}</Show>
         <div data-component="file-media">
-          <img src={drawing()} alt={path()} onLoad={() => media().onLoad?.()} />
+          <img data-paper src={drawing()} alt={path()} onLoad={() => media().onLoad?.()} />
         </div>
       </Match>
       <Match when={isBinary()}>
@@ -89,7 +89,7 @@ function Playable(props: { kind: "image" | "audio"; media: MediaOptions }) {
           </span>
         </Match>
         <Match when={props.kind === "image"}>
-          <img src={source()} alt={props.media.path} onLoad={() => props.media.onLoad?.()} onError={fail} />
+          <img data-paper src={source()} alt={props.media.path} onLoad={() => props.media.onLoad?.()} onError={fail} />
         </Match>
         <Match when={props.kind === "audio"}>
           <audio

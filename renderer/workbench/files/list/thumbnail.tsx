@@ -45,7 +45,7 @@ export function FileThumbnail(props: { panel: FilesController; file: WorkspaceFi
   return (
     <span ref={frame} data-slot="files-thumbnail">
       <Show when={address()} fallback={<Icon name={groupIcon[fileGroup(props.file.name)]} />}>
-        <img src={address()} alt="" decoding="async" onError={() => setAddress(undefined)} />
+        <img data-paper src={address()} alt="" decoding="async" onError={() => setAddress(undefined)} />
       </Show>
     </span>
   )

@@ -1,5 +1,6 @@
 // Mends faults of Solid 1.9.21. Versions without them lack other fixes.
 
+import { createHash } from "node:crypto"
 import type { Plugin } from "vite"
 
 const FORGETS = "if (!recompute && (!obs || !obs.length) && Transition) releaseTransitionSource(source);"
@@ -25,8 +26,14 @@ const DOCUMENT = {
   [REUSES]: "if (value && prev && prev.nodeType === 3 && prev.data === value)"
 }
 
+const version = createHash("sha256")
+  .update(JSON.stringify([REACTIVITY, DOCUMENT]))
+  .digest("hex")
+  .slice(0, 8)
+
 export const mendedSolid: Plugin = {
-  name: "mended-solid",
+  // Vite keeps the Solid that it has prepared for tests and the dev server until a plugin's name changes.
+  name: `mended-solid-${version}`,
   transform: {
     filter: { id: /\/solid-js\/(web\/)?dist\/(dev|solid|web)\.js/ },
     handler(code, id) {

@@ -21,6 +21,9 @@ export async function drawPage(page: PDFPageProxy, width: number, signal: AbortS
   const canvas = document.createElement("canvas")
   canvas.width = Math.floor(width * density)
   canvas.height = Math.floor(height * density)
+  // PDF.js then draws with the same one. Letters that are fitted to the pixels lose thin strokes: an e becomes a c.
+  const context = canvas.getContext("2d", { alpha: false, willReadFrequently: true })
+  if (context) context.textRendering = "geometricPrecision"
   const container = document.createElement("div")
 
   const transform = [canvas.width / viewport.width, 0, 0, canvas.height / viewport.height, 0, 0]

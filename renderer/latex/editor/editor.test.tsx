@@ -306,12 +306,16 @@ test("mathematics ends with its delimiter, its environment or its paragraph", as
   expect(tokens("reference")).toEqual(["li", "align", "eq", "align", "verbatim", "verbatim"])
 })
 
-test("a heading ends with its own brace, whatever stands in it", async () => {
-  const editor = await openEditor(
-    String.raw`\chapter{摘\quad 要}正文 \section[短]{CO$_2$ 的\textbf{吸附}\label{a}量} {文}`
-  )
-  const titles = () => editor.all(".qv-tex-title").map((token) => token.textContent.trim())
-  await expect.poll(titles).toEqual(["摘", "要", "CO", "的", "吸附", "量"])
+test("a heading ends with its own brace, whatever stands in it, and an unfinished argument with its line", async () => {
+  const editor = await openEditor(String.raw`\chapter{摘\quad 要}正文
+\section[短]{CO$_2$ 的\textbf{吸附}\label{a}量} {文}
+\section{方法
+正文\cite{
+
+正文`)
+  const tokens = (kind: string) => editor.all(`.qv-tex-${kind}`).map((token) => token.textContent.trim())
+  await expect.poll(() => tokens("title")).toEqual(["摘", "要", "CO", "的", "吸附", "量", "方法"])
+  expect(tokens("reference")).toEqual(["a"])
 })
 
 test("the chunk is loaded once, and retried only under its own address", async () => {

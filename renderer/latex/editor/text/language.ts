@@ -52,6 +52,8 @@ export const highlightingFor = (fileName: string): Extension =>
 function token(stream: StringStream, scanner: Scanner): Token {
   if (scanner.verbatimEnd) return verbatim(stream, scanner)
   if (stream.sol() && stream.match(/^\s+$/)) return endParagraph(scanner)
+  // While she still writes it, an argument must not colour the lines below.
+  if (stream.sol()) Object.assign(scanner, { command: "", argumentOf: "", headingDepth: 0 })
   const { command, argumentOf } = scanner
   scanner.command = scanner.argumentOf = ""
 
@@ -105,10 +107,9 @@ function verbatim(stream: StringStream, scanner: Scanner): Token {
   return null
 }
 
-/** As in TeX no formula or heading outlasts its paragraph, so a lone $ does not colour the rest of the file. */
+/** As in TeX no formula outlasts its paragraph, so a lone $ does not colour the rest of the file. */
 function endParagraph(scanner: Scanner) {
   scanner.mathEnd = ""
-  scanner.headingDepth = 0
   return null
 }
 

@@ -112,8 +112,9 @@ test("the keyboard alone selects lines, comments on them and goes on, and no tex
   expect(width()).toBe(widthBefore)
   await userEvent.keyboard("合并{Enter}")
   await expect.element(viewer).toHaveFocus()
-  await userEvent.keyboard("{ArrowDown}{Enter}")
+  await userEvent.keyboard("{ArrowDown}{ArrowDown}{ArrowDown}{Enter}")
   await expect.element(editor()).toHaveFocus()
+  await expect.element(page.getByText("第 4 行")).toBeVisible()
   await userEvent.keyboard("{Escape}")
   await expect.element(viewer).toHaveFocus()
   // The third row is the old text of line 3.

@@ -29,12 +29,13 @@ export function createLineKeys(view: Accessor<CodeView | undefined>, selection: 
   function move(drawn: CodeView, offset: number, stretch: boolean) {
     const lines = [...drawn.lines()].filter((line) => !drawn.isFolded(line))
     const range = selection.current()
-    const before = range && ends(range)
+    // A comment takes the selection with it, and the next one begins where that stood.
+    const before = range ? ends(range) : last
     const row = before && drawn.rowIndex(before.head)
     const at = before ? lines.findIndex((line) => drawn.rowIndex(line) === row) : -1
     const head = lines[Math.min(Math.max(at + offset, 0), lines.length - 1)]
     if (!head) return
-    const anchor = stretch && before ? before.anchor : head
+    const anchor = stretch && range && before ? before.anchor : head
     selection.select(rangeBetween(anchor, head))
     last = { anchor, head, range: selection.current() }
     drawn.reach(head, () => {}, "nearest")

@@ -34,13 +34,13 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
   const [platform, dialog, { t, locale }] = [usePlatform(), useDialog(), useLanguage()]
   let pending: Promise<void> | undefined
 
-  /** Files keep the order in which they were given. Warns once, and only when none of them is supported. */
+  /** Files keep the order in which they were given. Warns once, however many are not supported. */
   function addAttachments(files: readonly (File | undefined)[], target = input.capture(), fromClipboard = false) {
     async function addAll() {
       const supported = []
       for (const file of files)
         supported.push(file ? await add(file, target, fromClipboard).catch(failed(file)) : false)
-      if (files.length === 0 || supported.includes(true)) return
+      if (!supported.includes(false)) return
       const description = t("prompt.toast.pasteUnsupported.description")
       showToast({ title: t("prompt.toast.pasteUnsupported.title"), description })
     }

@@ -93,7 +93,7 @@ test("a composition outlives Enter, a streaming reply and an upload; Escape then
   await expect.poll(async () => (await sent())[1]?.[0]).toMatchObject({ text: "你" })
 })
 
-test("files are attached once, in order, and only a drop without any usable file is refused", async () => {
+test("files are attached once, in order, and a drop that also holds an unusable one says so", async () => {
   const pick = (_: unknown, onFile: (file: File) => unknown) =>
     Promise.resolve(void onFile(new File(["%PDF"], "scan.PDF")))
   const { drop, paste, notices, prompt, text } = await openEditor({
@@ -104,7 +104,7 @@ test("files are attached once, in order, and only a drop without any usable file
 
   drop("file:///x", new File([new Uint8Array([0xc4, 0xe3, 0xba, 0xc3])], "笔记.txt"), binary, picture())
   await expect.poll(cards).toBe(2)
-  expect([notices(), text()]).toEqual([[], ""])
+  expect([notices(), text()]).toEqual([["无法添加这种文件"], ""])
   expect(await (await fetch(attached()[0]?.blob.url ?? "")).text()).toBe("你好")
 
   drop(binary, binary)

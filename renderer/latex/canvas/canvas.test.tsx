@@ -245,6 +245,15 @@ test("what went wrong is read from its beginning, however little room there is",
   expect(document.querySelector('[data-slot="report"]')?.scrollTop).toBe(0)
 })
 
+test("a chapter that TeX did not find is named, although there is a PDF", async () => {
+  const service = await startLatexProject(FILES)
+  const log_text = "(./main.tex\nNo file main.toc.\nNo file 章/二.tex.\nNo file 章/二.tex.\n)"
+  service.latex.status.mockResolvedValue({ ok: true, value: [{ id: "j1", status: "success", created_at: "T1" }] })
+  service.latex.log.mockResolvedValue({ ok: true, value: { log_text } })
+  await openCanvas(service)
+  await expect.element(page.getByText("PDF 不完整，找不到文件：章/二.tex")).toBeVisible()
+})
+
 test("the engine of the next compile can be changed, and a refused change shows", async () => {
   const service = await startLatexProject(FILES)
   await openCanvas(service)

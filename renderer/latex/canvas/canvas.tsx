@@ -1,11 +1,12 @@
 // The whole of a LaTeX tab: toolbar, source beside PDF, and the project's files.
 
-import { createSignal, Show } from "solid-js"
+import { createMemo, createSignal, Show } from "solid-js"
 import { createElementSize } from "#renderer/kit/element-size.ts"
 import { ResizablePanelsV2 } from "#renderer/kit/panel/resize/panels.tsx"
 import { SidebarEdgeButton } from "#renderer/kit/panel/sidebar/edge.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createImmersiveAnchor } from "#renderer/prompt/editor/slots.ts"
+import { missingChapters } from "../compile/job.ts"
 import { LatexNotice } from "../notice.tsx"
 import { LatexReviewBar } from "../review/bar.tsx"
 import { LatexSidebar } from "../sidebar/sidebar.tsx"
@@ -26,7 +27,7 @@ const HIDE_FILES = '[data-component="latex-sidebar"] header > :last-child button
 const PANES = { source: "first", preview: "second", split: "split" } as const
 
 export function LatexCanvasContent(props: CanvasProps) {
-  const { t } = useLanguage()
+  const { t, intl } = useLanguage()
   const { size, observe } = createElementSize()
   const canvas = createCanvas(props, () => size().width)
   const { controller, review } = canvas
@@ -38,6 +39,12 @@ export function LatexCanvasContent(props: CanvasProps) {
     () => state.projectID,
     () => props.active && state.project !== undefined
   )
+  /** Kept through the next compile, or the text would jump up and down while she writes. */
+  const missingFiles = createMemo<string>((last) => {
+    const { id, lastID, status, log, logState } = controller.compilation.job()
+    if (logState !== "ready") return id || lastID ? last : ""
+    return status === "success" ? new Intl.ListFormat(intl()).format(missingChapters(log)) : ""
+  }, "")
   let expandButton: HTMLButtonElement | undefined
 
   /** By its own button, which goes away, or over the text, where the keyboard must not go on beneath it. */
@@ -115,6 +122,9 @@ export function LatexCanvasContent(props: CanvasProps) {
           </Show>
           <Show when={controller.compilation.job().error === "cancel"}>
             <LatexNotice tone="error">{t("quorvel.compile.cancel")}</LatexNotice>
+          </Show>
+          <Show when={missingFiles()}>
+            <LatexNotice tone="info">{t("quorvel.latex.missingFromPdf", { files: missingFiles() })}</LatexNotice>
           </Show>
           <div ref={anchor} data-slot="canvas-panes">
             <LatexViewSwitch

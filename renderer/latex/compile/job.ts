@@ -77,6 +77,11 @@ export function parseLatexCompileLog(value: unknown) {
   return { text: textOf(log_text), message: textOf(error_message), errors: located }
 }
 
+/** TeX leaves out a chapter whose file it does not find, and says so nowhere but in the log. */
+export const missingChapters = (log: string) => [
+  ...new Set([...log.matchAll(/^No file (.+\.tex)\.\r?$/gm)].map(([, path = ""]) => path))
+]
+
 export const isLineNumber = (line: unknown): line is number => Number.isSafeInteger(line) && Number(line) >= 1
 
 const parseError = ({ file, line, message }: Record<string, unknown>): LatexCompileError[] =>

@@ -6,6 +6,7 @@ const texts = {
   "quorvel.latex.otherEncoding": "This file is not in UTF-8. Save it as UTF-8 and upload it again to edit it here",
   "quorvel.latex.assetNoPreview": "No preview for this file",
   "quorvel.latex.noPdf": "No PDF yet",
+  "quorvel.latex.missingFromPdf": "The PDF is incomplete. Not found: {{files}}",
   "quorvel.latex.syncLocating": "Finding the source…",
   "quorvel.latex.syncFailed": "Couldn’t find the source. Please try again.",
   "quorvel.latex.syncNotFound": "No line of the source belongs to this spot.",

@@ -9,6 +9,7 @@ export default {
   "quorvel.latex.otherEncoding": "这个文件不是 UTF-8 编码，另存为 UTF-8 再上传后才能编辑",
   "quorvel.latex.assetNoPreview": "无法预览这个文件",
   "quorvel.latex.noPdf": "还没有 PDF",
+  "quorvel.latex.missingFromPdf": "PDF 不完整，找不到文件：{{files}}",
   "quorvel.latex.syncLocating": "正在定位源码…",
   "quorvel.latex.syncFailed": "无法定位源码，请重试。",
   "quorvel.latex.syncNotFound": "这里没有对应的源码。",

@@ -9,6 +9,7 @@ export default {
   "quorvel.latex.otherEncoding": "這個檔案不是 UTF-8 編碼，另存為 UTF-8 再上傳後才能編輯",
   "quorvel.latex.assetNoPreview": "無法預覽這個檔案",
   "quorvel.latex.noPdf": "還沒有 PDF",
+  "quorvel.latex.missingFromPdf": "PDF 不完整，找不到檔案：{{files}}",
   "quorvel.latex.syncLocating": "正在定位原始碼…",
   "quorvel.latex.syncFailed": "無法定位原始碼，請重試。",
   "quorvel.latex.syncNotFound": "這裡沒有對應的原始碼。",

@@ -16,6 +16,7 @@ import {
 import { splitNames } from "#server/project/git/name.ts"
 import { type GitError, type GitOptions, gitOutput, gitValue } from "#server/project/git/run.ts"
 import { asNewFiles } from "#server/project/git/scratch-index.ts"
+import { isTemporary } from "#server/runtime/file/replace.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export interface StatusItem {
@@ -50,6 +51,7 @@ export class GitCommands extends Context.Service<
     readonly defaultBranch: (directory: string) => Asked<DefaultBranch | undefined>
     readonly hasHead: (directory: string) => Asked<boolean>
     readonly mergeBase: (directory: string, ref: string) => Asked<string | undefined>
+    /** Without the files that this program is just writing. */
     readonly status: (scope: Scope) => Asked<ReadonlyArray<StatusItem>>
     /** The tracked files that differ between a commit and the working tree. */
     readonly diff: (scope: Scope, ref: string) => Asked<ReadonlyArray<StatusItem>>
@@ -77,7 +79,13 @@ function make() {
     status: ({ worktree, path }) =>
       gitOutput(["status", "--porcelain=v1", "--untracked-files=all", "--no-renames", "-z", "--", path], {
         cwd: worktree
-      }).pipe(Effect.map((output) => splitNames(output).map(statusItem))),
+      }).pipe(
+        Effect.map((output) =>
+          splitNames(output)
+            .map(statusItem)
+            .filter(({ file }) => !isTemporary(file))
+        )
+      ),
     diff: (scope, ref) =>
       within(scope, (paths, place) =>
         gitOutput([...plainDiff, "--raw", "-z", ref, "--", ...paths], {

@@ -1,7 +1,7 @@
 // Writes a whole file so that a crash in the middle leaves the old text or the new one.
 
 import { randomUUID } from "node:crypto"
-import { dirname, join, resolve } from "node:path"
+import { basename, dirname, join, resolve } from "node:path"
 import { Effect, FileSystem, Option, PlatformError } from "effect"
 import { hasModes } from "#server/runtime/file/mode.ts"
 import { impossibleName } from "#server/runtime/file/path.ts"
@@ -10,6 +10,10 @@ type FileEffect<A> = Effect.Effect<A, PlatformError.PlatformError>
 type FileInfo = FileSystem.File.Info
 
 const permissions = 0o7777
+
+/** Whether a file is only there until it is whole and moved into place. A restored one is named by a hash. */
+export const isTemporary = (path: string) =>
+  /^\.kestrune-([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}|[\da-f]{40})$/.test(basename(path))
 
 export const replaceFile = (
   fs: FileSystem.FileSystem,
@@ -83,7 +87,7 @@ const removeLeftovers = (fs: FileSystem.FileSystem, folder: string) =>
     if (sweptFolders.has(folder)) return
     sweptFolders.add(folder)
     for (const name of yield* fs.readDirectory(folder)) {
-      if (!/^\.kestrune-[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(name)) continue
+      if (!isTemporary(name)) continue
       const { mtime } = yield* fs.stat(join(folder, name))
       const isOld = Option.exists(mtime, (time) => time.getTime() < Date.now() - leftoverAgeMs)
       if (isOld) yield* fs.remove(join(folder, name))

@@ -243,6 +243,22 @@ it.live("needs no git to see that nothing has changed, and still sees a change t
   )
 })
 
+it.live("lists the changes to 第二章 before those to 第三章", () => {
+  const folder = newRepository("mkdir 正文")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const [patch] = yield* step(folder, "touch 正文/第{一,七,三,二,十}章.md")
+      const { hash = "", after = "", files = [] } = patch ?? {}
+      const listed = (yield* (yield* Snapshot).diffFull(hash, after, files)).map(({ file }) => file)
+      assert.deepStrictEqual(
+        listed,
+        Array.from("一二三七十", (number) => `正文/第${number}章.md`)
+      )
+    })
+  )
+})
+
 it.live("keeps no copy of a home folder", () =>
   inFolder(
     Path.home,

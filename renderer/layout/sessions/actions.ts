@@ -5,6 +5,7 @@ import type { Session } from "#common/session.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { isArchived } from "#renderer/sync/directory/trim.ts"
 import { type ListedSession, toListed } from "#renderer/sync/mirror/home.ts"
 import { isTimeout, withSidebarRequestTimeout } from "#renderer/sync/read/home.ts"
 import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
@@ -136,9 +137,14 @@ export function createSidebarActions(input: ActionsInput) {
         await input.removing(session)(true)
         throw new Error(t("quorvel.sessionMenu.gone"))
       }
-      input.remember(normalizeSessionInfo(found))
+      const restored = normalizeSessionInfo(found)
+      input.remember(isArchived(restored) ? await guard(unarchive(session)) : restored)
       organization.restore(session.id)
     })
+
+  /** Without a time the session comes back from the server's archive. */
+  const unarchive = async (session: ListedSession) =>
+    (await input.sdk().client.session.update({ ...addressOf(session), time: {} })).data
 
   return {
     state,

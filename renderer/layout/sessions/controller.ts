@@ -63,6 +63,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
       sessions: index()
         .sessions()
         .filter(({ id }) => !isStillDraft(id)),
+      archived: index().archived(),
       opened: bundle().projects.list(),
       organization: organization.arrangement(),
       draft: activeDraft(),

@@ -190,6 +190,23 @@ test("the row menu pins, groups, forks, archives and deletes", async () => {
   await expect.poll(() => listed()).not.toContain("结论")
 })
 
+test("what was archived from the head of a conversation is listed in the archive, also later, and comes back from it", async () => {
+  const server = await startServer()
+  const [before, now] = [await createSession(server, { title: "旧稿" }), await createSession(server, { title: "回信" })]
+  const archive = (sessionID: string) => server.client.session.update({ sessionID, time: { archived: 1 } })
+  await archive(before)
+  await openSidebar(server)
+  await expect.poll(() => listed()).toEqual(["回信"])
+  await archive(now)
+  await button("已归档").click()
+  await expect.poll(() => listed("已归档").toSorted()).toEqual(["回信", "旧稿"])
+
+  await choose("旧稿", "a")
+  await expect.poll(() => listed("已归档")).toEqual(["回信"])
+  await expect.element(row("旧稿")).toBeInTheDocument()
+  expect((await server.client.session.get({ sessionID: before })).data.time.archived).toBeUndefined()
+})
+
 test("a draft becomes one session for its menu, however often that fails, and keeps its text", async () => {
   const server = await startServer()
   const { tabs, servers, sdk } = await openSidebar(server)

@@ -35,7 +35,7 @@ export function useSessionRemoval() {
     showToast({ variant: "error", title, description: formatServerError(error, t, title) })
   }
 
-  /** No list shows an archived session, so this is the way back to one. */
+  /** Not every sidebar has a list of the archived ones. */
   function offerUndo({ session: sessions }: DirectorySync, { id, title }: Session) {
     const undo = () => void sessions.unarchive(id).catch(report)
     showToast({

@@ -66,6 +66,7 @@ test("events during a read are laid over its answer, and a removed session stays
   reads[0]?.resolve([session("a"), session("b"), session("c"), session("child", { parentID: "a" })])
   await expect.poll(home.status).toBe("loaded")
   expect(titles()).toEqual(["new", "a"])
+  expect(home.archived().map(({ id }) => id)).toEqual(["b"])
 
   home.remove("new")
   update("new")

@@ -26,6 +26,7 @@ export const compareSessionTime = (a: ListedSession, b: ListedSession) => b.time
 
 export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promise<readonly Session[]>) {
   const known = new Map<string, ListedSession>()
+  const knownArchived = new Map<string, ListedSession>()
   /** An answer or an event that was on its way must not bring these back. */
   const deleted = new Set<string>()
   const [changes, announceChange] = createSignal(undefined, { equals: false })
@@ -34,10 +35,11 @@ export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promi
   let watchers = 0
   onCleanup(() => reading?.controller.abort())
 
-  const sessions = createMemo((): readonly ListedSession[] => {
-    changes()
-    return [...known.values()].sort(compareSessionTime)
-  })
+  const listOf = (of: typeof known) =>
+    createMemo((): readonly ListedSession[] => {
+      changes()
+      return [...of.values()].sort(compareSessionTime)
+    })
 
   /** Keeps the list current for as long as the reactive owner lives. */
   function watch() {
@@ -64,6 +66,7 @@ export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promi
       const answer = await read(controller.signal)
       if (controller.signal.aborted) return
       known.clear()
+      knownArchived.clear()
       for (const session of [...answer, ...overtaking]) store(session)
       reading = undefined
       batch(() => {
@@ -90,18 +93,32 @@ export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promi
 
   function remove(sessionID: string) {
     deleted.add(sessionID)
-    if (known.delete(sessionID)) announceChange()
+    if (drop(sessionID)) announceChange()
   }
 
-  /** True when the list has changed. */
+  /** True when a list has changed. */
   function store(session: Session) {
     const { id, directory, title, time } = session
-    if (session.parentID || isArchived(session) || deleted.has(id)) return known.delete(id)
-    const before = known.get(id)
+    if (session.parentID || deleted.has(id)) return drop(id)
+    const place = isArchived(session) ? knownArchived : known
+    const before = place.get(id)
     if (before?.directory === directory && before.title === title && before.time.updated === time.updated) return false
-    known.set(id, toListed(session))
+    drop(id)
+    place.set(id, toListed(session))
     return true
   }
 
-  return { sessions, status, watch, refresh, apply, remember, remove }
+  const drop = (sessionID: string) => known.delete(sessionID) || knownArchived.delete(sessionID)
+
+  return {
+    sessions: listOf(known),
+    /** On the server. The sidebar has an archive of its own besides. */
+    archived: listOf(knownArchived),
+    status,
+    watch,
+    refresh,
+    apply,
+    remember,
+    remove
+  }
 }

@@ -25,7 +25,8 @@ export async function loadLegacyHomeSessionIndex(
   let cursor: number | undefined
   while (true) {
     signal.throwIfAborted()
-    const { data, response } = await api.list({ roots: true, limit: HOME_V1_SESSION_PAGE_LIMIT, cursor }, { signal })
+    const query = { roots: true, archived: true, limit: HOME_V1_SESSION_PAGE_LIMIT, cursor }
+    const { data, response } = await api.list(query, { signal })
     for (const session of data) sessions.push(session)
     const next = response.headers.get("x-next-cursor")
     if (!next) return sessions

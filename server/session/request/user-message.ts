@@ -67,7 +67,7 @@ export const makeUserMessage = Effect.gen(function* () {
     // A prompt that is refused, or finds no room on the disk, must not make a revert final.
     const store = Effect.andThen(reverts.cleanup(session), sessions.addMessage({ info: changed.message, parts }))
     const stored = yield* Effect.catchTag(db.withTransaction(store), "SqlError", Effect.die)
-    // The user goes on with it, and no list shows an archived conversation.
+    // The user goes on with it, and would look for it among the others.
     if (session.time.archived !== undefined) yield* sessions.setArchived({ sessionID })
     return stored
   })

@@ -10,6 +10,7 @@ const nothing = { sections: [], pinned: [], placements: {}, archived: {} }
 const rowsOf = (input: Partial<RowsInput>) =>
   sidebarRows({
     sessions: [at("a", "/甲"), at("b", "/乙"), at("c", "/甲"), at("d", "/甲")],
+    archived: [],
     opened: [],
     organization: nothing,
     draft: undefined,

@@ -22,6 +22,8 @@ export type SidebarRow = { key: string; group: SidebarGroup } & (
 export interface RowsInput {
   /** The latest first. */
   sessions: readonly ListedSession[]
+  /** On the server, as from the head of a conversation. */
+  archived: readonly ListedSession[]
   opened: Parameters<typeof sidebarProjects>[1]
   organization: Omit<SidebarOrganizationRecord, "unread">
   draft: DraftTab | undefined
@@ -35,13 +37,14 @@ export interface RowsInput {
 /** A session has one row: in the archive, else among the pinned, else in its section, else in its project. */
 export function sidebarRows(input: RowsInput): SidebarRow[] {
   const { sessions, organization, draft } = input
-  const live = new Map(sessions.map((session) => [session.id, session]))
+  const known = new Map([...sessions, ...input.archived].map((session) => [session.id, session]))
   const placed = new Set<string>()
   const take = (candidates: readonly ListedSession[]) =>
     candidates.filter(({ id }) => !placed.has(id) && placed.add(id))
 
-  const archived = take(Object.values(organization.archived).map((stored) => live.get(stored.id) ?? stored))
-  const pinned = take(organization.pinned.flatMap((id) => live.get(id) ?? []))
+  const arranged = Object.values(organization.archived).map((stored) => known.get(stored.id) ?? stored)
+  const archived = take([...arranged, ...input.archived])
+  const pinned = take(organization.pinned.flatMap((id) => known.get(id) ?? []))
   const bySection = Map.groupBy(sessions, ({ id }) => organization.placements[id])
   const sections = organization.sections.flatMap(({ id, name }) =>
     headed({ key: `section:${id}`, kind: "section", name }, take(bySection.get(id) ?? []))

@@ -90,8 +90,7 @@ function SessionItems(props: {
     else organization.markUnread(id, true)
   }
 
-  const toggleArchived = (session: ListedSession) =>
-    organization.isArchived(session.id) ? menu.restore(session) : menu.archive(session)
+  const isArchived = row.group.kind === "archived"
 
   const Item = (item: ParentProps<{ action: Action; shortcut?: string; danger?: boolean; title?: string }>) => (
     <MenuV2.Item
@@ -154,8 +153,8 @@ function SessionItems(props: {
         <Item action={(session) => menu.request("section", session)}>{t("quorvel.sessionMenu.newSection")}</Item>
       </Submenu>
       <MenuV2.Separator />
-      <Item shortcut="A" action={toggleArchived}>
-        {t(organization.isArchived(row.key) ? "quorvel.sessionMenu.restore" : "common.archive")}
+      <Item shortcut="A" action={isArchived ? menu.restore : menu.archive}>
+        {t(isArchived ? "quorvel.sessionMenu.restore" : "common.archive")}
       </Item>
       <Item shortcut="D" danger action={(session) => menu.request("delete", session)}>
         {t("common.delete")}

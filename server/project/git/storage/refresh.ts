@@ -10,6 +10,7 @@ import { failingAs, inside, type Repository } from "#server/project/git/reposito
 import { GitError, gitOutput, runGit, withPatterns } from "#server/project/git/run.ts"
 import { enterNames } from "#server/project/git/scratch-index.ts"
 import { impossibleName } from "#server/runtime/file/path.ts"
+import { isTemporary } from "#server/runtime/file/replace.ts"
 
 interface RefreshInput {
   readonly repository: Repository
@@ -68,7 +69,9 @@ const listUntracked = Effect.fnUntraced(function* ({ repository, scope, ignores 
   while (true) {
     const names = splitNames(yield* gitOutput(["ls-files", "--others", ...excluded, "-z", "--", scope], place))
     const nested = names.filter((name) => name.endsWith("/")).map((folder) => `${folder}.kestrune-placeholder`)
-    if (nested.every((name) => placeholders.has(name))) return { untracked: names, placeholders }
+    if (nested.every((name) => placeholders.has(name))) {
+      return { untracked: names.filter((name) => !isTemporary(name)), placeholders }
+    }
     for (const name of nested) placeholders.add(name)
     yield* enterNames(place, nested)
   }

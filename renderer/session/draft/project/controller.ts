@@ -35,8 +35,9 @@ export function createPromptProjectController(input: {
   )
   const projects = createMemo(() => searchProjects(controls().available, search()))
   const selected = createMemo(() => projectOfDraft(controls()))
-  // Without a draft there is no such folder to choose, but the page may stand in one.
-  const managedActive = () => controls().managed?.active ?? isManagedFolder(controls().directory)
+  // Without a draft there is no such folder to choose, but the page may stand in one. After a start the app is still
+  // asked about it.
+  const managedActive = () => controls().managed?.active || isManagedFolder(controls().directory)
   const showManaged = () => controls().managed !== undefined && includesWords(t("quorvel.mode.managed"), search())
 
   function selectedValue() {

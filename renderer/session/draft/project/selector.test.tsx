@@ -6,12 +6,20 @@ import { startServer } from "#renderer/test/server.ts"
 import { createPromptProjectController } from "./controller.ts"
 import { PromptProjectAddButton } from "./selector.tsx"
 
+const view = () => {
+  const controller = createPromptProjectController({ controls: createPromptProjectControls(), onDone() {} })
+  return <PromptProjectAddButton controller={controller} />
+}
+
 test("a draft names its folder also where no project was ever opened", async () => {
   const server = await startServer()
-  const view = () => {
-    const controller = createPromptProjectController({ controls: createPromptProjectControls(), onDone() {} })
-    return <PromptProjectAddButton controller={controller} />
-  }
   await openComposer(server, { view })
   await expect.element(page.getByTitle(server.directory).getByText("论文", { exact: true })).toBeVisible()
+})
+
+test("the name of a folder that the app has made is never shown", async () => {
+  const made = "workspaces/90d4e00e-52e9-4ac0-9b27-9020e61ef178"
+  const server = await startServer({ files: { [`${made}/a.md`]: "" } })
+  await openComposer({ ...server, directory: `${server.directory}/${made}` }, { view })
+  await expect.element(page.getByRole("button")).toHaveTextContent("不使用项目")
 })

@@ -77,20 +77,15 @@ export const PromptProjectAddButton = (props: Props) => (
     variant="ghost"
     size="compact"
     data-action="prompt-project"
-    title={props.controller.directory()}
+    title={folderOf(props.controller)}
     onClick={() => props.controller.add()}
   >
-    <ProjectName project={{ worktree: props.controller.directory() }} />
+    <CurrentPlace controller={props.controller} />
     <Icon name="chevron-down" size="small" />
   </Button>
 )
 
 function ProjectTrigger(props: Props) {
-  const { t } = useLanguage()
-  const isManaged = () => props.controller.preparing() || props.controller.managedActive()
-  // A folder that is not in the list is named all the same: it is where the assistant will write.
-  const project = () => props.controller.selected() ?? { worktree: props.controller.directory() }
-
   function keepClosed(event: KeyboardEvent) {
     if (!props.controller.open() && (event.key === "ArrowDown" || event.key === "ArrowUp")) event.stopPropagation()
   }
@@ -101,19 +96,31 @@ function ProjectTrigger(props: Props) {
       variant="ghost"
       size="compact"
       data-action="prompt-project"
-      title={isManaged() ? undefined : props.controller.directory()}
+      title={folderOf(props.controller)}
       disabled={props.controller.preparing()}
       aria-busy={props.controller.preparing()}
       on:keydown={keepClosed}
     >
-      <Show when={isManaged()} fallback={<ProjectName project={project()} />}>
-        <Icon name="comment" />
-        {t(props.controller.preparing() ? "quorvel.mode.preparing" : "quorvel.mode.managed")}
-      </Show>
+      <CurrentPlace controller={props.controller} />
       <Icon name="chevron-down" size="small" />
     </MenuV2.Trigger>
   )
 }
+
+function CurrentPlace(props: Props) {
+  const { t } = useLanguage()
+  // A folder that is not in the list is named all the same: it is where the assistant will write.
+  const project = () => props.controller.selected() ?? { worktree: props.controller.directory() }
+  return (
+    <Show when={isManaged(props.controller)} fallback={<ProjectName project={project()} />}>
+      <Icon name="comment" />
+      {t(props.controller.preparing() ? "quorvel.mode.preparing" : "quorvel.mode.managed")}
+    </Show>
+  )
+}
+
+const isManaged = (controller: PromptProjectController) => controller.preparing() || controller.managedActive()
+const folderOf = (controller: PromptProjectController) => (isManaged(controller) ? undefined : controller.directory())
 
 function ProjectOptions(props: Props) {
   const { t } = useLanguage()

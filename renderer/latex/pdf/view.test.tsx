@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest"
-import { page } from "vitest/browser"
+import { page, userEvent } from "vitest/browser"
 import { createState } from "#renderer/kit/state.ts"
 import { bytesOf, chinesePdf } from "#renderer/test/files/make.ts"
 import { mount } from "#renderer/test/platform.tsx"
@@ -136,4 +136,16 @@ test("a box is marked only in its own PDF, and a double click there gives its po
   const point = { page: 30, x: expect.closeTo(112, -1), y: expect.closeTo(106, -1.3) }
   expect(onReverseSearch).toHaveBeenCalledExactlyOnceWith(point, props.job)
   expect(getSelection()?.toString()).toBe("")
+})
+
+test("Enter leads to the source of the text that is read, also where the rest of the page is empty", async () => {
+  const { container, onReverseSearch } = await showPdf(1)
+  const [word, sheet] = [page.getByText("中文").element(), pageElement(1)!].map((one) => one.getBoundingClientRect())
+  container.querySelector<HTMLElement>('[data-slot="pdf-scroller"]')!.focus()
+  await userEvent.keyboard("{Enter}")
+  const y = ((word!.bottom - sheet!.top) / sheet!.width) * 595
+  expect(onReverseSearch).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ page: 1, y: expect.closeTo(y, -1) }),
+    "j1"
+  )
 })

@@ -84,10 +84,14 @@ export function createPdfColumn(input: {
     return { page, x: x / scaleOf(page), y: y / scaleOf(page) }
   }
 
-  /** What `showPoint` would have put where it is now. */
+  /** What `showPoint` would have put where it is now; on an empty part of a page, the end of the text above it. */
   function pointInView() {
     const { left, top, width, height } = scroller.getBoundingClientRect()
-    return pointAt({ clientX: left + width / 2, clientY: top + height / 3 + HALF_LINE })
+    const middle = { clientX: left + width / 2, clientY: top + height / 3 + HALF_LINE }
+    const texts = pictureOf(pointAt(middle)?.page ?? 0)?.element?.querySelectorAll('[data-slot="text"] span') ?? []
+    const above = Array.from(texts, (text) => text.getBoundingClientRect()).filter((box) => box.top <= middle.clientY)
+    const end = above.length > 0 ? Math.max(...above.map(({ bottom }) => bottom)) : Infinity
+    return pointAt({ ...middle, clientY: Math.min(middle.clientY, end) })
   }
 
   /** What lies under the pointer is still there after `resize` has changed the width of the pages. */

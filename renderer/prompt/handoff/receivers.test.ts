@@ -17,6 +17,7 @@ function composer({ hidden = false, ...overrides }: Partial<HandoffComposer> & {
     editor,
     send,
     session: () => "ses_1",
+    reveal() {},
     beforeSubmit: () => true
   }
   onTestFinished(registerHandoffs({ ...defaults, ...overrides }))

@@ -11,6 +11,8 @@ export interface HandoffComposer {
   prompt: Pick<PromptSession, "ready" | "current" | "mode" | "set">
   editor: () => EditorHandle | undefined
   session: () => string | undefined
+  /** A document may have the conversation's room. She is to see what becomes of her request. */
+  reveal: () => void
   /** False refuses. */
   beforeSubmit: () => boolean | Promise<boolean>
   /** Sends these parts and leaves the editor as it is. Answers whether they went. */
@@ -31,6 +33,7 @@ export function registerHandoffs(composer: HandoffComposer) {
 
   function insert(append: (prompt: Prompt) => Prompt) {
     if (!isAvailable()) return false
+    composer.reveal()
     const prompt = append(composer.prompt.current())
     composer.prompt.set(prompt, promptLength(prompt))
     queueMicrotask(() => isAvailable() && focusEditor(composer.editor(), promptLength(prompt)))
@@ -46,6 +49,7 @@ export function registerHandoffs(composer: HandoffComposer) {
     const isWanted = () => isAvailable() && request.sessionID === composer.session() && (request.isCurrent?.() ?? true)
     if (sending.has(kind) || !isWanted()) return undefined
     const send = async () => (await composer.beforeSubmit()) && isWanted() && composer.send(parts())
+    composer.reveal()
     sending.add(kind)
     return send()
       .catch((error: unknown) => {

@@ -8,6 +8,7 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
 import { legacySessionHref } from "#renderer/state/route/address.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -61,7 +62,7 @@ interface PromptSubmitInput extends ComposerOptions {
 export function createPromptSubmit(input: PromptSubmitInput) {
   const [params, draftID, navigate, tabs] = [useParams<{ id?: string }>(), useDraftID(), useNavigate(), useTabs()]
   const [sdk, server, local, platform, { t }] = [useSDK(), useSendingServer(), useLocal(), usePlatform(), useLanguage()]
-  const choices = useChoices(() => input.model?.() ?? local.model)
+  const [workbench, choices] = [useShellSidebar(), useChoices(() => input.model?.() ?? local.model)]
   const [departing, setDeparting] = createSignal<{ from: PromptSession; text: string }>()
   let isMounted = true
   onCleanup(() => (isMounted = false))
@@ -222,6 +223,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
       prompt: input.prompt,
       editor: input.editor,
       session: () => params.id,
+      reveal: () => workbench?.reveal(),
       beforeSubmit: () => input.beforeWordSubmit?.() ?? true,
       async send(prompt) {
         const state = input.prompt.capture()

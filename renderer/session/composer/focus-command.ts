@@ -1,11 +1,23 @@
-import type { Translator } from "#renderer/kit/language/texts.ts"
 import type { CommandOption } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
 /** The way back to the editor from anywhere on a draft's or a session's page. */
-export const focusInputCommand = (t: Translator["t"], onSelect: () => void): CommandOption => ({
-  id: "input.focus",
-  title: t("command.input.focus"),
-  category: t("command.category.view"),
-  keybind: "ctrl+l",
-  onSelect
-})
+export function createFocusInputCommand(focus: () => void) {
+  const [workbench, { t }] = [useShellSidebar(), useLanguage()]
+
+  function onSelect() {
+    // A document may have the conversation's room.
+    workbench?.showConversation()
+    workbench?.reveal()
+    focus()
+  }
+
+  return (): CommandOption => ({
+    id: "input.focus",
+    title: t("command.input.focus"),
+    category: t("command.category.view"),
+    keybind: "ctrl+l",
+    onSelect
+  })
+}

@@ -1,12 +1,12 @@
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { focusInputCommand } from "../composer/focus-command.ts"
+import { createFocusInputCommand } from "../composer/focus-command.ts"
 import type { PromptProjectController } from "./project/controller.ts"
 
 export function useNewSessionCommands(input: { restoreFocus: () => void; project: PromptProjectController }) {
-  const { t } = useLanguage()
+  const [focusInput, { t }] = [createFocusInputCommand(input.restoreFocus), useLanguage()]
   useCommand().register("new-session", () => [
-    focusInputCommand(t, input.restoreFocus),
+    focusInput(),
     {
       id: "project.select",
       title: t("session.new.project.search"),

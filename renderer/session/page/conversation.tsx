@@ -15,7 +15,7 @@ import { createTimelineModel } from "#renderer/timeline/model/model.ts"
 import { createSessionTimelineScroll } from "#renderer/timeline/scroll/controller.ts"
 import { createSessionPageActions } from "../actions/actions.ts"
 import { useSessionCommands } from "../actions/commands.ts"
-import { focusInputCommand } from "../composer/focus-command.ts"
+import { createFocusInputCommand } from "../composer/focus-command.ts"
 import { createSessionPageComposer } from "../composer/page-composer.tsx"
 import { ConversationToolsSlot } from "../documents/tools-slot.tsx"
 import type { SidePanel } from "../slots.ts"
@@ -58,8 +58,9 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
     composer.focusPrompt()
   }
 
+  const focusInput = createFocusInputCommand(returnToPrompt)
   useCommand().register("session-navigation", () => [
-    focusInputCommand(t, returnToPrompt),
+    focusInput(),
     ...MESSAGE_STEPS.map(({ id, keybind, offset }) => ({
       id,
       keybind,

@@ -57,6 +57,12 @@ export async function writeThesisByKeyboard(desk: Desk) {
   await canvas.getByText("编译失败").waitFor(slow)
   await scriptRepair(desk)
   await keys.press("Escape")
+  // In a small window the text needs the conversation's room. What she sends to the assistant brings it back.
+  const conversation = page.getByRole("button", { name: "对话栏", exact: true })
+  await enter(conversation, "Shift+Tab")
+  await keys.press("Control+l")
+  await desk.editor.and(page.locator(":focus")).waitFor()
+  await enter(conversation)
   await enter(button("让助手修复"))
   await desk.editor.and(page.locator(":focus")).waitFor()
   await enter(canvas.getByRole("button", { name: "3 条修改建议" }))

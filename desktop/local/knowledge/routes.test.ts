@@ -74,6 +74,7 @@ test("a paper in Chinese is found by words of one and two characters, also acros
       items: [{ title: "绿地研究", identifier: paper?.id, collection_id: BASE, page: 2 }]
     })
   expect((await passages("语料库")).items).toMatchObject([{ title: "notes" }])
+  expect((await passages("绿地")).items).toMatchObject([{ page: 1, content: expect.stringContaining("绿地能减轻它") }])
   expect((await documents("绿地")).items).toMatchObject([
     { highlight: { title: "<em>绿地</em>研究", content: [expect.stringContaining("<em>绿地</em>能减轻它")] } }
   ])

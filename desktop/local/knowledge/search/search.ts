@@ -46,10 +46,15 @@ export function createSearch(database: Database) {
   })
 
   return {
+    /** A word in the title makes every passage of the document a hit: of those that lack the words, one shows at most. */
     passages(query: string, scope: Scope, limit: number) {
       const wanted = wantedIn(query)
       const passages = database.all<FoundPassage & Total>(
-        `WITH ${HITS}, best AS (SELECT *, count(*) OVER () AS total FROM hit ORDER BY rank, id LIMIT :limit)
+        `WITH ${HITS}, best AS (
+           SELECT *, count(*) OVER () AS total FROM hit
+           WHERE text_rank < 0 OR id IN (SELECT min(id) FROM hit GROUP BY document HAVING min(text_rank) = 0)
+           ORDER BY rank, id LIMIT :limit
+         )
          SELECT ${SHOWN}, page, start
          FROM best JOIN knowledge_passage USING (id) JOIN knowledge_document document ON sequence = best.document
          ORDER BY rank, best.id`,

@@ -55,6 +55,7 @@ beforeEach(() =>
                 </Portal>
               </Show>
               <button onClick={({ currentTarget }) => currentTarget.blur()}>放开</button>
+              <p contentEditable role="textbox" aria-label="正文" onKeyDown={(event) => event.currentTarget.blur()} />
               <button onClick={() => setOpen(false)}>离开</button>
             </div>
           </Show>
@@ -83,10 +84,12 @@ test.each([
 
 test.each([
   ["放开", () => userEvent.keyboard("{Enter}")],
+  ["正文", () => userEvent.keyboard("{Escape}")],
   ["离开", () => userEvent.keyboard("{Enter}")],
   ["删除二", () => button("删除二").click()]
 ])("after “%s” nothing takes the focus by itself", async (name, press) => {
-  button(name).element().focus()
+  const control = button(name).or(page.getByRole("textbox", { name })).element() as HTMLElement
+  control.focus()
   await press()
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(document.activeElement).toBe(document.body)

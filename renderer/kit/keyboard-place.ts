@@ -2,7 +2,8 @@
 // it. Unless a better place is chosen, it then goes back to the control, or to what stands in its place.
 
 const CONTROL =
-  ':is(a[href], button, input, textarea, select, [tabindex], [contenteditable="true"]):not(:disabled, [tabindex^="-"])'
+  ":is(a[href], button, input, textarea, select, [tabindex], [contenteditable]:not([contenteditable=false]))" +
+  ":not(:disabled, [tabindex^='-'])"
 /** After a whole page has gone, the next one says where she goes on. */
 const PAGE = 'main, [role="tabpanel"]'
 /** For whoever knows the better place. */

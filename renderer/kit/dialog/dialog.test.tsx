@@ -299,13 +299,16 @@ describe("a controlled dialog", () => {
     const [removable, setRemovable] = createSignal(true)
     await mount(() => (
       <>
-        <Show when={picked()} keyed>
-          {(_) => (
-            <a href='#文档"1' onClick={(event) => (event.preventDefault(), setOpen(true))}>
-              文档
-            </a>
-          )}
-        </Show>
+        <a href='#文档"1'>标签页</a>
+        <nav>
+          <Show when={picked()} keyed>
+            {(_) => (
+              <a href='#文档"1' onClick={(event) => (event.preventDefault(), setOpen(true))}>
+                文档
+              </a>
+            )}
+          </Show>
+        </nav>
         <ControlledDialogV2 title="导出" open={open()} onOpenChange={setOpen}>
           <SelectV2 aria-label="语言" options={["中文", "English"]} current={picked()} onSelect={setPicked} />
           <Show when={removable()}>
@@ -319,7 +322,8 @@ describe("a controlled dialog", () => {
         </ControlledDialogV2>
       </>
     ))
-    await page.getByRole("link").click()
+    const link = page.getByRole("link", { name: "文档" })
+    await link.click()
     const language = page.getByRole("button", { name: /^语言/ })
     await language.click()
     await page.getByText("English").click()
@@ -329,7 +333,7 @@ describe("a controlled dialog", () => {
     await expect.element(page.getByRole("dialog")).toHaveFocus()
     await page.getByRole("tab").click()
     await userEvent.keyboard("{Escape}")
-    await expect.element(page.getByRole("link")).toHaveFocus()
+    await expect.element(link).toHaveFocus()
   })
 
   test("a row that is removed by keyboard leaves the focus to the next one", async () => {

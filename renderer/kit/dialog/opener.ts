@@ -11,11 +11,14 @@ export function rememberOpener(): () => void {
   const selected = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined
   const href = opener?.matches("a[href]") ? opener.getAttribute("href") : undefined
   const tree = opener?.closest('[role="tree"]')
+  const list = opener?.closest("nav")
   return () => {
+    // The window's tabs have links to the same places.
+    const links = list?.isConnected ? list.querySelectorAll<HTMLElement>("a[href]") : document.links
     // A list may have drawn its rows anew meanwhile, or lost the row that the dialog was about.
     const target = opener?.isConnected
       ? opener
-      : ([...document.links].find((link) => link.getAttribute("href") === href) ??
+      : ([...links].find((link) => link.getAttribute("href") === href) ??
         tree?.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]'))
     if (!target || target.closest("[inert]")) return
     target.focus({ preventScroll: true })

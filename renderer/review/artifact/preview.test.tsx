@@ -105,6 +105,24 @@ describe("what is made of a file", () => {
     expect((await frameOf("a.docx", document)).texts("p")).toEqual(["图3室外", "张三"])
   })
 
+  test("a Word document shows a supervisor's comments below the paragraphs that they are about", async () => {
+    const types = "http://schemas.openxmlformats.org/officeDocument/2006/relationships"
+    const related = (type: string, target: string) =>
+      `<Relationships><Relationship Id="a" Type="${types}/${type}" Target="${target}"/></Relationships>`
+    const commented = (text: string, ...ids: number[]) =>
+      `<w:p><w:r><w:t>${text}</w:t></w:r>${ids.map((id) => `<w:r><w:commentReference w:id="${id}"/></w:r>`).join("")}</w:p>`
+    const comment = (id: number, text: string) =>
+      `<w:comment w:id="${id}" w:author="王老师"><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:comment>`
+    const document = await zip({
+      "_rels/.rels": related("officeDocument", "word/document.xml"),
+      "word/_rels/document.xml.rels": related("comments", "comments.xml"),
+      "word/document.xml": `<w:document xmlns:w="w"><w:body>${commented("结果", 7, 3)}${commented("讨论")}</w:body></w:document>`,
+      "word/comments.xml": `<w:comments xmlns:w="w">${comment(3, "补文献")}${comment(7, "哪一年？")}</w:comments>`
+    })
+    const { texts } = await frameOf("批注.docx", document)
+    expect(texts("article > *")).toEqual(["结果12", "1王老师哪一年？", "2王老师补文献", "讨论"])
+  })
+
   test("a slide shows the picture that PowerPoint keeps of a text with a formula", async () => {
     const parts = await unpackOfficeFile(await fetchBytes(pptx), MIB)
     async function insert(part: string, before: string, xml: string) {

@@ -8,7 +8,13 @@ const A4_WIDTH_PT = 595
 const PIXELS_PER_POINT = 4 / 3
 
 // An alternative chunk is a web page inside the document.
-const options = { inWrapper: false, useBase64URL: true, renderAltChunks: false, ignoreLastRenderedPageBreak: false }
+const options = {
+  inWrapper: false,
+  useBase64URL: true,
+  renderAltChunks: false,
+  renderComments: true,
+  ignoreLastRenderedPageBreak: false
+}
 
 export async function renderWord(bytes: Uint8Array<ArrayBuffer>) {
   const parts = await unpackOfficeFile(bytes, MAX_XML_BYTES)
@@ -16,6 +22,7 @@ export async function renderWord(bytes: Uint8Array<ArrayBuffer>) {
   // In a document without a window nothing loads or runs.
   const { body } = document.implementation.createHTMLDocument()
   body.append(...(await renderDocument(await parseAsync(file, options), options)))
+  showComments(body)
   for (const drawing of body.querySelectorAll("p div")) keepInParagraph(drawing)
   const widthPt = Number.parseFloat(body.querySelector("section")?.style.width ?? "") || A4_WIDTH_PT
   // Bullets are private characters of fonts that only Windows has.
@@ -31,6 +38,25 @@ const withWholeText = (xml: string) =>
   })
     // Around the numbers of figures, what was moved while changes were tracked, and what was filled into a form.
     .replace(/<\/?w:(fldSimple|moveTo|customXml|sdt|sdtContent)\b[^<>]*>/g, "")
+
+/** Below their paragraphs, with the number that stands in the text. The library would show them only to a pointer. */
+function showComments(body: Element) {
+  // It also marks their places in this page's registry, which would hold the whole document.
+  CSS.highlights.delete("docx-comments")
+  const marks = [...body.querySelectorAll(".docx-comment-ref")]
+  // The last one first, as each is put right below the paragraph.
+  for (const [index, mark] of [...marks.entries()].reverse()) {
+    const comment = mark.nextElementSibling!
+    const author = comment.firstElementChild!
+    mark.className = "comment-number"
+    mark.textContent = String(index + 1)
+    comment.className = "comment"
+    comment.querySelector(".docx-comment-date")?.remove()
+    author.className = "comment-author"
+    author.prepend(mark.cloneNode(true))
+    mark.closest("p")?.after(comment)
+  }
+}
 
 /** When the markup is read again, a `div` would end the paragraph that aligns it. */
 function keepInParagraph(drawing: Element) {

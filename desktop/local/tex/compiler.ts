@@ -103,7 +103,11 @@ export function openCompiler(
     const place = { root: join(jobFolders, id), home: join(buildFolders, projectID, "home"), directory: "." }
     await mkdir(place.home, { recursive: true })
     const programs = programsIn(await requireInstallation(engine, signal), place, signal)
-    return { jobFolder: place.root, origin: { root, directory: posix.dirname(mainFile) }, programs }
+    const textOf = (path: string) => {
+      const file = latex.files.list(projectID).find((own) => own.path === path)
+      return file?.kind === "text" ? latex.files.text(file) : ""
+    }
+    return { jobFolder: place.root, origin: { root, directory: posix.dirname(mainFile) }, programs, textOf }
   }
 
   return {

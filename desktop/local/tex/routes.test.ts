@@ -47,6 +47,42 @@ texTest("compiles a Chinese paper, and finds the way from a line to the PDF and 
   expect(await project.operate([["locate_latex_pdf", locate]])).toMatchObject({ ok: true, pdf_page: 2 })
 })
 
+texTest("finds the way from each row of a displayed formula to its place in the PDF and back", async () => {
+  // Neither the matrix nor the comment makes a row.
+  const body = String.raw`Text
+\begin{align}
+  a&=\begin{pmatrix}1\\2\end{pmatrix}
+   +b\\[2mm] % \\
+  c&=d\notag\\
+  e&=f
+\end{align}
+\begin{gather*}
+  a=b\\
+  c=d
+\end{gather*}
+\begin{alignat}{2}
+  a&=b\\
+  &=c
+\end{alignat}`
+  const text = article(body, "\n\\usepackage{amsmath}")
+  const project = await texProject(await openLocal(), { "main.tex": text })
+  const job = await project.compile()
+  const ask = async (action: string, point: object) =>
+    (await project.call("POST", `/compile/${job.id}/${action}`, point)).body
+  const boxOf = async (line: number) => Box.parse(await ask("synctex/view", { file: "main.tex", line }))
+
+  const rows = text.split("\n").flatMap((line, index) => (/^  \S/.test(line) ? [index + 1] : []))
+  const boxes = await Promise.all(rows.map(boxOf))
+  const heights = boxes.map(({ y }) => y)
+  expect(heights).toEqual([...new Set(heights)].sort((a, b) => a - b))
+  for (const [index, { page, x, y, height }] of boxes.entries())
+    expect(await ask("synctex", { page, x: x + 170, y: y - height / 2 })).toEqual({
+      file: "main.tex",
+      line: rows[index]
+    })
+  expect(await boxOf(rows[0]! + 1)).toEqual(boxes[0])
+})
+
 texTest("tells each error at its line, and keeps the last PDF through any number of failures", async () => {
   const local = await openLocal()
   const project = await texProject(local, {

@@ -8,6 +8,7 @@ import { promisify } from "node:util"
 import { createGunzip, createGzip, gunzip } from "node:zlib"
 import type { PdfBox, PdfPoint, SourcePoint } from "#common/latex/records.ts"
 import { MEBIBYTE } from "../http/body.ts"
+import { type Display, displayAt } from "./display.ts"
 import { ARTIFACTS } from "./jobs.ts"
 import { type Origin, projectPath } from "./paths.ts"
 import type { Programs } from "./system/programs.ts"
@@ -17,6 +18,8 @@ export interface Lookup {
   origin: Origin
   /** In the job's folder. */
   programs: Programs
+  /** Of one of the project's files as it is now. */
+  textOf(file: string): string
 }
 
 const MAX_RECORDS_BYTES = 256 * MEBIBYTE
@@ -40,19 +43,12 @@ async function* withoutRules(chunks: AsyncIterable<Buffer>) {
 }
 
 export async function placeOfLine(lookup: Lookup, { file, line }: SourcePoint): Promise<PdfBox | null> {
-  // Given a mere path, the program also takes a file of that name in another folder.
   const path = projectPath(file, { ...lookup.origin, directory: "." })
-  const records = path && existsSync(recordsOf(lookup)) && (await unpack(await readFile(recordsOf(lookup))))
-  const input = records && inputsIn(records).find(({ name }) => projectPath(name, lookup.origin) === path)
-  if (!input) return null
-  const answers = await ask(lookup, ["view", "-i", `${line}:0:${input.name}`, "-o", ARTIFACTS.pdf])
-  const boxes = answers.map((field) => {
-    const number = (name: string) => Number(field(name))
-    return { page: number("Page"), x: number("h"), y: number("v"), width: number("W"), height: number("H") }
-  })
-  const completed = pagesCompletedAt(`${input.tag},${line}`, records)
-  const box = boxes.find(({ page }) => !completed.includes(page)) ?? boxes[0]
-  return box && Object.values(box).every(Number.isFinite) ? box : null
+  if (!path) return null
+  const display = displayAt(lookup.textOf(path), line)
+  const boxes = await boxesOfLine(lookup, { file: path, line: display?.endLine ?? line })
+  const row = display?.rows.findLastIndex((first) => first <= line) ?? -1
+  return rowsOf(display, boxes)[Math.max(row, 0)] ?? boxes[0] ?? null
 }
 
 export async function lineOfPlace(lookup: Lookup, { page, x, y }: PdfPoint): Promise<SourcePoint | null> {
@@ -60,7 +56,39 @@ export async function lineOfPlace(lookup: Lookup, { page, x, y }: PdfPoint): Pro
   const [field] = await ask(lookup, ["edit", "-o", `${page}:${x.toFixed(3)}:${y.toFixed(3)}:${ARTIFACTS.pdf}`])
   const [input, line] = [field?.("Input"), Number(field?.("Line"))]
   const file = input && projectPath(input, lookup.origin)
-  return file && line >= 1 ? { file, line } : null
+  if (!file || !(line >= 1)) return null
+
+  const display = displayAt(lookup.textOf(file), line)
+  if (line !== display?.endLine) return { file, line }
+  const rows = rowsOf(display, await boxesOfLine(lookup, { file, line }))
+  const row = rows.findIndex((box) => box.page === page && y <= box.y)
+  return { file, line: display.rows[row] ?? line }
+}
+
+/** The best one first. `file` is the project's path. */
+async function boxesOfLine(lookup: Lookup, { file, line }: SourcePoint): Promise<PdfBox[]> {
+  const records = existsSync(recordsOf(lookup)) && (await unpack(await readFile(recordsOf(lookup))))
+  // Given a mere path, the program also takes a file of that name in another folder.
+  const input = records && inputsIn(records).find(({ name }) => projectPath(name, lookup.origin) === file)
+  if (!input) return []
+  const answers = await ask(lookup, ["view", "-i", `${line}:0:${input.name}`, "-o", ARTIFACTS.pdf])
+  const boxes = answers
+    .map((field) => {
+      const number = (name: string) => Number(field(name))
+      return { page: number("Page"), x: number("h"), y: number("v"), width: number("W"), height: number("H") }
+    })
+    .filter((box) => Object.values(box).every(Number.isFinite))
+  const completed = pagesCompletedAt(`${input.tag},${line}`, records)
+  const own = boxes.filter(({ page }) => !completed.includes(page))
+  return own.length ? own : boxes
+}
+
+/** Each row of a display is a box as wide as the text. None are told when the source has changed since. */
+function rowsOf(display: Display | undefined, boxes: PdfBox[]) {
+  const width = Math.max(...boxes.map((box) => box.width))
+  const wide = boxes.filter((box) => box.width === width)
+  const rows = [...new Map(wide.map((box) => [`${box.page} ${box.y}`, box])).values()]
+  return rows.length === display?.rows.length ? rows.sort((a, b) => a.page - b.page || a.y - b.y) : []
 }
 
 const recordsOf = ({ jobFolder }: Lookup) => join(jobFolder, ARTIFACTS.synctex)

@@ -207,6 +207,25 @@ test("no line begins with the punctuation behind a formula or a source", async (
   expect([marks.length, ...first]).toEqual([2])
 })
 
+test("a copied formula is its source, whether all or a piece of it was selected", async () => {
+  const view = await show("其中 $\\beta$ 是系数：\n\n$$\\frac{a}{b}$$\n\n| 量 |\n| - |\n| $x_1$ |\n", {
+    streaming: false
+  })
+  await expect.poll(() => view.all(".katex")).toHaveLength(3)
+  const drawn = view.markup()
+  const pasted = vi.fn()
+  document.addEventListener("paste", ({ clipboardData }) => pasted(clipboardData?.getData("text/plain")), {
+    once: true
+  })
+
+  const [fraction] = view.all(".katex-display .mfrac")
+  getSelection()!.setBaseAndExtent(view.all("p")[0]!, 0, fraction!, 1)
+  await userEvent.copy()
+  await userEvent.paste()
+  expect(pasted).toHaveBeenCalledWith("其中 $\\beta$ 是系数：\n\n$$\\frac{a}{b}$$")
+  await expect.poll(view.markup).toBe(drawn)
+})
+
 test("new words stand plain in their paragraph while the conversion is late", async () => {
   const view = await show("**甲**")
   await expect.poll(() => view.texts("strong")).toEqual(["甲"])

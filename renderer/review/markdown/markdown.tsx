@@ -17,6 +17,7 @@ import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { markdownClient } from "./client/client.ts"
 import type { RenderedBlock } from "./render/block.ts"
 import { createMarkdownRenderQueue } from "./render/stream.ts"
+import { copyFormulasAsSource } from "./screen/copied-formulas.ts"
 import { createScreen } from "./screen/screen.ts"
 import { HostContent } from "./widget/host.tsx"
 import { FileOpener, useLinkOpener } from "./widget/links.ts"
@@ -35,6 +36,9 @@ interface MarkdownProps extends Omit<ComponentProps<"div">, "children" | "ref"> 
 
 // The worker starts while the model still thinks, or the first words of the first answer would wait for it.
 markdownClient.parseMarkdown("").catch((error: unknown) => console.warn("Could not prepare the markdown worker", error))
+
+// A selection can reach over several answers.
+document.addEventListener("copy", copyFormulasAsSource)
 
 /** Takes its colour from its parent, and its type from `--markdown-font`. */
 export function Markdown(props: MarkdownProps) {

@@ -144,6 +144,7 @@ test("the palette leads to a conversation of another project, a fork of it, a ne
   await choose("fork", "从消息创建分支")
   await page.getByRole("dialog").getByRole("button", { name: "第二问" }).click()
   await editor.getByText("第二问").waitFor()
+  await page.locator("[contenteditable]:focus").getByText("第二问").waitFor()
   await main.getByText("答第一问").waitFor()
   await main.getByRole("img", { name: "图 2.png" }).waitFor()
   expect(await main.getByText("答第二问").count()).toBe(0)

@@ -50,7 +50,8 @@ export function DialogFork(props: ForkProps) {
       const session = normalizeSessionInfo(await sdk().api.session.fork({ sessionID: props.sessionID, messageID }))
       if (!isOpen) return
       sync().session.remember(session)
-      dialog.close()
+      // At once: a dialog that is still closing would keep the focus from the new session's editor.
+      dialog.clear()
       props.onForked(session, parts)
     } catch (error) {
       report(error)

@@ -7,6 +7,7 @@ import { Avatar } from "./avatar.tsx"
 import { createDelayedPending } from "./loader.tsx"
 import { ProgressCircle } from "./progress-circle.tsx"
 import { AnimatedNumber } from "./text/animated-number.tsx"
+import { NumberedName } from "./text/numbered.tsx"
 import { TextReveal } from "./text/reveal.tsx"
 import { TextShimmer } from "./text/shimmer.tsx"
 
@@ -80,6 +81,17 @@ test("revealed text is appended while it grows, swapped otherwise, and keeps its
   expect([leaving(), line.textContent]).toEqual(["核对参考文献", "编译"])
   await expect.poll(leaving).toBeUndefined()
   expect(line.offsetWidth).toBe(78)
+})
+
+test("a name that is too long keeps its number in view", () => {
+  const row = show(() => (
+    <div data-component="" style={{ width: "120px", overflow: "hidden" }}>
+      <NumberedName name="城市湿地里的苍鹭怎样觅食 (2)" />
+    </div>
+  ))
+  const number = [...row.querySelectorAll("span")].at(-1)!
+  expect([row.textContent, number.textContent]).toEqual(["城市湿地里的苍鹭怎样觅食 (2)", " (2)"])
+  expect(number.getBoundingClientRect().right).toBeLessThanOrEqual(row.getBoundingClientRect().right)
 })
 
 test("a spring arrives without overshooting, rests, and jumps for a new key", () => {

@@ -3,6 +3,7 @@
 import { Match, type ParentProps, Show, Switch } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { NumberedName } from "#renderer/kit/display/text/numbered.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { flag } from "#renderer/kit/part.ts"
@@ -91,7 +92,9 @@ function SidebarSessionLink(props: RowProps<"session">) {
         onClick={follow}
         onAuxClick={follow}
       >
-        <span data-slot="title">{title()}</span>
+        <span data-slot="title">
+          <NumberedName name={title()} />
+        </span>
         <Switch>
           <Match when={props.controller.activity.working(props.row.key)}>
             <Status kind="generating">

@@ -4,6 +4,7 @@ import { useLocation } from "@solidjs/router"
 import { Match, type ParentProps, Show, Switch } from "solid-js"
 import type { Session } from "#common/session.ts"
 import { Spinner } from "#renderer/kit/display/spinner.tsx"
+import { NumberedName } from "#renderer/kit/display/text/numbered.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
@@ -66,7 +67,9 @@ export function SessionRow(props: SessionRowProps) {
           <Status kind="unseen" tint={props.tint()} />
         </Match>
       </Switch>
-      <span data-slot="title">{title()}</span>
+      <span data-slot="title">
+        <NumberedName name={title()} />
+      </span>
     </a>
   )
 }

@@ -64,6 +64,23 @@ test("a window that opens in the middle of an answer only ever shows a beginning
   }
 })
 
+test("a conversation is called compacted once its summary is there, and not when there is none", async () => {
+  const desk = await sharedDesk()
+  desk.model.say("一只苍鹭")
+  await desk.send("有几只？")
+  await said(desk, "一只苍鹭").waitFor()
+  const rest = Promise.withResolvers<void>()
+  desk.model.say({ status: 400 }, ["摘要", { wait: rest.promise }])
+  await desk.send("/compact")
+  await said(desk, "压缩此前的对话").waitFor()
+  await said(desk, "scripted 400").waitFor()
+  await desk.send("/compact")
+  await expect.poll(() => said(desk, "压缩此前的对话").count()).toBe(2)
+  expect(await said(desk, "此前的对话已压缩").count()).toBe(0)
+  rest.resolve()
+  await said(desk, "此前的对话已压缩").waitFor()
+})
+
 test("a draft's tab keeps its place and its text through a reload, and through closing and reopening", async () => {
   const desk = await sharedDesk()
   const { app, page, editor } = desk

@@ -50,7 +50,10 @@ const views: { [Kind in RowKind]: Component<RowProps<Kind>> | undefined } = {
   ),
   TurnDivider(props) {
     const { t } = useLanguage()
-    return <>{t(props.row.label === "compaction" ? "ui.sessionTurn.compacted" : "ui.message.interrupted")}</>
+    // The line is there from the beginning, and stays when no summary comes of it.
+    const isSummed = () => props.turn.answers.some(({ summary, time, error }) => summary && time.completed && !error)
+    const text = () => (isSummed() ? "ui.sessionTurn.compacted" : "ui.sessionTurn.compaction")
+    return <>{t(props.row.label === "compaction" ? text() : "ui.message.interrupted")}</>
   },
   AssistantPart: AssistantPartRow,
   Thinking(props) {

@@ -1,6 +1,7 @@
 const texts = {
   "ui.sessionTurn.status.thinking": "Thinking",
   "ui.sessionTurn.status.thinkingWithTopic": "Thinking: {{topic}}",
+  "ui.sessionTurn.compaction": "Summarising earlier messages",
   "ui.sessionTurn.compacted": "Earlier messages were summarised",
   "ui.sessionTurn.diffs.changed.one": "{{count}} file changed",
   "ui.sessionTurn.diffs.changed.other": "{{count}} files changed",

@@ -4,6 +4,7 @@ import type en from "./en.ts"
 export default {
   "ui.sessionTurn.status.thinking": "正在思考",
   "ui.sessionTurn.status.thinkingWithTopic": "正在思考：{{topic}}",
+  "ui.sessionTurn.compaction": "压缩此前的对话",
   "ui.sessionTurn.compacted": "此前的对话已压缩",
   "ui.sessionTurn.diffs.changed.other": "改动了 {{count}} 个文件",
   "ui.sessionTurn.diffs.showAll": "显示全部",

@@ -4,6 +4,7 @@ import type en from "./en.ts"
 export default {
   "ui.sessionTurn.status.thinking": "正在思考",
   "ui.sessionTurn.status.thinkingWithTopic": "正在思考：{{topic}}",
+  "ui.sessionTurn.compaction": "壓縮先前的對話",
   "ui.sessionTurn.compacted": "先前的對話已壓縮",
   "ui.sessionTurn.diffs.changed.other": "變更了 {{count}} 個檔案",
   "ui.sessionTurn.diffs.showAll": "顯示全部",

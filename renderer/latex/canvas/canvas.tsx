@@ -6,7 +6,7 @@ import { ResizablePanelsV2 } from "#renderer/kit/panel/resize/panels.tsx"
 import { SidebarEdgeButton } from "#renderer/kit/panel/sidebar/edge.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createImmersiveAnchor } from "#renderer/prompt/editor/slots.ts"
-import { missingChapters } from "../compile/job.ts"
+import { missingChapters, missingCharacters } from "../compile/job.ts"
 import { LatexNotice } from "../notice.tsx"
 import { LatexReviewBar } from "../review/bar.tsx"
 import { LatexSidebar } from "../sidebar/sidebar.tsx"
@@ -39,12 +39,14 @@ export function LatexCanvasContent(props: CanvasProps) {
     () => state.projectID,
     () => props.active && state.project !== undefined
   )
-  /** Kept through the next compile, or the text would jump up and down while she writes. */
-  const missingFiles = createMemo<string>((last) => {
+  /** Of the PDF. Kept through the next compile, or the text would jump up and down while she writes. */
+  const pdfLog = createMemo<string>((last) => {
     const { id, lastID, status, log, logState } = controller.compilation.job()
     if (logState !== "ready") return id || lastID ? last : ""
-    return status === "success" ? new Intl.ListFormat(intl()).format(missingChapters(log)) : ""
+    return status === "success" ? log : ""
   }, "")
+  const missingFiles = createMemo(() => new Intl.ListFormat(intl()).format(missingChapters(pdfLog())))
+  const missingText = createMemo(() => missingCharacters(pdfLog()))
   let expandButton: HTMLButtonElement | undefined
 
   /** By its own button, which goes away, or over the text, where the keyboard must not go on beneath it. */
@@ -125,6 +127,9 @@ export function LatexCanvasContent(props: CanvasProps) {
           </Show>
           <Show when={missingFiles()}>
             <LatexNotice tone="info">{t("quorvel.latex.missingFromPdf", { files: missingFiles() })}</LatexNotice>
+          </Show>
+          <Show when={missingText()}>
+            <LatexNotice tone="info">{t("quorvel.latex.missingFromFont", { characters: missingText() })}</LatexNotice>
           </Show>
           <div ref={anchor} data-slot="canvas-panes">
             <LatexViewSwitch

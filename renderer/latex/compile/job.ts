@@ -5,6 +5,8 @@ import type { SourcePoint } from "#common/latex/records.ts"
 
 /** The `id` of a job that is being saved for and submitted. */
 export const STARTING = "starting"
+/** With a font for another script, all of them are missing. */
+const MAX_CHARACTERS = 20
 
 export interface LatexCompileJob {
   /** Empty while no job is in flight. */
@@ -81,6 +83,13 @@ export function parseLatexCompileLog(value: unknown) {
 export const missingChapters = (log: string) => [
   ...new Set([...log.matchAll(/^No file (.+\.tex)\.\r?$/gm)].map(([, path = ""]) => path))
 ]
+
+/** The same goes for characters that the font does not have. "nullfont" is for what is not to be seen. */
+export function missingCharacters(log: string) {
+  const told = /^Missing character: There is no ([\p{L}\p{N}\p{P}\p{S}]) \(U\+\w+\) in font (?!nullfont)/gmu
+  const characters = [...new Set([...log.matchAll(told)].map(([, character]) => character))]
+  return characters.slice(0, MAX_CHARACTERS).join(" ") + (characters.length > MAX_CHARACTERS ? " …" : "")
+}
 
 export const isLineNumber = (line: unknown): line is number => Number.isSafeInteger(line) && Number(line) >= 1
 

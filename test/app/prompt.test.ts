@@ -37,8 +37,10 @@ test("a permission is asked in the editor's place, answered once, and what was t
   desk.model.say([{ wait: typed.promise }, touch("x")], "好了")
   await begin(desk, "建一个文件")
   await desk.editor.click()
-  await desk.app.type("abc")
+  await desk.app.type("ab")
   typed.resolve()
+  // She writes on while it comes.
+  await desk.page.keyboard.type(" c".repeat(10), { delay: 100 })
 
   await desk.page.getByRole("group", { name: "需要你的许可" }).getByText("touch x").waitFor()
   expect(await desk.editor.count()).toBe(0)
@@ -47,7 +49,7 @@ test("a permission is asked in the editor's place, answered once, and what was t
   expect(bodies(desk, /\/reply$/)).toEqual([{ reply: "once" }])
   expect(existsSync(join(desk.project, "x"))).toBe(true)
   await desk.app.type("d")
-  expect(await desk.editor.innerText()).toBe("abcd")
+  expect(await desk.editor.innerText()).toBe(`ab${" c".repeat(10)}d`)
 
   await desk.app.press("ControlOrMeta+Shift+A")
   await desk.page.getByText("已开启自动允许").waitFor()

@@ -1,7 +1,7 @@
 // What stands in the way of a session's prompt, and the agent's task list above it.
 
 import { useParams } from "@solidjs/router"
-import { createMemo, createSignal } from "solid-js"
+import { createMemo, createSignal, onCleanup } from "solid-js"
 import type { PermissionReply } from "#common/permission.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { usePermission } from "#renderer/state/permission/permission.ts"
@@ -9,8 +9,11 @@ import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { isEditorComposing } from "./handle.ts"
+import { activeEditor, editorOf, isEditorComposing } from "./handle.ts"
 import { createTodoDock, todoState } from "./todo-dock.ts"
+
+/** After so long without a letter, she has seen what takes the editor's place. */
+const WRITING_PAUSE_MS = 1000
 
 export type SessionComposerState = ReturnType<typeof createSessionComposerController>
 
@@ -24,11 +27,13 @@ export function createSessionComposerController() {
   ]
   const [responding, setResponding] = createSignal<string>()
 
+  const isWriting = createWriting()
+
   // A sub-agent's ask stops its parent too, so it shows here.
-  const questionRequest = afterComposition(() =>
+  const questionRequest = afterWriting(isWriting, () =>
     sessionTreeRequest(sync().session.tree(), sync().data.question, params.id)
   )
-  const permissionRequest = afterComposition(() => {
+  const permissionRequest = afterWriting(isWriting, () => {
     const { directory } = sdk()
     return sessionTreeRequest(
       sync().session.tree(),
@@ -71,8 +76,23 @@ export function createSessionComposerController() {
   return { questionRequest, permissionRequest, blocked, permissionResponding, decide, todos, ...dock }
 }
 
-/** An ask takes the editor's place, so it waits for the input method to finish. */
-function afterComposition<Request>(request: () => Request | undefined) {
-  const shown = createMemo(() => (isEditorComposing() ? undefined : request()))
+/** An ask takes the editor's place, and would swallow the next letters of a sentence that is being written. */
+function afterWriting<Request>(isWriting: () => boolean, request: () => Request | undefined) {
+  const shown = createMemo(() => (isWriting() ? undefined : request()))
   return shown
+}
+
+function createWriting() {
+  const [hasTyped, setTyped] = createSignal(false)
+  let pause: number | undefined
+  function follow({ target }: Event) {
+    if (!(target instanceof HTMLElement) || !editorOf(target)) return
+    setTyped(true)
+    clearTimeout(pause)
+    pause = window.setTimeout(() => setTyped(false), WRITING_PAUSE_MS)
+  }
+  document.addEventListener("input", follow)
+  onCleanup(() => (document.removeEventListener("input", follow), clearTimeout(pause)))
+  // What has just been sent leaves an empty editor.
+  return () => isEditorComposing() || (hasTyped() && Boolean(activeEditor()?.element.textContent))
 }

@@ -127,6 +127,14 @@ describe("layout", () => {
     await expect.element(message).toBeVisible()
     await button("退出沉浸").click()
     expect([widthOf(conversation), field("消息").element()]).toEqual([360, message])
+
+    // An editor too low for both gives way to the conversation.
+    shell.immersive.enter()
+    await page.viewport(1280, 420)
+    await expect.element(message).not.toBeVisible()
+    await button("展开对话").click()
+    await expect.element(message).toBeVisible()
+    await expect.element(region).not.toBeInTheDocument()
   })
 })
 

@@ -223,7 +223,10 @@ export function createPromptSubmit(input: PromptSubmitInput) {
       prompt: input.prompt,
       editor: input.editor,
       session: () => params.id,
-      reveal: () => workbench?.reveal(),
+      reveal() {
+        workbench?.reveal()
+        workbench?.immersive?.unfold()
+      },
       beforeSubmit: () => input.beforeWordSubmit?.() ?? true,
       async send(prompt) {
         const state = input.prompt.capture()

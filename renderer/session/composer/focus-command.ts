@@ -10,6 +10,7 @@ export function createFocusInputCommand(focus: () => void) {
     // A document may have the conversation's room.
     workbench?.showConversation()
     workbench?.reveal()
+    workbench?.immersive?.unfold()
     focus()
   }
 

@@ -19,14 +19,22 @@ export function ImmersiveDockHeader() {
   let bar!: HTMLDivElement
 
   // The pressed button gives way to its counterpart, which takes the focus.
-  function fold(collapsed: boolean) {
-    immersive.setCollapsed(collapsed)
-    queueMicrotask(() => bar.querySelector("button")?.focus())
+  const focusCounterpart = () => queueMicrotask(() => bar.querySelector("button")?.focus())
+
+  function fold() {
+    immersive.fold()
+    focusCounterpart()
+  }
+
+  function unfold() {
+    immersive.unfold()
+    if (immersive.enabled()) focusCounterpart()
+    else focusMessage()
   }
 
   function exit() {
     immersive.exit()
-    queueMicrotask(() => focusEditor(activeEditor()))
+    focusMessage()
   }
 
   return (
@@ -56,7 +64,7 @@ export function ImmersiveDockHeader() {
               label={t("quorvel.immersive.expand")}
               aria-expanded={false}
               aria-controls={CONVERSATION_ID}
-              onClick={() => fold(false)}
+              onClick={unfold}
             />
           }
         >
@@ -65,7 +73,7 @@ export function ImmersiveDockHeader() {
             label={t("quorvel.immersive.collapse")}
             aria-expanded={true}
             aria-controls={CONVERSATION_ID}
-            onClick={() => fold(true)}
+            onClick={fold}
           />
         </Show>
         <Show when={running() || immersive.working()}>
@@ -76,6 +84,8 @@ export function ImmersiveDockHeader() {
     </>
   )
 }
+
+const focusMessage = () => queueMicrotask(() => focusEditor(activeEditor()))
 
 const ImmersiveExitButton = (props: { label: string; onClick: () => void }) => (
   <ControlHint value={props.label} placement="top">

@@ -34,7 +34,11 @@ const CHROME_HEIGHT = 50
 const HIDDEN_WIDTH = 360
 const UNMEASURED = { left: 0, bottom: immersiveGap, width: 0, height: 0 }
 
-export function createImmersiveController({ state, setState }: ShellStore, workspace: WorkspaceTabStore) {
+export function createImmersiveController(
+  { state, setState }: ShellStore,
+  workspace: WorkspaceTabStore,
+  hidePanel: () => void
+) {
   const [root, setRoot] = createSignal<HTMLElement>()
   const [anchor, setAnchor] = createSignal<ImmersiveAnchor>()
   const [box, setBox] = createSignal(UNMEASURED)
@@ -65,6 +69,15 @@ export function createImmersiveController({ state, setState }: ShellStore, works
   }
 
   const exit = () => setState({ immersive: false, dockCollapsed: false })
+
+  /** Brings the conversation into view. An editor too low for both gives way to it. */
+  function unfold() {
+    if (!state.immersive) return
+    setState({ immersiveCollapsed: false })
+    if (layout().expanded || box().height === 0) return
+    hidePanel()
+    exit()
+  }
 
   function mustLeave() {
     if (!state.immersive) return false
@@ -142,7 +155,8 @@ export function createImmersiveController({ state, setState }: ShellStore, works
     style,
     working,
     setWorking: (isWorking: boolean) => void setWorking(isWorking),
-    setCollapsed: (immersiveCollapsed: boolean) => setState({ immersiveCollapsed }),
+    fold: () => setState({ immersiveCollapsed: true }),
+    unfold,
     setRoot: (element: HTMLElement | undefined) => void setRoot(element),
     register,
     resize: (wanted: number) =>

@@ -86,7 +86,7 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
     native,
     language,
     workspace,
-    immersive: createImmersiveController(store, workspace),
+    immersive: createImmersiveController(store, workspace, actions.hidePanel),
     knowledge: createKnowledgeScope(native?.resources, account),
     deletion: createLatexProjectDeletion({
       bridge: native,

@@ -145,6 +145,15 @@ test("a drag over the numbers and one over the text both select lines; only the 
   expect(onLineNumberSelectionEnd).toHaveBeenCalledOnce()
 })
 
+test("by keyboard, a paragraph higher than the view is reached at its beginning", async () => {
+  const file = { name: "笔记.txt", contents: lines(40, { 5: "长句。".repeat(900) }) }
+  const { all, scroller } = await show({ mode: "text", file, enableLineSelection: true })
+  await page.getByLabelText("提问").click()
+  await userEvent.keyboard("{Tab}{ArrowDown>5/}")
+  const distance = () => all('[data-line="5"]')[0]!.getBoundingClientRect().top - scroller.getBoundingClientRect().top
+  await expect.poll(() => Math.round(distance())).toBe(0)
+})
+
 async function copied() {
   const question = page.getByLabelText("提问")
   await userEvent.keyboard("{Control>}c{/Control}")
@@ -198,6 +207,12 @@ test("the old and the new text of a long change are copied whole", async () => {
   await expect.poll(() => all('[data-line="1003"]')).toHaveLength(1)
   await userEvent.click(all('[data-line="1003"]')[0]!, { modifiers: ["Shift"] })
   expect(await copied()).toHaveValue(`旧\n${lines(1003).trimEnd()}`)
+})
+
+test("a change at the end of a long paragraph is shown, and its words are marked", async () => {
+  const paragraph = (end: string) => text(`${"The law is given as a fact. ".repeat(90)}It is a ${end}.\n`)
+  const { all } = await show({ mode: "diff", before: paragraph("feeling"), after: paragraph("deed") })
+  await expect.poll(() => all("[data-diff-span]").map((span) => span.textContent)).toEqual(["feeling", "deed"])
 })
 
 test("new contents and annotations reach the view, and leave the keyboard where it is", async () => {

@@ -12,13 +12,16 @@ import shadowStyle from "./shadow.css?inline"
 
 registerCustomTheme(CODE_THEME, async () => codeTheme)
 
-/** A paragraph is one line, so the changed words are marked in either layout. */
+/**
+ * A paragraph is one line, so the changed words are marked in either layout, and only what is no text is cut off. To
+ * compare two long paragraphs that have nothing in common takes a second.
+ */
 const highlighting = {
   theme: CODE_THEME,
   preferredHighlighter: "shiki-wasm",
   lineDiffType: "word-alt",
-  maxLineDiffLength: 1000,
-  tokenizeMaxLineLength: 1000
+  maxLineDiffLength: 3000,
+  tokenizeMaxLineLength: 10_000
 } as const
 
 export const defaultOptions = {

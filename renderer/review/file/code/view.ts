@@ -106,7 +106,10 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
       onDone: (result) => result === "settled" && then(),
       resolveSpan() {
         const span = view.getLinePosition(lineNumber, side)
-        return span && { ...span, top: span.top + lease.virtualizer.getOffsetInScrollContainer(host) }
+        if (!span) return undefined
+        // A paragraph higher than the view is shown from its beginning.
+        const height = Math.min(span.height, lease.viewHeight())
+        return { top: span.top + lease.virtualizer.getOffsetInScrollContainer(host), height }
       }
     })
   }

@@ -17,6 +17,7 @@ export function acquireVirtualizer(element: HTMLElement) {
   }
   const lease = {
     virtualizer: entry.virtualizer,
+    viewHeight: () => (root instanceof Document ? innerHeight : root.clientHeight),
     release() {
       if (!entry.leases.delete(lease) || entry.leases.size > 0) return
       entry.virtualizer.cleanUp()

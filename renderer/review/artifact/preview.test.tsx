@@ -395,14 +395,18 @@ describe("the pane", () => {
   test("a document comes with its text, not as an empty sheet first, and isn't hidden again when the file changes", async () => {
     const { container, show } = await open("论文.md", "一")
     const opacity = () => getComputedStyle(container.querySelector('[data-slot="frame"]') ?? container).opacity
+    const isBusy = () => container.querySelector("section")?.ariaBusy
     const atFirst = new Map<Element, string>()
     const observer = new MutationObserver(() => {
       const frame = container.querySelector("iframe")
-      if (frame && !atFirst.has(frame)) atFirst.set(frame, opacity())
+      if (!frame || atFirst.has(frame)) return
+      atFirst.set(frame, opacity())
+      expect.soft(isBusy()).toBe("true")
     })
     observer.observe(container, { childList: true, subtree: true })
     await expect.poll(() => [...atFirst.values()]).toEqual(["0"])
     await expect.poll(opacity).toBe("1")
+    expect(isBusy()).toBe("false")
     show("论文.md", "二")
     await expect.poll(() => [...atFirst.values()]).toEqual(["0", "1"])
   })

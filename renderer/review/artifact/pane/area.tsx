@@ -18,6 +18,7 @@ interface AreaProps {
   renewed: boolean
   path: string
   scale: number
+  onFrameLoad: () => void
   onError: () => void
 }
 
@@ -34,7 +35,7 @@ export function PreviewArea(props: AreaProps) {
       case "text":
         return <File mode="text" file={{ name: props.path, contents: preview.text }} />
       case "frame":
-        return <Frame {...preview} renewed={props.renewed} scale={props.scale} />
+        return <Frame {...preview} renewed={props.renewed} scale={props.scale} onLoad={props.onFrameLoad} />
       case "sheets":
         return (
           <SheetsView
@@ -68,7 +69,7 @@ export function PreviewArea(props: AreaProps) {
   )
 }
 
-function Frame(props: { html: string; pageWidth?: number; renewed: boolean; scale: number }) {
+function Frame(props: { html: string; pageWidth?: number; renewed: boolean; scale: number; onLoad: () => void }) {
   const { t } = useI18n()
   const [isLoaded, setLoaded] = createSignal(false)
   const { size, observe } = createElementSize()
@@ -85,7 +86,10 @@ function Frame(props: { html: string; pageWidth?: number; renewed: boolean; scal
         sandbox=""
         title={t("quorvel.artifact.preview")}
         srcdoc={props.html}
-        onLoad={() => setLoaded(true)}
+        onLoad={() => {
+          setLoaded(true)
+          props.onLoad()
+        }}
         style={{ zoom: fit() * props.scale }}
       />
     </div>

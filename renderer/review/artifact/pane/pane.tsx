@@ -1,9 +1,10 @@
-import { createMemo, ErrorBoundary, on, Show } from "solid-js"
+import { createMemo, createSignal, ErrorBoundary, on, Show } from "solid-js"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import type { ArtifactKind } from "#renderer/review/artifact/kind.ts"
+import type { Preview } from "#renderer/review/artifact/prepare.ts"
 import { canTakeOver, PreviewArea } from "./area.tsx"
 import { type ArtifactViewProps, createArtifactPane } from "./controller.ts"
 import { PaneHeader } from "./header.tsx"
@@ -26,7 +27,10 @@ export default function ArtifactPane(props: ArtifactViewProps) {
     undefined,
     { equals: (last, next) => last !== undefined && canTakeOver(last.preview, next?.preview) }
   )
-  const isWaiting = createDelayedPending(() => pane.state.busy)
+  // A frame with many large pictures needs seconds more until it can be seen.
+  const [loadedFrame, setLoadedFrame] = createSignal<Preview>()
+  const isBusy = () => pane.state.busy || (pane.preview()?.type === "frame" && pane.preview() !== loadedFrame())
+  const isWaiting = createDelayedPending(isBusy)
   const hasSource = () => props.content?.type === "text" && "children" in props && !props.previewOnly
   const hint = () => HINTS[pane.kind() ?? "text"]
 
@@ -36,7 +40,7 @@ export default function ArtifactPane(props: ArtifactViewProps) {
   }
 
   return (
-    <section data-component="artifact-pane" aria-label={t("quorvel.artifact.title")} aria-busy={pane.state.busy}>
+    <section data-component="artifact-pane" aria-label={t("quorvel.artifact.title")} aria-busy={isBusy()}>
       <PaneHeader pane={pane} path={props.nameless ? undefined : props.path} hasSource={hasSource()} />
       <Show when={!(pane.state.source && hasSource())} fallback={<div data-slot="source">{props.children}</div>}>
         <Show when={isWaiting()}>
@@ -52,6 +56,7 @@ export default function ArtifactPane(props: ArtifactViewProps) {
                   renewed={renewed}
                   path={props.path}
                   scale={pane.state.zoom / 100}
+                  onFrameLoad={() => setLoadedFrame(preview)}
                   onError={() => pane.fail("preview")}
                 />
               </ErrorBoundary>

@@ -41,6 +41,7 @@ async function openCanvas(service: LatexService) {
   keepKeyboardPlace(container)
   await expect.element(field("main.tex")).toHaveTextContent("正文")
   await expect.element(button("定位到 PDF")).toBeEnabled()
+  return container
 }
 
 async function actionsOf(name: string) {
@@ -238,11 +239,18 @@ test("what went wrong is read from its beginning, however little room there is",
   const errors = [{ message: "Undefined control sequence. ".repeat(20), file: "main.tex", line: 1 }]
   service.latex.status.mockResolvedValue({ ok: true, value: [{ id: "j1", status: "failed", created_at: "T1" }] })
   service.latex.log.mockResolvedValue({ ok: true, value: { errors } })
-  await openCanvas(service)
+  const container = await openCanvas(service)
   await page.viewport(500, 500)
   await button("查看编译问题").click()
   await expect.element(button("定位错误")).toHaveFocus()
   expect(document.querySelector('[data-slot="report"]')?.scrollTop).toBe(0)
+
+  // In a low tab, the text makes room.
+  await button("源码").click()
+  container.style.height = "380px"
+  await button("查看编译问题").click()
+  await expect.element(button("定位错误")).toHaveFocus()
+  await expect.element(field("main.tex")).not.toBeInTheDocument()
 })
 
 test("what the PDF lacks is named: chapters that were not found, and characters that a font does not have", async () => {

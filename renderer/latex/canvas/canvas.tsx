@@ -24,6 +24,8 @@ const PREVIEW =
   '[data-slot="pdf-layer"]:not([inert]) [data-slot="pdf-scroller"], [data-component="latex-compile-failure"] button'
 const LEAVE_TRASH = '[data-component="latex-sidebar"] header button'
 const HIDE_FILES = '[data-component="latex-sidebar"] header > :last-child button'
+/** In half a tab lower than this, only a strip of the PDF would be seen. */
+const HEIGHT_FOR_BOTH = 400
 const PANES = { source: "first", preview: "second", split: "split" } as const
 
 export function LatexCanvasContent(props: CanvasProps) {
@@ -84,7 +86,7 @@ export function LatexCanvasContent(props: CanvasProps) {
 
   /** The button for it goes away, and the focus with it. */
   function showPreview() {
-    setState({ mode: "split" })
+    setState({ mode: size().height < HEIGHT_FOR_BOTH ? "preview" : "split" })
     focusOn(PREVIEW)
   }
 

@@ -256,18 +256,21 @@ test("what went wrong is read from its beginning, however little room there is",
 test("what the PDF lacks is named: chapters that were not found, and characters that a font does not have", async () => {
   const service = await startLatexProject(FILES)
   const missing = (character: string, code: string, font: string) =>
-    `Missing character: There is no ${character} (U+${code}) in font ${font}!`
+    `Missing character: There is no ${character} (${code}) in font ${font}!`
   const log_text = [
     "(./main.tex\nNo file main.toc.\nNo file 章/二.tex.\nNo file 章/二.tex.",
-    ...["吳", "錄", "吳"].map((character) => missing(character, "5433", "[FandolSong-Regular.otf]/OT:language=dflt;")),
-    missing("\u200b", "200B", "[lmroman10-regular]:mapping=tex-text;"),
-    missing(";", "003B", "nullfont")
+    ...["吳", "錄", "吳"].map((character) =>
+      missing(character, "U+5433", "[FandolSong-Regular.otf]/OT:language=dflt;")
+    ),
+    missing("导", '"5BFC', "ptmr8t"),
+    missing("\u200b", "U+200B", "[lmroman10-regular]:mapping=tex-text;"),
+    missing(";", "U+003B", "nullfont")
   ].join("\n")
   service.latex.status.mockResolvedValue({ ok: true, value: [{ id: "j1", status: "success", created_at: "T1" }] })
   service.latex.log.mockResolvedValue({ ok: true, value: { log_text } })
   await openCanvas(service)
   await expect.element(page.getByText("PDF 不完整，找不到文件：章/二.tex")).toBeVisible()
-  await expect.element(page.getByText("PDF 有缺字，所用字体里没有：吳 錄", { exact: true })).toBeVisible()
+  await expect.element(page.getByText("PDF 有缺字，所用字体里没有：吳 錄 导", { exact: true })).toBeVisible()
 })
 
 test("the engine of the next compile can be changed, and a refused change shows", async () => {

@@ -84,9 +84,12 @@ export const missingChapters = (log: string) => [
   ...new Set([...log.matchAll(/^No file (.+\.tex)\.\r?$/gm)].map(([, path = ""]) => path))
 ]
 
-/** The same goes for characters that the font does not have. "nullfont" is for what is not to be seen. */
+/**
+ * The same goes for characters that the font does not have. Their number is written as "U+5BFC" or, with TeX's own fonts,
+ * as a quotation mark and "5BFC". "nullfont" is for what is not to be seen.
+ */
 export function missingCharacters(log: string) {
-  const told = /^Missing character: There is no ([\p{L}\p{N}\p{P}\p{S}]) \(U\+\w+\) in font (?!nullfont)/gmu
+  const told = /^Missing character: There is no ([\p{L}\p{N}\p{P}\p{S}]) \((?:U\+|")\w+\) in font (?!nullfont)/gmu
   const characters = [...new Set([...log.matchAll(told)].map(([, character]) => character))]
   return characters.slice(0, MAX_CHARACTERS).join(" ") + (characters.length > MAX_CHARACTERS ? " …" : "")
 }

@@ -42,7 +42,9 @@ function rank({ path, code }: Source) {
     !path.includes("/"),
     /(^|\/)main\.tex$/i.test(path),
     code.includes("\\begin{document}"),
-    /\\(input|include|bibliography|addbibresource)\b/.test(code)
+    // A thesis is put together from its chapters, the article beside it is one file.
+    /\\(input|include)\b/.test(code),
+    /\\(bibliography|addbibresource)\b/.test(code)
   ]
   return signs.reduce((sum, holds) => sum * 2 + Number(holds), 0)
 }

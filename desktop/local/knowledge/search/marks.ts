@@ -40,7 +40,7 @@ function beginningOf(text: string, place: number) {
 }
 
 function patternOf(phrases: readonly string[]) {
-  const sources = phrases.map((phrase) => {
+  const sources = phrases.map(fold).map((phrase) => {
     if (/^\p{sc=Han}/u.test(phrase)) return Array.from(phrase.replace(/\s/g, ""), escape).join("\\s*")
     const stem = phrase.length > 4 ? phrase.replace(ENDING, "") : phrase
     return `(?<![\\p{L}\\p{N}])${escape(stem).replace(/\s+/g, "\\s+")}${stem === phrase ? "s?" : "\\p{L}{0,4}"}(?![\\p{L}\\p{N}])`
@@ -50,6 +50,6 @@ function patternOf(phrases: readonly string[]) {
 
 const escape = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")
 
-/** Full-width letters as plain ones, each at its place. */
+/** Full-width letters and those with an accent as plain ones, each at its place: the search, too, finds Noël as "Noel". */
 const fold = (text: string) =>
-  text.replace(/[\uff01-\uff5e]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xfee0))
+  text.replace(/[\u00c0-\u024f\uff01-\uff5e]/g, (character) => character.normalize("NFKD").charAt(0))

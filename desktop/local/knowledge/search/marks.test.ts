@@ -1,0 +1,7 @@
+import { expect, test } from "vitest"
+import { marked } from "./marks.ts"
+
+test.each([
+  ["Noémie Noël", "noel", "Noémie <em>Noël</em>"],
+  ["Jurgen Muller", "Müller", "Jurgen <em>Muller</em>"]
+])("in %j, %j is marked with or without its accents", (text, phrase, html) => expect(marked(text, [phrase])).toBe(html))

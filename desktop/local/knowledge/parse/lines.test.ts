@@ -14,5 +14,10 @@ test.each([
     [["Large parks cool", "the air"], ["around them."]],
     "Large parks cool the air around them."
   ],
-  ["one that has ended does not", [["公园越大，", "范围越远。"], ["结论如下。"]], "公园越大，范围越远。\n结论如下。"]
+  ["one that has ended does not", [["公园越大，", "范围越远。"], ["结论如下。"]], "公园越大，范围越远。\n结论如下。"],
+  [
+    "a compound that breaks at its own hyphen keeps it",
+    [["A phase-locked loop and a phase-", "locked oscillator are con-", "nected."]],
+    "A phase-locked loop and a phase-locked oscillator are connected."
+  ]
 ])("%s", (_, texts, joined) => expect(joinLines(columns(...texts))).toBe(joined))

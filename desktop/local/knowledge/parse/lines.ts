@@ -29,17 +29,23 @@ export function joinLines(given: readonly Line[]) {
     return step > 0 && step < usualStep * WIDE_STEP && isSameSize && line.left - before.left < line.height * INDENT
   }
 
+  const page = lines.map((line) => line.text.toLowerCase()).join("\n")
   let text = ""
   for (const [index, line] of lines.entries()) {
     const before = lines[index - 1]
     const next = line.text.trim()
     if (!before) text = next
-    else if (/\p{L}-$/u.test(text) && /^\p{Ll}/u.test(next)) text = withoutHyphen(text) + next
+    else if (/\p{L}-$/u.test(text) && /^\p{Ll}/u.test(next))
+      text = isCompound(text, next, page) ? text + next : text.slice(0, -1) + next
     else if (!continues(line, before)) text += `\n${next}`
     else text += CHINESE_END.test(text) && CHINESE_START.test(next) ? next : ` ${next}`
   }
   return text
 }
 
-/** A compound keeps its hyphens: state-of-the-art. */
-const withoutHyphen = (text: string) => (/-\p{L}+-$/u.test(text) ? text : text.slice(0, -1))
+/** It keeps its hyphens: state-of-the-art, or one that stands unbroken elsewhere on the page. */
+function isCompound(text: string, next: string, page: string) {
+  const [start = ""] = /[\p{L}-]+-$/u.exec(text) ?? []
+  const [end = ""] = /^\p{L}+/u.exec(next) ?? []
+  return /\p{L}-\p{L}/u.test(start) || page.includes((start + end).toLowerCase())
+}

@@ -20,10 +20,16 @@ export const geometryKey = (id: string) => `windowState:${id}`
 export function savedGeometry(settings: Store, id: string, previous: BrowserWindow | undefined) {
   const saved = settings.get(geometryKey(id))
   if (!isRecord(saved) || !isRectangle(saved["bounds"]))
-    return { bounds: previous ? below(previous) : DEFAULT_SIZE, maximized: false }
+    return { bounds: previous ? below(previous) : firstSize(), maximized: false }
   // The display that it stood on may be gone, or larger than the present one.
   const { workArea } = screen.getDisplayMatching(saved["bounds"])
   return { bounds: fitInto(workArea, saved["bounds"]), maximized: saved["maximized"] === true }
+}
+
+/** Small laptops have less room than the usual size takes. The system finds the place. */
+function firstSize() {
+  const { width, height } = screen.getPrimaryDisplay().workAreaSize
+  return { width: Math.min(DEFAULT_SIZE.width, width), height: Math.min(DEFAULT_SIZE.height, height) }
 }
 
 /** The title bar of the previous window stays in view, so that nobody takes the new one for it. */

@@ -196,6 +196,13 @@ test("a window's size, zoom and session route follow the page's requests", async
   expect(await ask(app.page, "consumeSessionRoute")).toBeUndefined()
 })
 
+test("on a small laptop the first window is no higher than the screen", async () => {
+  await using app = await openWindow({ switches: ["--screen-info={1366x768}"] })
+  await app.waitFor(".qv-welcome-start")
+  await ask(app.page, "quorvel.entryStage", "workbench")
+  await expect.poll(() => app.frame.evaluate("[outerWidth, outerHeight]")).toEqual([1280, 768])
+})
+
 test("a page that hangs and one that crashes offer a way on, one after the other", async () => {
   const app = await sharedWindow()
   // By now the page has handed its language to the main process.

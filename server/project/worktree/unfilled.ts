@@ -10,6 +10,8 @@ import { Path } from "#server/runtime/global.ts"
 /** Brings the missing files into every such worktree. What already lies there is left as it is. */
 export const fillUnfilled = Effect.fn("Worktree.fillUnfilled")(function* () {
   const root = join(Path.data, "worktree")
+  // Few have any, and the start should not wait until Node has loaded its search for names.
+  if (!existsSync(root)) return
   for (const link of globSync("*/*/.git", { cwd: root }))
     yield* Effect.ignore(fill(dirname(join(root, link))), { log: "Warn" })
 })

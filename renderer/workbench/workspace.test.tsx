@@ -159,6 +159,21 @@ describe("tabs", () => {
     expect(shell.workspace.state.tabs).toEqual([])
   })
 
+  test("a text is where she left it after a look into another conversation's knowledge base", async () => {
+    const { shell, showSession } = await openWorkspace()
+    await showSession("ses_1")
+    shell.workspace.open({ module: "latex", targetID: "正文", title: "降温效应" })
+    await field("正文").fill("一行\n".repeat(80))
+    const text = field("正文").element()
+    text.scrollTop = 300
+    await showSession("ses_2")
+    shell.openPanel("knowledge")
+    await expect.element(page.getByText("文献")).toBeVisible()
+    await showSession("ses_1")
+    await expect.element(field("正文")).toBeVisible()
+    expect(text.scrollTop).toBe(300)
+  })
+
   test("a page that takes long to save can be kept after all", async () => {
     const [{ bridge, workspaceTabs }, saving] = [createDesktop(), Promise.withResolvers<boolean>()]
     const close = () => saving.promise

@@ -55,14 +55,17 @@ export default function PanelRegion(props: { panel: Panel | null }) {
           </Body>
         )}
       </Show>
-      <WorkspacePanel visible={body() === "tabs"} />
-      <For each={KEPT.filter((panel) => props.panel === panel || state.utilityTabs.includes(panel))}>
-        {(panel) => (
-          <Body hidden={body() !== panel}>
-            <Dynamic component={bodies[panel]} />
-          </Body>
-        )}
-      </For>
+      {/* In an element of their own: where parts come and go beside them they would be moved, and lose their scroll. */}
+      <div data-slot="panel-kept">
+        <WorkspacePanel visible={body() === "tabs"} />
+        <For each={KEPT.filter((panel) => props.panel === panel || state.utilityTabs.includes(panel))}>
+          {(panel) => (
+            <Body hidden={body() !== panel}>
+              <Dynamic component={bodies[panel]} />
+            </Body>
+          )}
+        </For>
+      </div>
       <NativeBody body={body()} toolbar={toolbar()} />
     </>
   )

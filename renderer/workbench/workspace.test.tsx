@@ -159,7 +159,7 @@ describe("tabs", () => {
     expect(shell.workspace.state.tabs).toEqual([])
   })
 
-  test("a text is where she left it after a look into another conversation's knowledge base", async () => {
+  test("a text, and the paper beside another conversation, are where she left them", async () => {
     const { shell, showSession } = await openWorkspace()
     await showSession("ses_1")
     shell.workspace.open({ module: "latex", targetID: "正文", title: "降温效应" })
@@ -169,9 +169,15 @@ describe("tabs", () => {
     await showSession("ses_2")
     shell.openPanel("knowledge")
     await expect.element(page.getByText("文献")).toBeVisible()
+    const paper = page.getByText("文献").element()
     await showSession("ses_1")
     await expect.element(field("正文")).toBeVisible()
     expect(text.scrollTop).toBe(300)
+    await showSession("ses_2")
+    await expect.element(paper).toBeVisible()
+
+    await closeTab("知识库")
+    expect(paper.isConnected).toBe(false)
   })
 
   test("a page that takes long to save can be kept after all", async () => {

@@ -60,7 +60,8 @@ export function createPanelActions(options: {
 
   function closeUtility(panel: UtilityPanel) {
     batch(() => {
-      setState({ utilityTabs: state.utilityTabs.filter((other) => other !== panel) })
+      const utilityTabs = state.utilityTabs.filter((other) => other !== panel)
+      setState({ utilityTabs, ...(panel === "knowledge" && { keepsKnowledge: false }) })
       if (state.panel !== panel) return
       // A result belongs to the tab that is closing, not to the one that takes its place.
       setState({ panelDetail: null })

@@ -30,6 +30,8 @@ export default function PanelRegion(props: { panel: Panel | null }) {
     isWorkspaceModule(props.panel) &&
     Boolean(native?.workspaceTabs || props.panel === "latex" || workspace.active()?.manuscriptReview)
   const hasControls = () => props.panel !== "files" && props.panel !== "documents" && props.panel !== "writing"
+  const isKept = (panel: (typeof KEPT)[number]) =>
+    props.panel === panel || state.utilityTabs.includes(panel) || (panel === "knowledge" && state.keepsKnowledge)
   const backToKnowledge = () => (bodies.offers("knowledge") ? () => setState({ panelDetail: null }) : undefined)
   const body = () => {
     if (props.panel && state.panelDetail) return "result"
@@ -58,7 +60,7 @@ export default function PanelRegion(props: { panel: Panel | null }) {
       {/* In an element of their own: where parts come and go beside them they would be moved, and lose their scroll. */}
       <div data-slot="panel-kept">
         <WorkspacePanel visible={body() === "tabs"} />
-        <For each={KEPT.filter((panel) => props.panel === panel || state.utilityTabs.includes(panel))}>
+        <For each={KEPT.filter(isKept)}>
           {(panel) => (
             <Body hidden={body() !== panel}>
               <Dynamic component={bodies[panel]} />

@@ -26,7 +26,7 @@ export function createSessionPanels({ state, setState }: ShellStore) {
   function clear() {
     kept.clear()
     current = ""
-    setState(NEW_CONVERSATION)
+    setState({ ...NEW_CONVERSATION, keepsKnowledge: false })
   }
 
   return { switchTo, adopt, clear }

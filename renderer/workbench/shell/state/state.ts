@@ -15,6 +15,8 @@ export interface ShellState
   extends AccountState, ConversationState, PanelsState, ScholarState, ActivityState, LayoutState {
   /** One interjection at a time, whichever conversation is shown. */
   scholarSending: boolean
+  /** What she reads there waits for her while she is in a conversation without its tab. */
+  keepsKnowledge: boolean
 }
 
 export interface ShellStore {
@@ -34,7 +36,8 @@ export function createShellState(bridge: object | undefined): ShellStore {
     page: "code",
     dock: dockDefault,
     knowledgeWidth: storedKnowledgeWidth(),
-    scholarSending: false
+    scholarSending: false,
+    keepsKnowledge: false
   })
   createEffect(() => writePreferences(state))
 
@@ -50,5 +53,9 @@ export function createShellState(bridge: object | undefined): ShellStore {
 function followingPanel(state: ShellState, { panel }: Partial<ShellState>): Partial<ShellState> {
   if (!panel || panel === state.panel) return {}
   const needsTab = isUtilityPanel(panel) && !state.utilityTabs.includes(panel)
-  return { dock: storedDock(panel), ...(needsTab && { utilityTabs: [...state.utilityTabs, panel] }) }
+  return {
+    dock: storedDock(panel),
+    ...(panel === "knowledge" && { keepsKnowledge: true }),
+    ...(needsTab && { utilityTabs: [...state.utilityTabs, panel] })
+  }
 }

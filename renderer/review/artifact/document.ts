@@ -1,3 +1,4 @@
+import scrollBar from "#renderer/kit/scroll/bar.css?raw"
 import readingStyles from "./document.css?raw"
 
 const policy =
@@ -8,4 +9,4 @@ export const artifactDocument = (fragment: string, styles = readingStyles) =>
   `<!doctype html><html><head><meta charset="utf-8">` +
   `<meta name="viewport" content="width=device-width, initial-scale=1">` +
   `<meta http-equiv="Content-Security-Policy" content="${policy}">` +
-  `<style>${styles}</style></head><body>${fragment}</body></html>`
+  `<style>${scrollBar}${styles}</style></head><body>${fragment}</body></html>`

@@ -17,10 +17,11 @@ const browser = {
   args: ["--disable-gpu", "--in-process-gpu", `--disable-features=${[...unwantedFeatures, ...addressBar].join()}`]
 }
 
-/** A real browser on a busy machine can miss a frame or a key. The report names every test that needed another try. */
-const retry = 2
-/** They end only what hangs: on a busy machine everything may take ten times its usual time. */
-const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } }
+/**
+ * On a busy machine everything may take ten times its usual time, so these end only what hangs. A browser may miss a key
+ * there, and a program lose its port to another one: the report names every test that needed another try.
+ */
+const limits = { retry: 2, testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } }
 /** A control that never comes must not hold up the run for as long as a long test may last. */
 const actionTimeout = 30_000
 
@@ -61,7 +62,6 @@ export default defineConfig({
           // After all others: side by side, each would starve the other.
           sequence: { groupOrder: 1 },
           maxWorkers,
-          retry,
           ...limits,
           include: ["**/*.test.{ts,tsx}"],
           setupFiles: ["./style.css"],
@@ -90,7 +90,6 @@ export default defineConfig({
           isolate: false,
           // Of the group of "node", whose short files follow when the last long ones leave workers free.
           maxWorkers,
-          retry,
           ...limits
         }
       }

@@ -60,8 +60,6 @@ export interface ImmersiveDock {
   available(): boolean
   enabled(): boolean
   enter(): void
-  /** Brings the conversation into view, if it is folded to its head. */
-  unfold(): void
   setWorking(working: boolean): void
   /** Answers the function that ends the registration. */
   register(anchor: { module: string; id: string; element: HTMLElement }): () => void

@@ -347,7 +347,7 @@ test("while the page checks a send, a second Enter does nothing and typing cance
 
 test("the frame's dock hears that work goes on, and that it has ended when the composer leaves", async () => {
   const [setWorking, enter] = [vi.fn(), vi.fn()]
-  const mode = { available: () => true, enabled: () => false, enter, unfold() {} }
+  const mode = { available: () => true, enabled: () => false, enter }
   const immersive = { ...mode, setWorking, register: () => () => {} }
   const { server, unmount } = await openEditor({ immersive })
   await server.model.say([{ gate: "never" }])

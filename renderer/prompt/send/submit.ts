@@ -223,10 +223,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
       prompt: input.prompt,
       editor: input.editor,
       session: () => params.id,
-      reveal() {
-        workbench?.reveal()
-        workbench?.immersive?.unfold()
-      },
+      reveal: () => workbench?.reveal(),
       beforeSubmit: () => input.beforeWordSubmit?.() ?? true,
       async send(prompt) {
         const state = input.prompt.capture()

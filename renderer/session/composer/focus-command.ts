@@ -10,7 +10,6 @@ export function createFocusInputCommand(focus: () => void) {
     // A document may have the conversation's room.
     workbench?.showConversation()
     workbench?.reveal()
-    workbench?.immersive?.unfold()
     focus()
   }
 

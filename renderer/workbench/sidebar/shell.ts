@@ -62,6 +62,7 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
     setConversationsListed,
     reveal() {
       shell.setState({ dockCollapsed: false })
+      shell.immersive.unfold()
       uncover()
     },
     immersive: shell.immersive,

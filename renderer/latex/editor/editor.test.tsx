@@ -238,10 +238,35 @@ test("search and replace take a backslash literally, and leave Enter to an input
   await expect.element(replace).toHaveValue("")
 })
 
+function proposing(old_text: string, new_text: string) {
+  const action = { id: "a", kind: "replace_latex_range", latex_file_path: "main.tex", old_text, new_text }
+  return { reviewActions: latexPendingBatches({ batches: [{ actions: [action] }] })[0]?.actions }
+}
+
+test("an accepted proposal is taken back by undo, but not what a colleague writes meanwhile", async () => {
+  const { shared, peer } = share("标题\n绿地降温作用")
+  const editor = await openEditor(shared.toString(), { shared, ...proposing("降温", "冷岛效应") })
+  await expect.poll(() => editor.all("del").length).toBe(1)
+  editor.set({ reviewBusy: true })
+  peer.insert(0, "大")
+  peer.doc!.transact(() => {
+    peer.delete(6, 2)
+    peer.insert(6, "冷岛效应")
+  })
+  editor.set({ reviewBusy: false, reviewActions: [] })
+  peer.insert(peer.length, "。")
+
+  editor.select(0)
+  const texts = []
+  for (const key of ["z", "z", "y"]) {
+    await userEvent.keyboard(`{ControlOrMeta>}${key}{/ControlOrMeta}`)
+    texts.push(peer.toString())
+  }
+  expect(texts).toEqual(["大标题\n绿地降温作用。", "大标题\n绿地降温作用。", "大标题\n绿地冷岛效应作用。"])
+})
+
 test("a proposal follows the typing around it, and is in conflict while its own text is changed", async () => {
-  const action = { id: "a", kind: "replace_latex_range", latex_file_path: "main.tex" }
-  const listed = { batches: [{ actions: [{ ...action, old_text: "降温", new_text: "冷岛\n效应" }] }] }
-  const editor = await openEditor("标题\n绿地降温作用", { reviewActions: latexPendingBatches(listed)[0]?.actions })
+  const editor = await openEditor("标题\n绿地降温作用", proposing("降温", "冷岛\n效应"))
   const accept = page.getByRole("button", { name: "接受" })
   const [widget] = editor.all("[data-review-id=a]")
   for (const cursor of [7, 5]) {

@@ -1,6 +1,13 @@
 // The agent's proposed edits in the text. A key only moves their ranges; they are located anew once typing rests.
 
-import { type ChangeDesc, type Extension, StateEffect, StateField, type Text } from "@codemirror/state"
+import {
+  type ChangeDesc,
+  type EditorState,
+  type Extension,
+  StateEffect,
+  StateField,
+  type Text
+} from "@codemirror/state"
 import { Decoration, type DecorationSet, EditorView, ViewPlugin } from "@codemirror/view"
 import type { TextRange } from "#common/latex/change.ts"
 import { locateLatexReviews } from "#common/latex/locate.ts"
@@ -58,6 +65,16 @@ const relocateAtRest = ViewPlugin.define((view) => {
 })
 
 export const latexProposals: Extension = [latexReviewField, relocateAtRest]
+
+/** What changes during a decision, and only where proposals stand, is what she has accepted. */
+export function isAccepted(state: EditorState, changes: ChangeDesc) {
+  const { entries, options } = state.field(latexReviewField)
+  let isProposed = Boolean(options?.busy)
+  changes.iterChangedRanges((from, to) => {
+    isProposed &&= entries.some((entry) => entry.wasPlaced && entry.from <= from && to <= entry.to)
+  })
+  return isProposed
+}
 
 /** During a decision the text changes before the list does, which is no conflict. */
 function move(entry: Entry, changes: ChangeDesc, text: Text, isDeciding: boolean): Entry {

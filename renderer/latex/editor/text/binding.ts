@@ -1,10 +1,12 @@
 // How text that the user has not typed gets into the editor, and how hers gets into the shared text.
 
+import { isolateHistory } from "@codemirror/commands"
 import { type ChangeSpec, type Text, Transaction } from "@codemirror/state"
 import type { EditorView } from "@codemirror/view"
 import type * as Y from "yjs"
 import { smallestChange, splitsPair } from "#common/latex/change.ts"
 import { EDIT_ORIGIN } from "../../source/shared/origin.ts"
+import { isAccepted } from "../overlay/proposals.ts"
 
 export type SharedBinding = ReturnType<typeof bindSharedText>
 
@@ -51,10 +53,11 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
   return { push, release: () => shared.unobserve(pull) }
 }
 
-/** Outside the history, or her Ctrl+Z would delete a colleague's text. */
-function applyForeign(view: EditorView, changes: ChangeSpec) {
-  const annotations = [Transaction.remote.of(true), Transaction.addToHistory.of(false)]
-  view.dispatch({ changes, annotations, filter: false })
+/** Her Ctrl+Z takes back a proposal that she has just accepted, but never a colleague's text. */
+function applyForeign(view: EditorView, spec: ChangeSpec) {
+  const changes = view.state.changes(spec)
+  const history = isAccepted(view.state, changes) ? isolateHistory.of("full") : Transaction.addToHistory.of(false)
+  view.dispatch({ changes, annotations: [Transaction.remote.of(true), history], filter: false })
 }
 
 const isInsidePair = (text: Text, offset: number) =>

@@ -7,7 +7,7 @@ export interface Display {
   rows: number[]
 }
 
-const DISPLAYS = /\\begin\{((?:align|alignat|flalign|gather|multline)\*?)\}(?:\{\d+\})?([^]*?\\end\{\1\})/g
+const DISPLAYS = /\\begin\{((?:align|alignat|flalign|gather|multline)\*?|split)\}(?:\{\d+\})?([^]*?\\end\{\1\})/g
 /** A `\\` with what belongs to it, any other command or a comment as a whole, and else single characters. */
 const TOKENS = /\\\\\*?(?:\[[^\]\n]*\])?|\\(?:[a-z]+|.)|%.*|\n|\S/gi
 

@@ -63,7 +63,13 @@ texTest("finds the way from each row of a displayed formula to its place in the 
 \begin{alignat}{2}
   a&=b\\
   &=c
-\end{alignat}`
+\end{alignat}
+\begin{equation}
+\begin{split}
+  a&=b\\
+  &=\sqrt{\frac12}
+\end{split}
+\end{equation}`
   const text = article(body, "\n\\usepackage{amsmath}")
   const project = await texProject(await openLocal(), { "main.tex": text })
   const job = await project.compile()
@@ -75,8 +81,8 @@ texTest("finds the way from each row of a displayed formula to its place in the 
   const boxes = await Promise.all(rows.map(boxOf))
   const heights = boxes.map(({ y }) => y)
   expect(heights).toEqual([...new Set(heights)].sort((a, b) => a - b))
-  for (const [index, { page, x, y, height }] of boxes.entries())
-    expect(await ask("synctex", { page, x: x + 170, y: y - height / 2 })).toEqual({
+  for (const [index, { page, x, y, width, height }] of boxes.entries())
+    expect(await ask("synctex", { page, x: x + width / 2, y: y - height / 2 })).toEqual({
       file: "main.tex",
       line: rows[index]
     })

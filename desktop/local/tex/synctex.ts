@@ -83,12 +83,17 @@ async function boxesOfLine(lookup: Lookup, { file, line }: SourcePoint): Promise
   return own.length ? own : boxes
 }
 
-/** Each row of a display is a box as wide as the text. None are told when the source has changed since. */
+/**
+ * Each row is a box as wide as the text, or as the widest row of a split formula. A taller one around them all ends where
+ * the last one does, but for rounding. None are told when the source has changed since.
+ */
 function rowsOf(display: Display | undefined, boxes: PdfBox[]) {
-  const width = Math.max(...boxes.map((box) => box.width))
-  const wide = boxes.filter((box) => box.width === width)
-  const rows = [...new Map(wide.map((box) => [`${box.page} ${box.y}`, box])).values()]
-  return rows.length === display?.rows.length ? rows.sort((a, b) => a.page - b.page || a.y - b.y) : []
+  const tallestFirst = boxes.toSorted((a, b) => b.height - a.height)
+  const alike = [...Map.groupBy(tallestFirst, ({ width }) => width)].sort(([a], [b]) => b - a)
+  const endOf = ({ page, y }: PdfBox) => `${page} ${Math.round(y)}`
+  const columns = alike.map(([, column]) => [...new Map(column.map((box) => [endOf(box), box])).values()])
+  const rows = columns.find(({ length }) => length === display?.rows.length) ?? []
+  return rows.sort((a, b) => a.page - b.page || a.y - b.y)
 }
 
 const recordsOf = ({ jobFolder }: Lookup) => join(jobFolder, ARTIFACTS.synctex)

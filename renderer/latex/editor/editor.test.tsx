@@ -331,6 +331,13 @@ test("mathematics ends with its delimiter, its environment or its paragraph", as
   expect(tokens("reference")).toEqual(["li", "align", "eq", "align", "verbatim", "verbatim"])
 })
 
+test("a command of a Chinese class file is coloured whole, and the text behind another one is not", async () => {
+  const editor = await openEditor(String.raw`\学号{B2017}\quad 中\\文`)
+  await expect
+    .poll(() => editor.all(".qv-tex-command").map((token) => token.textContent))
+    .toEqual(["\\学号", "\\quad", "\\\\"])
+})
+
 test("a heading ends with its own brace, whatever stands in it, and an unfinished argument with its line", async () => {
   const editor = await openEditor(String.raw`\chapter{摘\quad 要}正文
 \section[短]{CO$_2$ 的\textbf{吸附}\label{a}量} {文}

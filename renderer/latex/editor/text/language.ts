@@ -75,7 +75,7 @@ function token(stream: StringStream, scanner: Scanner): Token {
     scanner.mathEnd = delimiter === scanner.mathEnd ? "" : scanner.mathEnd || (MATH_ENDS[delimiter] ?? "")
     return "math"
   }
-  const name = take(stream, /^\\([a-z@]+|.?)/i)?.slice(1)
+  const name = take(stream, /^\\([a-z@]+|\p{L}+|.?)/iu)?.slice(1)
   if (name === "begin" || name === "end" || HEADING.test(name ?? "") || NAMING.test(name ?? "")) {
     scanner.command = name ?? ""
     return "command"

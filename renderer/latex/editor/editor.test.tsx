@@ -338,6 +338,23 @@ test("a command of a Chinese class file is coloured whole, and the text behind a
     .toEqual(["\\学号", "\\quad", "\\\\"])
 })
 
+test("the line with the cursor stays in view when something opens below, unless she had scrolled away", async () => {
+  const editor = await openEditor("一行\n".repeat(100))
+  const { dom, scrollDOM } = editor.view()
+  const lowerTo = async (height: number) => {
+    dom.parentElement!.style.height = `${height}px`
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+  }
+  editor.select(24)
+  await lowerTo(240)
+  expect(scrollDOM.scrollTop).toBe(0)
+  await lowerTo(100)
+  expect(scrollDOM.scrollTop).toBeGreaterThan(0)
+  scrollDOM.scrollTop = 1000
+  await lowerTo(60)
+  expect(scrollDOM.scrollTop).toBe(1000)
+})
+
 test("a heading ends with its own brace, whatever stands in it, and an unfinished argument with its line", async () => {
   const editor = await openEditor(String.raw`\chapter{摘\quad 要}正文
 \section[短]{CO$_2$ 的\textbf{吸附}\label{a}量} {文}

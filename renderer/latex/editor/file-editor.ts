@@ -49,6 +49,7 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
     }
   })
   onCleanup(() => view.destroy())
+  keepCursorInView(view)
 
   // Computed, so that the text is there before any effect looks for a line in it.
   const shared = createMemo(() => props.shared)
@@ -87,6 +88,23 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
   const place = (): Place | undefined =>
     view.state.doc.length > 0 ? { cursor: view.state.selection.main.head, scroll: view.scrollSnapshot() } : undefined
   return { commands, place }
+}
+
+/** The PDF or an error that opens below takes room, but not that of the line she is at. */
+function keepCursorInView(view: EditorView) {
+  let height = 0
+  const observer = new ResizeObserver(() => {
+    const before = height
+    height = view.scrollDOM.clientHeight
+    if (height === 0 || height >= before) return
+    const { head } = view.state.selection.main
+    const { top } = view.scrollDOM.getBoundingClientRect()
+    const bottom = (view.coordsAtPos(head)?.bottom ?? top) - top
+    const yMargin = 2 * view.defaultLineHeight
+    if (bottom > height && bottom <= before) view.dispatch({ effects: EditorView.scrollIntoView(head, { yMargin }) })
+  })
+  observer.observe(view.scrollDOM)
+  onCleanup(() => observer.disconnect())
 }
 
 function createSettings(props: LatexEditorProps) {

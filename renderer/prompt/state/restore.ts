@@ -2,6 +2,7 @@
 
 import { batch } from "solid-js"
 import type { Part } from "#common/message.ts"
+import { getFilename } from "#renderer/kit/path.ts"
 import { isContentUrl } from "#renderer/platform/storage/draft-store.ts"
 import {
   type AgentMention,
@@ -83,10 +84,12 @@ function selectionFromFileUrl(url: string) {
   return { startLine, startChar: 0, endLine, endChar: 0 }
 }
 
-function imageOf(part: Part, name: string): ImagePart | undefined {
+/** A file that was attached from this computer has been sent with its path in place of its name. */
+function imageOf(part: Part, attachmentName: string): ImagePart | undefined {
   if (part.type !== "file" || part.source || !isContentUrl(part.url)) return undefined
-  const { id, mime, url, filename = name } = part
-  return { type: "image", id, filename, mime, blob: { id: url, url } }
+  const { id, mime, url, filename: sent = attachmentName } = part
+  const filename = getFilename(sent)
+  return { type: "image", id, filename, ...(filename !== sent && { sourcePath: sent }), mime, blob: { id: url, url } }
 }
 
 /** A mention whose offsets no longer fit is looked for after the one before it; not found, it stays plain text. */

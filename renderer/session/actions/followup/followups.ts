@@ -6,6 +6,7 @@ import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
 import type { FollowupDock } from "#renderer/prompt/composer/region.ts"
 import type { FollowupDraft } from "#renderer/prompt/send/followup.ts"
 import { useSendingServer } from "#renderer/prompt/send/submit.ts"
+import { promptPreview } from "#renderer/prompt/state/parts.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -37,7 +38,10 @@ export function createFollowups(resumeScroll: () => void) {
 
   const dock: FollowupDock = {
     get items() {
-      return (queue()?.items() ?? []).map(({ id, prompt, context }) => ({ id, text: promptLine(prompt, context, t) }))
+      return (queue()?.items() ?? []).map(({ id, prompt, context }) => ({
+        id,
+        text: promptLine(promptPreview(prompt), context, t)
+      }))
     },
     get sending() {
       return queue()?.state.busy ?? false

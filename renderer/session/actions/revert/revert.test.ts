@@ -36,6 +36,19 @@ test("restoring moves the point to the next message, and the last one ends the r
   expect([point(), text(), actions.revertDock()]).toEqual([-1, "", undefined])
 })
 
+test("a message that was taken back is listed by its text, or by the name of what was attached", async () => {
+  const { server, sessionID, ids, actions } = await withThreeTurns()
+  const paper = { type: "file", mime: "application/pdf", url: "data:application/pdf;base64,JVBERg==" } as const
+  const attached = { ...paper, filename: "/文献/热岛.pdf" }
+  for (const parts of [[{ type: "text", text: "概括一下" } as const, attached], [attached]]) {
+    await server.model.say("好")
+    await server.client.session.prompt({ sessionID, parts })
+  }
+  const listed = () => actions.revertDock()?.items.map(({ text }) => text)
+  await actions.revert({ sessionID, messageID: ids[2]! })
+  await expect.poll(listed).toEqual(["三", "概括一下", "热岛.pdf"])
+})
+
 test("a comment comes back with the message that it was sent with, and goes with it again", async () => {
   const { server, sessionID, actions, sync } = await withThreeTurns()
   await server.model.say("好")

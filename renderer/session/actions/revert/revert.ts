@@ -8,7 +8,7 @@ import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
 import type { RevertDock } from "#renderer/prompt/composer/region.ts"
 import { useKeepTyped } from "#renderer/prompt/history/keep-typed.ts"
 import { useSendingServer } from "#renderer/prompt/send/submit.ts"
-import { arePromptsEqual, clonePromptParts, promptLength } from "#renderer/prompt/state/parts.ts"
+import { arePromptsEqual, clonePromptParts, promptLength, promptName } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
 import type { PromptState } from "#renderer/prompt/state/state.ts"
@@ -146,7 +146,7 @@ export function createRevertActions(input: {
   const setAside = createMemo(() =>
     (canRedo() ? turns().slice(boundary()) : []).map((id) => ({
       id,
-      text: promptLine(promptOf(id), messageComments(partsOf(id)), t)
+      text: promptLine(promptName(promptOf(id)), messageComments(partsOf(id)), t)
     }))
   )
   const dock: RevertDock = {

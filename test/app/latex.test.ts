@@ -54,6 +54,15 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
 
   await button("编译").first().click()
   await pdf.getByText("绿地可以降温").waitFor()
+  // PDF.js measures a letter like this. A scroll bar for that moment would shift the tabs.
+  const bar = await page.evaluate(`{
+    const letter = Object.assign(document.createElement("div"), { textContent: "X", style: "position: absolute" })
+    document.body.append(letter)
+    const width = innerWidth - document.documentElement.clientWidth
+    letter.remove()
+    width
+  }`)
+  expect(bar).toBe(0)
   await pdf.evaluate((scroller) => scroller.scrollTo(0, scroller.scrollHeight))
   const word = pdf.getByText("权重取距离的倒数")
   await word.dblclick()

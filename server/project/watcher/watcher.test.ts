@@ -91,13 +91,14 @@ it.live("goes on watching a folder that was renamed, or deleted, and is there ag
   })
 )
 
-it.live("tells of every change of the branch, and without its switch of nothing else", () =>
+it.live("tells of every change of the branch and every commit, and without its switch of nothing else", () =>
   Effect.gen(function* () {
     const { git, seen, write, noticed } = yield* watched({})
-    for (const branch of ["一稿", "二稿"]) {
+    const commit = ["-c", "user.name=a", "-c", "user.email=a@test", "commit", "--allow-empty", "-m", "初稿"]
+    for (const change of [["symbolic-ref", "HEAD", "refs/heads/一稿"], commit, commit]) {
       seen.length = 0
       write("a.tex")
-      yield* noticed("change .git/HEAD", () => git("symbolic-ref", "HEAD", `refs/heads/${branch}`))
+      yield* noticed("change .git/HEAD", () => git(...change))
       assert.deepStrictEqual([...new Set(seen)], ["change .git/HEAD"])
     }
   })

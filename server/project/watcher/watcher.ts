@@ -15,6 +15,9 @@ import { Flag } from "#server/runtime/flag.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 
+/** A commit moves the branch and leaves HEAD as it is, but locks it meanwhile. */
+const HEAD_FILES = new Set<string | null>(["HEAD", "HEAD.lock"])
+
 /** Has no operations: it watches as long as the services of its location live. */
 export class FileWatcher extends Context.Service<FileWatcher, object>()("@kestrune/v2/FileWatcher") {
   static readonly layer = Layer.effect(FileWatcher, Effect.gen(make))
@@ -46,7 +49,7 @@ function* make() {
     const change = { file: join(folder, "HEAD"), event: "change" } as const
     // Git moves a new HEAD into place, which would end a watch of the file itself.
     const watcher = yield* Effect.acquireRelease(
-      Effect.try(() => watch(folder, { persistent: false }, (_, name) => name === "HEAD" && report(change))),
+      Effect.try(() => watch(folder, { persistent: false }, (_, name) => HEAD_FILES.has(name) && report(change))),
       (watcher) => Effect.sync(() => watcher.close())
     )
     watcher.on("error", (error) => fork(logFailure(error)))

@@ -76,9 +76,9 @@ it.live("runs the user's shell in her folder, and keeps it listed after its end"
     assert.strictEqual(command, "/bin/sh")
     const screen = await attach(ptyID)
     await client.pty.update({ ptyID, title: "我的", size: { rows: 31, cols: 101 } })
-    screen.socket.send('echo "<$(stty size)|$PWD|好>"; exit 7\r')
+    screen.socket.send('git init -q; >论文; echo "<$(stty size)|$PWD|$(git status -s)>"; exit 7\r')
     assert.strictEqual(await screen.closed, 1000)
-    assert.include(screen.text(), `<31 101|${directory}|好>`)
+    assert.include(screen.text(), `<31 101|${directory}|?? 论文>`)
     assert.containSubset((await client.pty.list()).data, [{ title: "我的", status: "exited", exitCode: 7 }])
 
     const late = await attach(ptyID)

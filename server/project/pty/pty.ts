@@ -14,7 +14,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { commandEnvironment } from "#server/runtime/process/environment.ts"
+import { commandEnvironment, readableGit } from "#server/runtime/process/environment.ts"
 import { which } from "#server/runtime/process/which.ts"
 
 export class PtyNotFoundError extends Schema.TaggedError<PtyNotFoundError>()("PtyNotFoundError", {
@@ -134,5 +134,5 @@ function* makeState() {
 const terminalEnvironment = (): NodeJS.ProcessEnv => {
   // These describe the terminal that the server itself was started in.
   const { COLUMNS, LINES, TMUX, TMUX_PANE, STY, TERMCAP, ...environment } = commandEnvironment()
-  return { ...environment, TERM: "xterm-256color" }
+  return { ...readableGit, ...environment, TERM: "xterm-256color" }
 }

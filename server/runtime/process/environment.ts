@@ -15,6 +15,9 @@ const secretNames = [
 /** Into a pipe, Python there writes GBK, and fails at the first character that this lacks. */
 const textOnWindows = { PYTHONIOENCODING: "utf-8" }
 
+/** For whatever a person or the model reads: by itself, git writes Chinese file names as octal numbers. */
+export const readableGit = { GIT_CONFIG_PARAMETERS: "'core.quotepath=false'" }
+
 /** The environment of every program that the server starts: commands, terminals, outside tools, formatters. */
 export const commandEnvironment = (environment = process.env, platform = process.platform): NodeJS.ProcessEnv => {
   const isWindows = platform === "win32"

@@ -13,11 +13,10 @@ import { BackgroundJob } from "#server/runtime/background-job.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
-import { commandEnvironment } from "#server/runtime/process/environment.ts"
+import { commandEnvironment, readableGit } from "#server/runtime/process/environment.ts"
 import { placeholder, type Value, valuesFor } from "#server/session/command/arguments.ts"
 import { shellLine } from "#server/session/command/shell-line.ts"
 import { mentionsIn } from "#server/session/request/mention.ts"
-import { readableGit } from "#server/tool/shell/run.ts"
 
 const limits = { maxOutputBytes: 1024 * 1024, maxErrorBytes: 0, timeout: "2 minutes" } as const
 

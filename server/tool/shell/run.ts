@@ -49,6 +49,3 @@ export const runCommand = Effect.fnUntraced(function* (
 /** As shells count: a command that a signal ended has 128 and the number of the signal. */
 const exitCode = (status: ChildProcessSpawner.ExitStatus) =>
   status._tag === "Exited" ? status.code : 128 + (constants.signals[status.signal as NodeJS.Signals] ?? 0)
-
-/** By itself, git writes Chinese file names as octal numbers. */
-export const readableGit = { GIT_CONFIG_PARAMETERS: "'core.quotepath=false'" }

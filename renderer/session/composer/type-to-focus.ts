@@ -11,10 +11,16 @@ export function createTypeToFocus(page: {
   scroller: () => HTMLElement | undefined
   markScrollGesture: (scroller: HTMLElement) => void
 }) {
+  function letGo() {
+    page.editor()?.blur()
+    // As if she had clicked there: with no focus at all, the keys that scroll would move nothing.
+    page.scroller()?.focus({ preventScroll: true, focusVisible: false })
+  }
+
   return (event: KeyboardEvent) => {
     if (event.defaultPrevented || isComposing(event) || page.isDialogOpen()) return
     const focused = deepestFocused()
-    if (focused && focused === page.editor()) return void (event.key === "Escape" && page.editor()?.blur())
+    if (focused && focused === page.editor()) return void (event.key === "Escape" && letGo())
     if ([...event.composedPath(), focused].some(keepsItsKeys)) return
 
     if (scrollKey(event)) {

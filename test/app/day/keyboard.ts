@@ -164,6 +164,17 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   expect(JSON.stringify(model.requests.at(-1)!.body)).toContain("Say it better")
   expect(conclusions()).toEqual(["更好", "新", "新"])
 
+  // Escape leads from the message into the conversation.
+  const offset = () =>
+    page
+      .locator("main .scroll-view__viewport")
+      .first()
+      .evaluate((list) => list.scrollTop)
+  const end = await offset()
+  await page.keyboard.press("Escape")
+  await page.keyboard.press("PageUp")
+  await expect.poll(offset, slow).toBeLessThan(end)
+
   async function command(name: string) {
     await page.keyboard.press("Control+l")
     await page.keyboard.press("Control+a")

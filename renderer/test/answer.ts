@@ -7,6 +7,7 @@ export const sampleAnswer = text
 
 export const citationSource = (fields: Partial<CitationSource>): CitationSource => ({
   id: "call:1",
+  rank: 1,
   title: "无题",
   authors: "",
   year: "",

@@ -4,6 +4,8 @@ import type { JsonRecord } from "#common/json.ts"
 export interface CitationSource {
   /** The tool call's id, ":" and the row's position in its output. */
   id: string
+  /** The position of its best row in the answer to a search. */
+  rank: number
   title: string
   authors: string
   year: string

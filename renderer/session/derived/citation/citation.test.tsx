@@ -5,7 +5,7 @@ import { emptySessionData } from "#renderer/sync/session/data.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
 import { answer, finishedToolPart, textPart, userMessage } from "#renderer/test/records.ts"
 import { CitationSourcesProvider } from "./provider.tsx"
-import { citationSources } from "./sources.ts"
+import { asEarlier, citationSources, withoutDuplicates } from "./sources.ts"
 
 const doi = "10.1000/热岛#1"
 test.for<[string, unknown, object[]]>([
@@ -48,6 +48,22 @@ test.for<[string, unknown, object[]]>([
   ["too deep", [[[[[[{ title: "甲" }]]]]]], []]
 ])("sources of %s", ([, value, expected]) => {
   expect(citationSources({ output: "", callID: "c", metadata: {}, json: () => value })).toMatchObject(expected)
+})
+
+test("of one work, the passage that answers the latest question best comes first", () => {
+  const search = (callID: string, ...passages: string[]) => {
+    const items = passages.map((content) => ({
+      title: content,
+      content,
+      cite: content === "别的" ? "d4e5f6" : "a1b2c3"
+    }))
+    return citationSources({ output: "", callID, metadata: {}, json: () => ({ items }) })
+  }
+  const found = [...asEarlier(search("1", "上一问")), ...search("2", "别的", "顺带"), ...search("3", "正是")]
+  expect(withoutDuplicates(found)[0]).toMatchObject({
+    excerpt: "正是",
+    rows: [{ content: "正是" }, { content: "顺带" }, { content: "上一问" }]
+  })
 })
 
 test("a text cites what its turn has found so far, and keeps its list while the conversation grows", async () => {

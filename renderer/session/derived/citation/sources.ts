@@ -18,7 +18,7 @@ export function citationSources({ output, callID, metadata, json }: Omit<Finishe
     if (!isRecord(value) || value["error"] || value["status"] === "failed") return
     const source = firstText(value["source"], inherited)
     const row = rowOf(value, source)
-    if (row.title) rows.push({ id: `${callID}:${rows.length + 1}`, ...row })
+    if (row.title) rows.push({ id: `${callID}:${rows.length + 1}`, rank: rows.length + 1, ...row })
     else for (const name of CONTAINERS) visit(value[name], source, depth + 1)
   }
 
@@ -37,11 +37,16 @@ const merges = new WeakMap<CitationSource, WeakMap<CitationSource, CitationSourc
 function merged(one: CitationSource, other: CitationSource) {
   const known = merges.get(one) ?? new WeakMap<CitationSource, CitationSource>()
   merges.set(one, known)
+  // A citation opens the first passage: one found for this question, and as the best answer to its own search.
+  const isBetter = one.earlier === other.earlier ? other.rank < one.rank : one.earlier
+  const [best, next] = isBetter ? [other, one] : [one, other]
   const both = known.get(other) ?? {
     ...one,
     library: one.library || other.library,
     earlier: one.earlier && other.earlier,
-    rows: [...one.rows, ...other.rows]
+    excerpt: best.excerpt || next.excerpt,
+    rank: best.rank,
+    rows: [...best.rows, ...next.rows]
   }
   known.set(other, both)
   return both
@@ -59,7 +64,7 @@ export const asEarlier = (sources: readonly CitationSource[]) =>
     return known
   })
 
-function rowOf(record: JsonRecord, source: string): Omit<CitationSource, "id"> {
+function rowOf(record: JsonRecord, source: string): Omit<CitationSource, "id" | "rank"> {
   const metadata = isRecord(record["metadata"]) ? record["metadata"] : {}
   const text = (...names: string[]) => firstText(...names.map((name) => record[name]))
   const identifier = firstText(record["doi"], metadata["doi"], text("identifier", "source_doc_id", "doc_id", "id"))

@@ -273,6 +273,13 @@ test("what the PDF lacks is named: chapters that were not found, and characters 
   await expect.element(page.getByText("PDF 有缺字，所用字体里没有：吳 錄 导", { exact: true })).toBeVisible()
 })
 
+test("Ctrl+F searches the source also while the focus is on a button or in the PDF's place", async () => {
+  await openCanvas(await startLatexProject(FILES))
+  await button("PDF 预览").click()
+  await userEvent.keyboard("{Control>}f{/Control}正文")
+  await expect.element(field("查找")).toHaveValue("正文")
+})
+
 test("the engine of the next compile can be changed, and a refused change shows", async () => {
   const service = await startLatexProject(FILES)
   await openCanvas(service)

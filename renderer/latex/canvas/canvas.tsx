@@ -1,11 +1,12 @@
 // The whole of a LaTeX tab: toolbar, source beside PDF, and the project's files.
 
-import { createMemo, createSignal, Show } from "solid-js"
+import { createMemo, createSignal, onCleanup, onMount, Show } from "solid-js"
 import { createElementSize } from "#renderer/kit/element-size.ts"
 import { ResizablePanelsV2 } from "#renderer/kit/panel/resize/panels.tsx"
 import { SidebarEdgeButton } from "#renderer/kit/panel/sidebar/edge.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createImmersiveAnchor } from "#renderer/prompt/editor/slots.ts"
+import { registerFind } from "#renderer/review/file/find/registry.ts"
 import { missingChapters, missingCharacters } from "../compile/job.ts"
 import { LatexNotice } from "../notice.tsx"
 import { LatexReviewBar } from "../review/bar.tsx"
@@ -50,6 +51,10 @@ export function LatexCanvasContent(props: CanvasProps) {
   const missingFiles = createMemo(() => new Intl.ListFormat(intl()).format(missingChapters(pdfLog())))
   const missingText = createMemo(() => missingCharacters(pdfLog()))
   let expandButton: HTMLButtonElement | undefined
+
+  // The source has a search of its own, which hears the keys only while the focus is in it.
+  const find = { element: () => element()!, isOpen: () => false, open: canvas.find, close() {}, next() {} }
+  onMount(() => onCleanup(registerFind(find)))
 
   /** By its own button, which goes away, or over the text, where the keyboard must not go on beneath it. */
   function openFiles() {

@@ -338,6 +338,23 @@ test("a command of a Chinese class file is coloured whole, and the text behind a
     .toEqual(["\\学号", "\\quad", "\\\\"])
 })
 
+test("text that a percent sign keeps out of the PDF is marked, and a comment is not", async () => {
+  const lines = [
+    "% 2024% 的",
+    "62\\%，38%。",
+    "\\hspace{1em}% 空",
+    "\\url{a/2%E4%B8}",
+    "x=1%",
+    "占 62%，互动式占 38%。"
+  ]
+  const editor = await openEditor(lines.join("\n"))
+  const marked = () => editor.all(".qv-tex-error").map(({ textContent }) => textContent)
+  expect(marked()).toEqual(["%。", "%，互动式占 38%。"])
+  expect(editor.all(".qv-tex-error")[1]?.title).toContain("写成 \\%")
+  editor.view().dispatch({ changes: { from: editor.text().indexOf("%，互"), insert: "\\" } })
+  expect(marked()).toEqual(["%。", "%。"])
+})
+
 test("the line with the cursor stays in view when something opens below, unless she had scrolled away", async () => {
   const editor = await openEditor("一行\n".repeat(100))
   const { dom, scrollDOM } = editor.view()

@@ -8,12 +8,13 @@ import { createLatexEditorPreference } from "../preference.ts"
 import { editingBasics } from "./basics.ts"
 import { controlOwner } from "./overlay/controls.ts"
 import { latexErrors, setLatexErrors } from "./overlay/errors.ts"
+import { lostBehindPercent } from "./overlay/percent.ts"
 import { latexProposals, latexReviewField, setLatexReview } from "./overlay/proposals.ts"
 import { latexSelectionChat } from "./overlay/quote.tsx"
 import { latexSearch, openSearch } from "./overlay/search.tsx"
 import type { LatexEditorCommands, LatexEditorProps, LatexJump } from "./props.ts"
 import { adoptText, bindSharedText, isUserEdit, type SharedBinding } from "./text/binding.ts"
-import { highlightingFor } from "./text/language.ts"
+import { isLatex, latexHighlighting } from "./text/language.ts"
 
 /** Where she was in a file. */
 export interface Place {
@@ -32,7 +33,7 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
     parent,
     extensions: [
       editingBasics(() => props.onSave?.()),
-      highlightingFor(props.label),
+      isLatex(props.label) ? latexHighlighting : [],
       settings.of(currentSettings()),
       controlOwner.of(getOwner()),
       reportComposition(props),
@@ -108,6 +109,7 @@ function keepCursorInView(view: EditorView) {
 }
 
 function createSettings(props: LatexEditorProps) {
+  const { t } = useLanguage()
   const preference = createLatexEditorPreference()
   const disabled = createMemo(() => Boolean(props.disabled))
   const label = createMemo(() => props.label)
@@ -116,7 +118,8 @@ function createSettings(props: LatexEditorProps) {
     EditorState.readOnly.of(disabled()),
     EditorView.contentAttributes.of({ "aria-label": label() }),
     EditorView.editorAttributes.of({ style: `font-size: ${preference.fontSize()}px` }),
-    preference.wordWrap() ? EditorView.lineWrapping : []
+    preference.wordWrap() ? EditorView.lineWrapping : [],
+    isLatex(label()) ? lostBehindPercent(t("quorvel.latex.lostBehindPercent")) : []
   ])
 }
 

@@ -46,8 +46,9 @@ const colors = syntaxHighlighting(
   HighlightStyle.define(Object.entries(TAGS).map(([name, tag]) => ({ tag, class: `qv-tex-${name}` })))
 )
 
-export const highlightingFor = (fileName: string): Extension =>
-  PLAIN_FILE.test(fileName) ? [] : [latexLanguage, colors]
+export const isLatex = (fileName: string) => !PLAIN_FILE.test(fileName)
+
+export const latexHighlighting: Extension = [latexLanguage, colors]
 
 function token(stream: StringStream, scanner: Scanner): Token {
   if (scanner.verbatimEnd) return verbatim(stream, scanner)

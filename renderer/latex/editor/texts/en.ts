@@ -7,7 +7,8 @@ const texts = {
   "quorvel.latex.previous": "Previous match",
   "quorvel.latex.next": "Next match",
   "quorvel.latex.quoteSelection": "Add to conversation",
-  "quorvel.latex.lineError": "Compile error"
+  "quorvel.latex.lineError": "Compile error",
+  "quorvel.latex.lostBehindPercent": "The text after % is missing from the PDF. Write a percent sign as \\%."
 } as const
 export default texts
 

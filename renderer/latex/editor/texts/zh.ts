@@ -10,5 +10,6 @@ export default {
   "quorvel.latex.previous": "上一个",
   "quorvel.latex.next": "下一个",
   "quorvel.latex.quoteSelection": "添加到对话",
-  "quorvel.latex.lineError": "编译错误"
+  "quorvel.latex.lineError": "编译错误",
+  "quorvel.latex.lostBehindPercent": "% 后面的文字不会出现在 PDF 里。百分号要写成 \\%。"
 } satisfies Translation<typeof en>

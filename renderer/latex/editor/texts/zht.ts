@@ -10,5 +10,6 @@ export default {
   "quorvel.latex.previous": "上一個",
   "quorvel.latex.next": "下一個",
   "quorvel.latex.quoteSelection": "加入對話",
-  "quorvel.latex.lineError": "編譯錯誤"
+  "quorvel.latex.lineError": "編譯錯誤",
+  "quorvel.latex.lostBehindPercent": "% 後面的文字不會出現在 PDF 裡。百分號要寫成 \\%。"
 } satisfies Translation<typeof en>

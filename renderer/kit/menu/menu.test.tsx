@@ -1,4 +1,4 @@
-import { createSignal } from "solid-js"
+import { createSignal, For } from "solid-js"
 import { describe, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { mount } from "#renderer/test/platform.tsx"
@@ -124,4 +124,48 @@ describe("a select", () => {
     await userEvent.keyboard("{ArrowDown}{Enter}")
     await expect.element(page.getByRole("button")).toHaveTextContent("[]")
   })
+})
+
+test("a submenu closes when the pointer goes on to another row, and not when it crosses one on its way in", async () => {
+  const Sub = (props: { name: string; items: string[] }) => (
+    <MenuV2.Sub>
+      <MenuV2.SubTrigger>{props.name}</MenuV2.SubTrigger>
+      <MenuV2.Portal>
+        <MenuV2.SubContent>
+          <For each={props.items}>{(name) => <MenuV2.Item>{name}</MenuV2.Item>}</For>
+        </MenuV2.SubContent>
+      </MenuV2.Portal>
+    </MenuV2.Sub>
+  )
+  await mount(() => (
+    <MenuV2>
+      <MenuV2.Trigger>应用菜单</MenuV2.Trigger>
+      <MenuV2.Portal>
+        <MenuV2.Content>
+          <Sub name="文件" items={["新建", "打开", "保存", "关闭"]} />
+          <Sub name="编辑" items={["撤销"]} />
+          <Sub name="帮助" items={["关于"]} />
+          <MenuV2.Item>退出</MenuV2.Item>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  ))
+  const row = (name: string) => page.getByRole("menuitem", { name, exact: true })
+  const submenus = () => ["新建", "撤销", "关于"].filter((name) => row(name).elements().length > 0)
+  await page.getByText("应用菜单").click()
+  for (const [name, shown] of [
+    ["文件", "新建"],
+    ["帮助", "关于"],
+    ["文件", "新建"]
+  ] as const) {
+    await mouse.move(row(name).element())
+    await mouse.moveBy(-5, 0)
+    await expect.poll(submenus).toEqual([shown])
+  }
+
+  await mouse.moveBy(5, 0)
+  const [from, to] = [row("文件"), row("关闭")].map((one) => one.element().getBoundingClientRect())
+  const way = { x: to!.left + 10 - from!.left - from!.width / 2, y: to!.top - from!.top }
+  for (let step = 0; step < 4; step++) await mouse.moveBy(way.x / 4, way.y / 4)
+  await expect.poll(() => document.activeElement?.textContent).toBe("关闭")
 })

@@ -2,7 +2,8 @@
 
 import { ContextMenu } from "@kobalte/core/context-menu"
 import { DropdownMenu as Base } from "@kobalte/core/dropdown-menu"
-import { type ComponentProps, type JSX, type ParentProps, Show, splitProps } from "solid-js"
+import { useMenuContext } from "@kobalte/core/menu"
+import { type ComponentProps, createEffect, type JSX, onCleanup, type ParentProps, Show, splitProps } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { marked, slot } from "#renderer/kit/part.ts"
 import { afterMenuCloses, handleMenuActionKey, keepFocusFromTrigger } from "./actions.ts"
@@ -62,7 +63,7 @@ export const MenuV2 = Object.assign(
     // Shifted by the menu's padding, so that the first row lines up with its trigger.
     Sub: (props: ComponentProps<typeof Base.Sub>) => <Base.Sub gutter={8} shift={-6} {...props} />,
     SubTrigger,
-    SubContent: (props: ComponentProps<typeof Base.SubContent<"div">>) => <Base.SubContent {...content} {...props} />,
+    SubContent,
     Context: Object.assign((props: ComponentProps<typeof ContextMenu>) => <ContextMenu modal={false} {...props} />, {
       Trigger: ContextMenu.Trigger,
       Portal: ContextMenu.Portal,
@@ -130,11 +131,32 @@ function RadioItem(props: ComponentProps<typeof Base.RadioItem<string, "div">> &
 function SubTrigger(props: ComponentProps<typeof Base.SubTrigger<"div">> & Row) {
   const [row, rest] = splitProps(props, rowKeys)
   return (
-    <Base.SubTrigger {...item} {...rest}>
+    <Base.SubTrigger {...item} onPointerLeave={makeCancelable} {...rest}>
       <ItemBody {...row} />
       <Icon data-slot="menu-v2-item-chevron" name="chevron-right" size="small" />
     </Base.SubTrigger>
   )
+}
+
+/**
+ * A pointer on its way into an open submenu may cross the triggers of others. The library tells itself so by cancelling
+ * the event with which it leaves them, which browsers ignore.
+ */
+function makeCancelable(event: PointerEvent) {
+  event.preventDefault = () => void Object.defineProperty(event, "defaultPrevented", { value: true })
+}
+
+/** Closes when the menu beside it goes on to another row. To the library, nothing in the top layer is outside. */
+function SubContent(props: ComponentProps<typeof Base.SubContent<"div">>) {
+  const menu = useMenuContext()
+  createEffect(() => {
+    const [trigger, beside] = [menu.triggerRef(), menu.parentMenuContext()?.contentRef()]
+    if (!menu.isOpen() || !beside) return
+    const leave = ({ target }: FocusEvent) => target !== trigger && menu.close()
+    beside.addEventListener("focusin", leave)
+    onCleanup(() => beside.removeEventListener("focusin", leave))
+  })
+  return <Base.SubContent {...content} {...props} />
 }
 
 const ItemBody = (props: Row) => (

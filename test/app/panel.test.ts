@@ -225,7 +225,7 @@ test("she reviews the changes line by line, and her comments go with the next pr
   expect(readFileSync(loads, "utf8")).toBe("loaded\n")
 })
 
-test("a shell takes Chinese from an input method, holds a paste after a change of tab, and outlasts a restart", async () => {
+test("a shell takes Chinese from an input method and a right click's menu, holds a paste after a change of tab, and outlasts a restart", async () => {
   const desk = await sharedDesk()
   const screen = () => desk.page.locator(".xterm-rows").innerText()
   const tabs = () => desk.page.locator("#terminal-panel").getByRole("tab")
@@ -243,6 +243,14 @@ test("a shell takes Chinese from an input method, holds a paste after a change o
   await expect.poll(screen).toContain("touch 绿地")
   await page.keyboard.press("Enter")
   await expect.poll(() => exists("绿地")).toBe(true)
+  await prompted()
+
+  await page.evaluate(`navigator.clipboard.writeText("touch 湿地")`)
+  await page.locator(".xterm").click({ button: "right" })
+  await desk.app.frame.getByRole("menuitem", { name: "粘贴", exact: true }).click()
+  await expect.poll(screen).toContain("touch 湿地")
+  await page.keyboard.press("Enter")
+  await expect.poll(() => exists("湿地")).toBe(true)
   await prompted()
 
   await page.keyboard.press("Control+Shift+`")

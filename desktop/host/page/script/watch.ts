@@ -84,7 +84,9 @@ function afterPage<Name extends "contextmenu" | "keydown">(
 
 function pointedAt(event: MouseEvent): Pointed {
   const path = event.composedPath()
-  const [target] = path
+  // To be pasted into, a terminal puts its hidden field under the pointer while it hears the click.
+  const under = document.elementFromPoint(event.clientX, event.clientY)
+  const target = under instanceof HTMLTextAreaElement ? under : path[0]
   const link = path.find((node) => node instanceof HTMLAnchorElement)
   const media = target instanceof HTMLImageElement || target instanceof HTMLMediaElement ? target : undefined
   const field = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : undefined

@@ -105,6 +105,19 @@ describe("what is made of a file", () => {
     expect((await frameOf("a.docx", document)).texts("p")).toEqual(["图3室外", "张三"])
   })
 
+  test("the lines of a Word document stand as far apart as Word sets them", async () => {
+    const spacing = `<w:pPr><w:spacing w:line="360" w:lineRule="auto"/></w:pPr>`
+    const lineHeight = async (text: string) => {
+      const document = await zip({
+        "_rels/.rels": `<Relationships><Relationship Id="a" Target="word/document.xml" Type="${RELATIONS}/officeDocument"/></Relationships>`,
+        "word/document.xml": `<w:document xmlns:w="w"><w:body><w:p>${spacing}<w:r><w:t>${text}</w:t></w:r></w:p></w:body></w:document>`
+      })
+      return Number((await frameOf("a.docx", document)).body.querySelector("p")?.style.lineHeight)
+    }
+    expect(await lineHeight("第四章")).toBeCloseTo(1.95)
+    expect(await lineHeight("Chapter 4")).toBeCloseTo(1.725)
+  })
+
   test("a Word document shows a supervisor's comments below the paragraphs that they are about", async () => {
     const types = "http://schemas.openxmlformats.org/officeDocument/2006/relationships"
     const related = (type: string, target: string) =>

@@ -23,6 +23,7 @@ export async function renderWord(bytes: Uint8Array<ArrayBuffer>) {
   const { body } = document.implementation.createHTMLDocument()
   body.append(...(await renderDocument(await parseAsync(file, options), options)))
   showComments(body)
+  spaceLines(body)
   for (const drawing of body.querySelectorAll("p div")) keepInParagraph(drawing)
   const widthPt = Number.parseFloat(body.querySelector("section")?.style.width ?? "") || A4_WIDTH_PT
   // Bullets are private characters of fonts that only Windows has.
@@ -56,6 +57,15 @@ function showComments(body: Element) {
     author.prepend(mark.cloneNode(true))
     mark.closest("p")?.after(comment)
   }
+}
+
+/** Word counts in lines of the font, which are higher than its letters, and CSS in heights of the letters. */
+function spaceLines(body: Element) {
+  const isChinese = [...body.querySelectorAll("article")].some(({ textContent }) => /\p{Script=Han}/u.test(textContent))
+  const spaced = (css: string) =>
+    css.replace(/(?<=line-height: )[\d.]+(?=;)/g, (lines) => String(Number(lines) * (isChinese ? 1.3 : 1.15)))
+  for (const sheet of body.querySelectorAll("style")) sheet.textContent = spaced(sheet.textContent)
+  for (const { style } of body.querySelectorAll<HTMLElement>("p[style]")) style.cssText = spaced(style.cssText)
 }
 
 /** When the markup is read again, a `div` would end the paragraph that aligns it. */

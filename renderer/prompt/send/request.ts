@@ -3,6 +3,7 @@
 import { generateID } from "#common/identifier.ts"
 import type { FileRequest, Part, RequestPart } from "#common/message.ts"
 import { getFilename } from "#renderer/kit/path.ts"
+import { mentionedPaths } from "#renderer/review/comment/mention.ts"
 import { encodeFilePath } from "#renderer/state/file/path.ts"
 import type { ContextItemInput } from "../state/items.ts"
 import {
@@ -122,13 +123,6 @@ function contextParts(item: ContextItemInput, directory: string, used: Set<strin
   const text = formatCommentNote(kestruneComment)
   return [identified({ type: "text", text, synthetic: true, metadata: { kestruneComment } }), ...files]
 }
-
-/** Ends behind the file's extension: chapters are called "一、绪论.tex". Without one, Chinese punctuation ends it too. */
-const MENTION = /(?<![\w.@])@([^\s@，。；！？]*?\.[a-z]\w{0,7}(?![\w./\\-])|[^\s，。；：！？、]+)/gi
-
-/** The "@" of a mail address begins none. */
-const mentionedPaths = (comment: string) =>
-  Array.from(comment.matchAll(MENTION), ([, path = ""]) => path.replace(/[.,;:!?)\]"'”’）]+$/, "")).filter(Boolean)
 
 const absolutePath = (directory: string, path: string) =>
   /^(?:\/|\\\\|[a-z]:[/\\])/i.test(path) ? path : `${directory.replace(/[/\\]$/, "")}/${path}`

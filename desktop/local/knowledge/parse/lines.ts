@@ -12,6 +12,8 @@ export interface Line {
 const WIDE_STEP = 1.3
 /** So does an indent of this many letter heights. */
 const INDENT = 0.8
+/** Of a plot's axis, each is a line of its own. */
+const NUMBER = /^[\d.,−-]+$/
 const CHINESE_END = /[\p{sc=Han}，。；：、？！”’）》」』]$/u
 const SENTENCE_END = /[。！？：；.!?:;][”’）」』)"]*$/
 const CHINESE_START = /^[\p{sc=Han}“‘（《「『]/u
@@ -22,6 +24,7 @@ export function joinLines(given: readonly Line[]) {
   const usualStep = steps.sort((one, other) => one - other)[steps.length >> 1] ?? 0
 
   function continues(line: Line, before: Line) {
+    if (NUMBER.test(line.text.trim()) && NUMBER.test(before.text.trim())) return true
     const step = before.bottom - line.bottom
     const isSameSize = Math.abs(line.height - before.height) < 1
     // A sentence goes on at the head of the next column.

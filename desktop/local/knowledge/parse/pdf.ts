@@ -45,6 +45,10 @@ function linesOf(items: readonly TextItem[]) {
   const lines: Line[] = []
   let line: Line | undefined
   for (const { str, hasEOL, height, transform } of items) {
+    if (line && isElsewhere(line, transform, height)) {
+      lines.push(line)
+      line = undefined
+    }
     if (str !== "") {
       line ??= { text: "", left: transform[4], bottom: transform[5], height: 0 }
       line.text += str
@@ -55,4 +59,10 @@ function linesOf(items: readonly TextItem[]) {
     line = undefined
   }
   return line ? [...lines, line] : lines
+}
+
+/** Where an embedded figure begins, the reader doesn't tell that a line has ended. */
+function isElsewhere(line: Line, transform: number[], height: number) {
+  const steps = [line.left - transform[4]!, line.bottom - transform[5]!]
+  return steps.every((step) => Math.abs(step) > Math.max(line.height, height))
 }

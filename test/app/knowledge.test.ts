@@ -55,6 +55,8 @@ test("a citation opens its passage, which leads to its page, and is handed back 
   await desk.send("街区之间有关联吗")
   await button("来源 1: 热岛").click()
   await page.locator("blockquote").getByText("相邻街区的地表温度彼此相关。").waitFor()
+  // A ring around "返回" would be for the keyboard.
+  expect(await page.locator(":focus-visible").count()).toBe(0)
   await button("在原文第 2 页查看").click()
   await page.locator('[data-component="pdf-drawing"]').getByText("相邻街区的地表温度彼此相关。").waitFor()
 

@@ -30,6 +30,8 @@ export function CitationChip(props: { source: CitationSource; number: number }) 
       <PopoverV2.Trigger
         class="markdown-citation-chip"
         aria-label={`${t("ui.citation.source")} ${props.number}: ${props.source.title}`}
+        // The headless trigger would cancel the press, and the browser then takes the click for one by keyboard.
+        on:pointerdown={(event) => event.stopPropagation()}
       >
         {props.number}
       </PopoverV2.Trigger>

@@ -40,8 +40,9 @@ test("documents are made, renamed, shared, trashed and restored, and no log keep
   await page.getByText("返修材料").click()
   await button("新建 Word 文档").click()
   await page.getByRole("textbox", { name: "名称" }).fill("附录")
-  await button("创建").click()
+  await page.keyboard.press("Enter")
   await expect.poll(tabs(page)).toEqual(["附录*"])
+  await page.getByRole("tab", { name: "附录" }).and(page.locator(":focus")).waitFor()
 
   await openHome(page)
   await row("附录").getByRole("button", { name: "文档选项" }).click()
@@ -66,6 +67,17 @@ test("documents are made, renamed, shared, trashed and restored, and no log keep
   await button("恢复文档").click()
   await expect.poll(() => row("附录二").count()).toBe(1)
   await page.keyboard.press("Escape")
+})
+
+test("the conversation offers a new document under its title", async () => {
+  const desk = await sharedDesk()
+  const { page } = desk
+  desk.model.say("好的")
+  await desk.send("列一份访谈名单")
+  await page.getByText("好的", { exact: true }).waitFor()
+  await page.getByRole("button", { name: "新建", exact: true }).click()
+  await page.getByRole("menuitem", { name: "Excel 表格" }).click()
+  await page.getByRole("group", { name: "继续编辑" }).getByRole("button", { name: "未命名表格" }).waitFor()
 })
 
 test("the writing view tells which document it shows, comes back to the one that is asked for, and closes itself", async () => {

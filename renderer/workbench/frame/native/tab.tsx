@@ -3,6 +3,7 @@ import type { QuorvelApi } from "#common/bridge.ts"
 import { boundsOf } from "#renderer/kit/element-bounds.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import { useShell } from "../../shell/context.ts"
 import type { WorkspaceTab } from "../../tabs/tab.ts"
 import { NativeViewport, sidebarLabels, warnOfView } from "./viewport.tsx"
@@ -30,6 +31,12 @@ export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; 
   }
   createEffect(on(active, show))
   onCleanup(stop)
+
+  // A new document is linked to the conversation before it has a title, and can be renamed later.
+  createEffect(() => {
+    const { targetID, title } = props.tab
+    if (targetID) SessionDocumentRegistry.updateSessionDocument(targetID, { title })
+  })
 
   async function open() {
     const [ownFrame, labels] = [frame, { ...sidebarLabels(t), inputFailed: t("quorvel.writing.inputFailed") }]

@@ -14,11 +14,7 @@ export async function embedChineseFont(root: Element) {
   if (await systemFont.catch(() => undefined)) return
   const codes = Array.from(new Set(root.textContent), (character) => character.codePointAt(0) ?? 0)
   const chinese = codes.filter((code) => code >= 0x2e80)
-  const slices = Array.from(document.styleSheets, fontFaces)
-    .flat()
-    .filter(
-      ({ style }) => style.fontFamily.includes(FAMILY) && covers(style.getPropertyValue("unicode-range"), chinese)
-    )
+  const slices = fontFaces(FAMILY).filter(({ style }) => covers(style.getPropertyValue("unicode-range"), chinese))
   if (slices.length === 0) return
 
   for (const { style } of root.querySelectorAll<HTMLElement>('[style*="font-family"]'))
@@ -33,12 +29,23 @@ export async function embedChineseFont(root: Element) {
   root.querySelector("head")?.append(sheet)
 }
 
-function fontFaces({ cssRules }: CSSStyleSheet | CSSGroupingRule): CSSFontFaceRule[] {
-  return Array.from(cssRules).flatMap((rule) => {
-    if (rule instanceof CSSFontFaceRule) return [rule]
-    return rule instanceof CSSLayerBlockRule ? fontFaces(rule) : []
-  })
+/** Those that formulas have in an answer, with their fonts in them. */
+export async function formulaStyles() {
+  await import("#renderer/review/markdown/render/formula.css")
+  const rules = pageRules().filter((rule) => rule instanceof CSSStyleRule && rule.cssText.includes("katex"))
+  const fonts = await Promise.all(fontFaces("KaTeX").map(inline))
+  return [...fonts, ...rules.map(({ cssText }) => cssText)].join("")
 }
+
+const fontFaces = (family: string) =>
+  pageRules()
+    .filter((rule) => rule instanceof CSSFontFaceRule)
+    .filter(({ style }) => style.fontFamily.includes(family))
+
+const pageRules = () => Array.from(document.styleSheets, rulesOf).flat()
+
+const rulesOf = ({ cssRules }: CSSStyleSheet | CSSGroupingRule): CSSRule[] =>
+  Array.from(cssRules).flatMap((rule) => (rule instanceof CSSLayerBlockRule ? rulesOf(rule) : [rule]))
 
 const covers = (ranges: string, codes: number[]) =>
   [...ranges.matchAll(/U\+(\w+)(?:-(\w+))?/gi)].some(([, from = "", to = from]) => {
@@ -49,5 +56,7 @@ const covers = (ranges: string, codes: number[]) =>
 async function inline({ cssText, parentStyleSheet }: CSSFontFaceRule) {
   const address = /url\("([^"]+)"\)/.exec(cssText)?.[1] ?? ""
   const response = await fetch(new URL(address, parentStyleSheet?.href ?? location.href))
-  return cssText.replace(address, await dataAddress(await response.blob(), "font/woff2"))
+  // The policy forbids the older formats behind it, and the browser would complain.
+  const only = cssText.replace(/, url\("[^"]+"\) format\("[^"]+"\)/g, "")
+  return only.replace(address, await dataAddress(await response.blob(), "font/woff2"))
 }

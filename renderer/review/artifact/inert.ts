@@ -1,8 +1,9 @@
 import createPurifier from "dompurify"
 import { failed } from "#renderer/platform/failed.ts"
 import { artifactDocument } from "./document.ts"
-import { embedChineseFont } from "./fonts.ts"
+import { embedChineseFont, formulaStyles } from "./fonts.ts"
 import { embedPictures, type PictureSource } from "./pictures.ts"
+import readingStyles from "./document.css?raw"
 
 export interface FrameOptions {
   /** In place of those for reading. */
@@ -32,5 +33,8 @@ export async function inertDocument(markup: string, { styles, pictures }: FrameO
   }
   if (pictures) await embedPictures(root, pictures)
   await embedChineseFont(root).catch(failed("give a preview its Chinese font"))
-  return artifactDocument(root.outerHTML, styles)
+  return artifactDocument(root.outerHTML, styles ?? (await stylesForReading(root)))
 }
+
+const stylesForReading = async (root: Element) =>
+  root.querySelector(".katex") ? (await formulaStyles()) + readingStyles : readingStyles

@@ -291,6 +291,20 @@ describe("what is made of a file", () => {
     expect(body.querySelector('pre[data-language="LaTeX"] [style*="color"]')).not.toBeNull()
   })
 
+  test("a formula in markdown is set in its own font, and copied in the order in which it is read", async () => {
+    const preview = await prepare("方法.md", "$\\frac{a}{b}\\ln p$")
+    const frame = document.createElement("iframe")
+    onTestFinished(() => frame.remove())
+    frame.srcdoc = preview.type === "frame" ? preview.html : ""
+    document.body.append(frame)
+    await new Promise((loaded) => frame.addEventListener("load", loaded, { once: true }))
+    const fonts = Array.from(await frame.contentDocument!.fonts.ready).filter(({ status }) => status === "loaded")
+    expect(fonts.map(({ family }) => family)).toEqual(expect.arrayContaining(["KaTeX_Main", "KaTeX_Math"]))
+    const selection = frame.contentWindow!.getSelection()!
+    selection.selectAllChildren(frame.contentDocument!.body)
+    expect(selection.toString().normalize("NFKC")).toMatch(/^\s*a\s*b\s*ln\W*p\s*$/)
+  })
+
   test("a page keeps its styles and loses what the policy would not stop", async () => {
     const link = `<link rel="preconnect" href="https://a.test">`
     const html = `<head><style>p{color:red}</style>${link}<meta http-equiv="refresh" content="0;url=https://a.test"></head>

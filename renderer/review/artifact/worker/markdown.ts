@@ -9,7 +9,7 @@ serve(async (text: string) => {
   )
   const { html, formulas } = await convert(withHead)
   return html
-    .replace(/<span data-formula="([^"]*)"><\/span>/g, (_, key: string) => formulas[key] ?? "")
+    .replace(/(?<=<span data-formula="([^"]*)">)(?=<\/span>)/g, (_, key: string) => formulas[key] ?? "")
     .replace(/<pre class="[^"]*"><code class="language-([^"]*)">/g, '<pre data-language="$1"><code>')
     .replace(/<span class="task-(open|done)"><\/span>/g, (_, state: string) => (state === "done" ? "☑ " : "☐ "))
 })

@@ -37,6 +37,12 @@ export const chinese: MarkedExtension = {
       const end = link?.raw.search(addressEnd) ?? -1
       return end < 0 ? link : Tokenizer.prototype.url.call(this, source.slice(0, end))
     }
+  },
+  renderer: {
+    // Chinese has no italic: the styles tell this emphasis by its weight.
+    em({ text, tokens }) {
+      return /\p{Script=Han}/u.test(text) && `<em lang="zh">${this.parser.parseInline(tokens)}</em>`
+    }
   }
 }
 

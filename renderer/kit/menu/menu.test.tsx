@@ -168,4 +168,10 @@ test("a submenu closes when the pointer goes on to another row, and not when it 
   const way = { x: to!.left + 10 - from!.left - from!.width / 2, y: to!.top - from!.top }
   for (let step = 0; step < 4; step++) await mouse.moveBy(way.x / 4, way.y / 4)
   await expect.poll(() => document.activeElement?.textContent).toBe("关闭")
+  // On a busy computer, the pointer gets there in one leap.
+  await mouse.move(row("文件").element())
+  await mouse.moveBy(-5, 0)
+  await mouse.move(row("打开").element())
+  await expect.poll(() => document.activeElement?.textContent).toBe("打开")
+  await expect.poll(submenus).toEqual(["新建"])
 })

@@ -146,13 +146,16 @@ function makeCancelable(event: PointerEvent) {
   event.preventDefault = () => void Object.defineProperty(event, "defaultPrevented", { value: true })
 }
 
-/** Closes when the menu beside it goes on to another row. To the library, nothing in the top layer is outside. */
+/**
+ * Closes when the menu beside it goes on to another row. To the library, nothing in the top layer is outside.
+ * That menu itself has the focus for a moment when the pointer leaves the trigger in one leap.
+ */
 function SubContent(props: ComponentProps<typeof Base.SubContent<"div">>) {
   const menu = useMenuContext()
   createEffect(() => {
     const [trigger, beside] = [menu.triggerRef(), menu.parentMenuContext()?.contentRef()]
     if (!menu.isOpen() || !beside) return
-    const leave = ({ target }: FocusEvent) => target !== trigger && menu.close()
+    const leave = ({ target }: FocusEvent) => target !== trigger && target !== beside && menu.close()
     beside.addEventListener("focusin", leave)
     onCleanup(() => beside.removeEventListener("focusin", leave))
   })

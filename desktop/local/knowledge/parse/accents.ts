@@ -17,6 +17,6 @@ const COMBINING: Record<string, string> = {
 
 /** At the start of a word, "`" is a quotation mark. */
 export const joinAccents = (text: string) =>
-  text.replace(/((?<=\p{L})`|[´ˆ˜¯˘˙¨˚˝ˇ¸])(\p{L})/gu, (_, accent: string, letter: string) =>
+  text.replace(/((?<=\p{L})`|[´ˆ˜¯˘˙¨˚˝ˇ¸])(\p{sc=Latin})/gu, (_, accent: string, letter: string) =>
     `${letter === "ı" ? "i" : letter}${COMBINING[accent]}`.normalize()
   )

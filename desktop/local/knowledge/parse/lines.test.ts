@@ -21,3 +21,14 @@ test.each([
     "A phase-locked loop and a phase-locked oscillator are connected."
   ]
 ])("%s", (_, texts, joined) => expect(joinLines(columns(...texts))).toBe(joined))
+
+test("paragraphs of one line each, such as the parties of a judgment, stay apart", () => {
+  const page = [
+    [70, "原告：林某某。①"],
+    [70, "被告：江州体检中心。"],
+    [70, "本院认为，被告没有"],
+    [50, "采取安全措施。"]
+  ] as const
+  const lines = page.map(([left, text], row): Line => ({ text, left, bottom: 700 - 12 * row, height: 10 }))
+  expect(joinLines(lines)).toBe("原告：林某某。①\n被告：江州体检中心。\n本院认为，被告没有采取安全措施。")
+})

@@ -16,6 +16,8 @@ const INDENT = 0.8
 const NUMBER = /^[\d.,−-]+$/
 const CHINESE_END = /[\p{sc=Han}，。；：、？！”’）》」』]$/u
 const SENTENCE_END = /[。！？：；.!?:;][”’）」』)"]*$/
+/** A footnote's mark may follow. */
+const CHINESE_STOP = /[。！？：；][”’）》」』①-⑩]*$/
 const CHINESE_START = /^[\p{sc=Han}“‘（《「『]/u
 
 export function joinLines(given: readonly Line[]) {
@@ -23,8 +25,13 @@ export function joinLines(given: readonly Line[]) {
   const steps = lines.map((line, index) => (lines[index - 1]?.bottom ?? 0) - line.bottom).filter((step) => step > 0)
   const usualStep = steps.sort((one, other) => one - other)[steps.length >> 1] ?? 0
 
+  /** By two characters, from the edge of its column. After a paragraph of one line, the line before doesn't tell. */
+  const isIndented = ({ left, height }: Line) =>
+    lines.some((other) => Math.abs(left - other.left - 2 * height) < height / 4 && Math.abs(other.height - height) < 1)
+
   function continues(line: Line, before: Line) {
     if (NUMBER.test(line.text.trim()) && NUMBER.test(before.text.trim())) return true
+    if (CHINESE_STOP.test(before.text.trim()) && isIndented(line)) return false
     const step = before.bottom - line.bottom
     const isSameSize = Math.abs(line.height - before.height) < 1
     // A sentence goes on at the head of the next column.

@@ -6,6 +6,7 @@ import { fileURLToPath } from "node:url"
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
 import { joinAccents } from "./accents.ts"
+import { restoreCircled } from "./circled.ts"
 import { ParseFailure } from "./failure.ts"
 import { joinLines, type Line } from "./lines.ts"
 
@@ -44,14 +45,14 @@ export async function pdfPages(bytes: Uint8Array) {
 function linesOf(items: readonly TextItem[]) {
   const lines: Line[] = []
   let line: Line | undefined
-  for (const { str, hasEOL, height, transform } of items) {
+  for (const { str, hasEOL, width, height, transform } of items) {
     if (line && isElsewhere(line, transform, height)) {
       lines.push(line)
       line = undefined
     }
     if (str !== "") {
       line ??= { text: "", left: transform[4], bottom: transform[5], height: 0 }
-      line.text += str
+      line.text += restoreCircled(str, width / height)
       line.height = Math.max(line.height, height)
     }
     if (!hasEOL || !line) continue

@@ -55,7 +55,12 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
   let stack: HTMLDivElement | undefined
   const isLost = () =>
     document.activeElement === document.body || (isCovered() && column.contains(document.activeElement))
-  const reclaimFocus = () => isLost() && (isCovered() ? stack?.focus() : command.trigger("input.focus"))
+  function reclaimFocus() {
+    if (!isLost()) return
+    if (isCovered()) stack?.focus()
+    // The command would bring the conversation back in place of the documents that she has just opened.
+    else if (!workbench?.documentsActive()) command.trigger("input.focus")
+  }
   const shown = () => [isCovered(), view().reviewPanel.opened(), layout.fileTree.opened(), hasPanel(), hasTerminal()]
   createComputed(on(shown, () => row.contains(document.activeElement) && queueMicrotask(reclaimFocus), { defer: true }))
 

@@ -80,6 +80,19 @@ describe("the shared text", () => {
     expect([first.onInput.mock.calls.length, second.onInput.mock.calls.length]).toEqual([1, 0])
   })
 
+  test("leaves the cursor behind a word that is replaced before it", async () => {
+    const { shared, peer } = share("绿地降温作用")
+    const editor = await openEditor("绿地降温作用", { shared })
+    editor.select(4)
+    peer.doc!.transact(() => {
+      peer.delete(2, 2)
+      peer.insert(2, "冷岛效应")
+      peer.delete(peer.length - 1, 1)
+    })
+    await userEvent.keyboard("的")
+    expect([editor.text(), peer.toString()]).toEqual(Array(2).fill("绿地冷岛效应的作"))
+  })
+
   test("never gets half a surrogate pair", async () => {
     const { shared, peer } = share("a𝑥b𠀀")
     const editor = await openEditor("a𝑥b𠀀", { shared })

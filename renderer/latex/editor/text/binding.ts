@@ -25,12 +25,15 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
 
   function pull(event: Y.YTextEvent) {
     if (event.transaction === own) return
-    const changes: ChangeSpec[] = []
+    const changes: { from: number; to: number; insert: string }[] = []
     let position = 0
     for (const { retain = 0, delete: deleted = 0, insert } of event.delta) {
-      if (typeof insert === "string") changes.push({ from: position, insert })
-      if (deleted > 0) changes.push({ from: position, to: position + deleted })
-      position += retain + deleted
+      position += retain
+      // A deletion and an insertion in one place are one change: a cursor behind the old text is then behind the new one.
+      let change = changes.at(-1)
+      if (change?.to !== position) changes.push((change = { from: position, to: position, insert: "" }))
+      if (typeof insert === "string") change.insert += insert
+      change.to = position += deleted
     }
     applyForeign(view, changes)
   }

@@ -11,7 +11,8 @@ import { buildChanged } from "../build/build.ts"
 import zh from "../demo/sample/zh.ts"
 
 const root = join(import.meta.dirname, "../..")
-const sharpScreen = ["--force-device-scale-factor=2"]
+/** In physical pixels, so that the window still fits. */
+const sharpScreen = ["--force-device-scale-factor=2", "--screen-info={3840x2400}"]
 
 const PAPER = String.raw`\documentclass{ctexart}
 \usepackage{amsmath}

@@ -26,15 +26,22 @@ purifier.setConfig({
  */
 export async function inertDocument(markup: string, { styles, pictures }: FrameOptions = {}) {
   const root: unknown = purifier.sanitize(markup)
-  if (!(root instanceof Element)) throw new Error("preview")
+  if (!(root instanceof HTMLElement)) throw new Error("preview")
   for (const link of root.querySelectorAll("a, area")) {
     link.removeAttribute("href")
     link.removeAttribute("xlink:href")
   }
   if (pictures) await embedPictures(root, pictures)
+  if (/\p{Script=Han}/u.test(root.textContent)) root.lang ||= chineseLanguage()
   await embedChineseFont(root).catch(failed("give a preview its Chinese font"))
   return artifactDocument(root.outerHTML, styles ?? (await stylesForReading(root)))
 }
 
 const stylesForReading = async (root: Element) =>
   root.querySelector(".katex") ? (await formulaStyles()) + readingStyles : readingStyles
+
+/** For text that names no language: a system in English may show it in a Japanese font, or a brush script from TeX. */
+function chineseLanguage() {
+  const { lang } = document.documentElement
+  return lang.startsWith("zh") ? lang : "zh-Hans"
+}

@@ -305,6 +305,18 @@ describe("what is made of a file", () => {
     expect(selection.toString().normalize("NFKC")).toMatch(/^\s*a\s*b\s*ln\W*p\s*$/)
   })
 
+  test.for([
+    ["方法.md", "第一章", "zh-Hans"],
+    ["目次.html", `<html lang="ja">目次</html>`, "ja"],
+    ["method.md", "Chapter 1", ""]
+  ] as const)(
+    "the language of %s, which chooses a font for what the file's own lacks",
+    async ([path, text, language]) => {
+      const { body } = await frameOf(path, text)
+      expect(body.ownerDocument.documentElement.lang).toBe(language)
+    }
+  )
+
   test("a page keeps its styles and loses what the policy would not stop", async () => {
     const link = `<link rel="preconnect" href="https://a.test">`
     const html = `<head><style>p{color:red}</style>${link}<meta http-equiv="refresh" content="0;url=https://a.test"></head>

@@ -50,7 +50,7 @@ export default {
   "provider.connect.oauth.auto.visit.suffix": "并登录 {{provider}}。如果页面要求确认码，请输入下面的内容。",
   "provider.connect.oauth.auto.confirmationCode": "确认码",
   "provider.connect.toast.connected.title": "已连接 {{provider}}",
-  "provider.connect.toast.connected.description": "现在可以选用 {{provider}} 的模型了。",
+  "provider.connect.toast.connected.description": "现在可以选用 {{provider}} 了。",
   "provider.custom.title": "自定义服务商",
   "provider.custom.edit.title": "编辑 {{provider}}",
   "provider.custom.edit.keyKept": "留空则沿用已保存的密钥",

@@ -50,7 +50,7 @@ export default {
   "provider.connect.oauth.auto.visit.suffix": "並登入 {{provider}}。如果頁面要求確認碼，請輸入下方的內容。",
   "provider.connect.oauth.auto.confirmationCode": "確認碼",
   "provider.connect.toast.connected.title": "已連線至 {{provider}}",
-  "provider.connect.toast.connected.description": "現在可以選用 {{provider}} 的模型了。",
+  "provider.connect.toast.connected.description": "現在可以選用 {{provider}} 了。",
   "provider.custom.title": "自訂供應商",
   "provider.custom.edit.title": "編輯 {{provider}}",
   "provider.custom.edit.keyKept": "留空則沿用已儲存的金鑰",

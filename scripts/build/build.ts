@@ -83,4 +83,7 @@ async function lock(): Promise<Disposable> {
 
 const read = (file: string) => (existsSync(file) ? readFileSync(file, "utf8") : "")
 
-if (import.meta.main) await buildChanged()
+if (import.meta.main) {
+  await buildChanged()
+  console.error("dist/ is up to date.")
+}

@@ -6,6 +6,7 @@ export const REVERT_PHRASES = {
   copies: "Later edits were saved as: ",
   lost: "its saved state is gone",
   large: "it is too large for snapshots",
+  beyond: "git ignores it, or it is outside the folder",
   blocked: "something else is in its place",
   failed: "it can't be written"
 } as const

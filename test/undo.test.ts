@@ -146,6 +146,33 @@ it.live("can still be taken back itself when the next prompt finds no room on th
   )
 )
 
+it.live("names the files that it does not reach: ignored ones and those outside the folder", () =>
+  Effect.flatMap(start, ({ model, server, post, read, ask }) =>
+    Effect.promise(async () => {
+      sh(server.project, "echo '*.csv' > .gitignore; echo 0 > 数据.csv")
+      const write = (filePath: string) => ({ call: "write", with: { filePath, content: "1\n" } })
+      const outside = join(dirname(server.project), "外面.txt")
+      model.say(
+        [write("论文.tex"), write("数据.csv"), write(outside)],
+        "one",
+        write("数据.csv"),
+        "two",
+        write("笔记.txt"),
+        "three"
+      )
+      const [first, second, third] = [await ask("first"), await ask("second"), await ask("third")]
+      assert.notProperty((await post("revert", { messageID: third })).revert, "warning")
+      assert.match(
+        (await post("revert", { messageID: second })).revert?.warning ?? "",
+        /: 数据\.csv \(git ignores it[^)]*\)\.$/
+      )
+      const { revert } = await post("revert", { messageID: first })
+      assert.match(revert?.warning ?? "", /: 数据\.csv \(.*\), 外面\.txt \([^)]*\)\.$/)
+      assert.deepStrictEqual([read(), sh(server.project, "cat 数据.csv")], ["0 0", "1\n"])
+    })
+  )
+)
+
 it.live("says so when a step has no snapshot, since its server was killed or the store can't be made", () =>
   Effect.flatMap(start, ({ model, server, session, post, read, ask }) =>
     Effect.promise(async () => {

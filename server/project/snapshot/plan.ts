@@ -14,10 +14,10 @@ import { contains } from "#server/runtime/file/path.ts"
 export interface Kept {
   readonly file: string
   /**
-   * "lost": its snapshot can't be read. "large": it was in none. "blocked": something else stands in its place.
+   * "lost": its snapshot can't be read. "large", "beyond": it was in none. "blocked": something else stands in its place.
    * "failed": the disk refused.
    */
-  readonly reason: "lost" | "large" | "blocked" | "failed"
+  readonly reason: "lost" | "large" | "beyond" | "blocked" | "failed"
   readonly detail?: string
 }
 

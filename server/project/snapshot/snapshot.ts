@@ -9,6 +9,7 @@ import { Git } from "#server/project/git/git.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
 import { applyPlan, missingFolders, type Outcome, removeTemporaries } from "#server/project/snapshot/apply.ts"
 import { editedByOthers } from "#server/project/snapshot/edited.ts"
+import { mayHaveExisted } from "#server/project/snapshot/left-out.ts"
 import { modesBefore } from "#server/project/snapshot/modes.ts"
 import { type Patch, patchBetween } from "#server/project/snapshot/patch.ts"
 import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/plan.ts"
@@ -42,6 +43,8 @@ export class Snapshot extends Context.Service<
     ) => Effect.Effect<Outcome & { readonly undo: Patch }, SnapshotError>
     /** Takes a revert back, also when snapshots have been switched off since. Later edits of its files are copied aside. */
     readonly restore: (undo: Patch) => Effect.Effect<Outcome, SnapshotError>
+    /** Those of the files that snapshots leave out: git ignores them, or they lie outside the folder. */
+    readonly beyond: (files: ReadonlyArray<string>) => Effect.Effect<ReadonlyArray<Kept>>
     /** The changes of the patch's files, as one text. */
     readonly diff: (patch: Patch) => Effect.Effect<string>
     /** Those of the files that differ between two snapshots, by name; none when one of them can't be read. */
@@ -141,6 +144,23 @@ function* make() {
     )
   })
 
+  const beyond = Effect.fn("Snapshot.beyond")(
+    function* (files: ReadonlyArray<string>) {
+      if (files.length === 0 || !(yield* isEnabled)) return []
+      const { directory, repository, capture } = yield* currentStore
+      const { leftOut } = yield* capture
+      return files
+        .filter((file) =>
+          contains(directory, file)
+            ? mayHaveExisted(leftOut, scopeOf(repository.worktree, file))
+            : // The agent's scratch files are nobody's loss.
+              !contains(Path.tmp, file)
+        )
+        .map((file): Kept => ({ file, reason: "beyond" }))
+    },
+    orElse("files beyond the snapshots were not looked for", [])
+  )
+
   const diffFull = Effect.fn("Snapshot.diffFull")(
     function* (from: string, to: string, files: ReadonlyArray<string>) {
       const { repository } = yield* currentStore
@@ -166,6 +186,7 @@ function* make() {
       if (after === undefined || files.length === 0) return ""
       return (yield* diffFull(hash, after, files)).map((diff) => diff.patch).join("")
     }),
+    beyond,
     diffFull
   })
 }

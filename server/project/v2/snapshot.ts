@@ -35,6 +35,7 @@ function* make() {
     patch: (since) => here(snapshots.patch(since)),
     revert: (patches, remember) => here(snapshots.revert(patches, remember)),
     restore: (undo) => here(snapshots.restore(undo)),
+    beyond: (files) => here(snapshots.beyond(files)),
     diff: (patch) => here(snapshots.diff(patch)),
     diffFull: (from, to, files) => here(snapshots.diffFull(from, to, files))
   })

@@ -15,6 +15,7 @@ import { Storage } from "#server/runtime/storage/storage.ts"
 import { bringBack, incomplete, type RevertIncompleteError, takeBack } from "#server/session/revert/files.ts"
 import { findPoint, fromPoint } from "#server/session/revert/point.ts"
 import { troubleOf, unrecorded } from "#server/session/revert/report.ts"
+import { writtenFiles } from "#server/session/revert/written.ts"
 import { type SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
 import { isUnrecorded, StepChanges } from "#server/session/step-changes.ts"
 import { patchesOf, SessionSummary } from "#server/session/summary.ts"
@@ -89,7 +90,10 @@ function* make() {
         sessions.setRevert({ sessionID, revert: { ...point, ...files }, summary: totalOf(diffs) })
       const outcome = yield* takeBack(snapshots, patches, (files) => Effect.orDie(save(files)))
       const { undo } = outcome
-      const trouble = [...troubleOf(earlier), ...troubleOf(outcome), ...(range.some(isUnrecorded) ? [unrecorded] : [])]
+      const recorded = new Set(patches.flatMap(({ files, large = [] }) => [...files, ...large]))
+      const beyond = yield* snapshots.beyond(writtenFiles(range).filter((file) => !recorded.has(file)))
+      const left = { ...outcome, kept: [...outcome.kept, ...beyond] }
+      const trouble = [...troubleOf(earlier), ...troubleOf(left), ...(range.some(isUnrecorded) ? [unrecorded] : [])]
       yield* save({
         ...(undo && { ...undo, diff: yield* snapshots.diff({ ...undo, hash: undo.snapshot }) }),
         ...(trouble.length > 0 && { warning: trouble.join(" ") })

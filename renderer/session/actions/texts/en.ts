@@ -40,6 +40,7 @@ const texts = {
   "session.revert.warning.copies": "Later edits were saved as: ",
   "session.revert.warning.lost": "its snapshot is gone",
   "session.revert.warning.large": "too large for a snapshot",
+  "session.revert.warning.beyond": "ignored by git, or outside the folder",
   "session.revert.warning.blocked": "something else is in its place",
   "session.revert.warning.failed": "it can’t be written",
   "session.revert.warning.stop": ". ",

@@ -41,6 +41,7 @@ export default {
   "session.revert.warning.copies": "之后做的修改已另存为：",
   "session.revert.warning.lost": "快照已丢失",
   "session.revert.warning.large": "文件太大，没有快照",
+  "session.revert.warning.beyond": "被 git 忽略，或在项目文件夹之外",
   "session.revert.warning.blocked": "原位置已被占用",
   "session.revert.warning.failed": "无法写入",
   "session.revert.warning.stop": "。",

@@ -41,6 +41,7 @@ export default {
   "session.revert.warning.copies": "之後做的修改已另存為：",
   "session.revert.warning.lost": "快照已遺失",
   "session.revert.warning.large": "檔案太大，沒有快照",
+  "session.revert.warning.beyond": "被 git 忽略，或在專案資料夾之外",
   "session.revert.warning.blocked": "原位置已被佔用",
   "session.revert.warning.failed": "無法寫入",
   "session.revert.warning.stop": "。",

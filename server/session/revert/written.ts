@@ -1,0 +1,16 @@
+import { isRecord } from "#common/json.ts"
+import { type Part, type StoredMessage } from "#common/message.ts"
+
+/** The absolute paths that the agent's own tools for files have written, each once. What commands write is not known. */
+export const writtenFiles = (messages: ReadonlyArray<StoredMessage>) => [
+  ...new Set(messages.flatMap(({ parts }) => parts.flatMap(writtenBy)).filter((path) => typeof path === "string"))
+]
+
+const writtenBy = (part: Part): ReadonlyArray<unknown> => {
+  if (part.type !== "tool" || part.state.status !== "completed") return []
+  const { filepath, filediff, files } = part.state.metadata
+  if (part.tool === "write") return [filepath]
+  if (part.tool === "edit") return isRecord(filediff) ? [filediff["file"]] : []
+  if (part.tool !== "apply_patch" || !Array.isArray(files)) return []
+  return files.filter(isRecord).flatMap(({ filePath, movePath }) => [filePath, movePath])
+}

@@ -1,6 +1,7 @@
 // Makes paragraphs of the lines on a page, so that a sentence reads as one and no word stays broken.
 
 export interface Line {
+  /** A gap that is wider than the letters are tall is a tab. */
   text: string
   left: number
   bottom: number
@@ -14,6 +15,8 @@ const WIDE_STEP = 1.3
 const INDENT = 0.8
 /** Of a plot's axis, each is a line of its own. */
 const NUMBER = /^[\d.,−-]+$/
+/** Of a table. One tab alone may follow the number of an item. */
+const ROW = /\S\t.*\S\t/
 const CHINESE_END = /[\p{sc=Han}，。；：、？！”’）》」』]$/u
 const SENTENCE_END = /[。！？：；.!?:;][”’）」』)"]*$/
 /** A footnote's mark may follow. */
@@ -31,6 +34,7 @@ export function joinLines(given: readonly Line[]) {
 
   function continues(line: Line, before: Line) {
     if (NUMBER.test(line.text.trim()) && NUMBER.test(before.text.trim())) return true
+    if (ROW.test(line.text) || ROW.test(before.text)) return false
     if (CHINESE_STOP.test(before.text.trim()) && isIndented(line)) return false
     const step = before.bottom - line.bottom
     const isSameSize = Math.abs(line.height - before.height) < 1
@@ -43,7 +47,7 @@ export function joinLines(given: readonly Line[]) {
   let text = ""
   for (const [index, line] of lines.entries()) {
     const before = lines[index - 1]
-    const next = line.text.trim()
+    const next = line.text.trim().replaceAll("\t", " ")
     if (!before) text = next
     else if (/\p{L}-$/u.test(text) && /^\p{Ll}/u.test(next))
       text = isCompound(text, next, page) ? text + next : text.slice(0, -1) + next

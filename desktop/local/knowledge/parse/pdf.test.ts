@@ -35,3 +35,13 @@ test("a footnote's circled digit in a font of ornaments is read as one, and a fo
   const page = text(10, "50 500 Td (Law) Tj /Ornaments 7 Tf (\\254) Tj /F 10 Tf (, 3) Tj /Formulas 10 Tf (\\261) Tj")
   expect(await textOf(page, `/Font<<${HELVETICA}${font("Ornaments", 788)}${font("Formulas", 778)}>>`)).toBe("Law①, 3±")
 })
+
+test("each row of a table stands in its own line, and a numbered item goes on in the next one", async () => {
+  const row = (...cells: string[]) =>
+    `${cells.map((cell) => `(${cell}) Tj 80 0 Td`).join(" ")} ${-80 * cells.length} -12 Td`
+  const table = [row("Controls", "No", "Yes"), row("Firms", "20537", "20411")]
+  const item = "(1.) Tj 24 0 Td (Rural firms) Tj -24 -12 Td (enter earlier.) Tj"
+  expect(await textOf(text(10, "50 500 Td", ...table, item), `/Font<<${HELVETICA}>>`)).toBe(
+    "Controls No Yes\nFirms 20537 20411\n1. Rural firms enter earlier."
+  )
+})

@@ -52,7 +52,7 @@ function linesOf(items: readonly TextItem[]) {
     }
     if (str !== "") {
       line ??= { text: "", left: transform[4], bottom: transform[5], height: 0 }
-      line.text += restoreCircled(str, width / height)
+      line.text += str === " " && width > line.height ? "\t" : restoreCircled(str, width / height)
       line.height = Math.max(line.height, height)
     }
     if (!hasEOL || !line) continue

@@ -85,7 +85,7 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   await openDraft()
   const search = page.getByRole("searchbox", { name: "Search projects" })
   await page.keyboard.press("Control+Shift+o")
-  await search.waitFor()
+  await search.and(page.locator(":focus")).waitFor()
   await page.keyboard.press("Escape")
   await expect.poll(() => hasFocus(desk.editor), slow).toBe(true)
   await page.keyboard.press("Control+Shift+o")
@@ -164,7 +164,8 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   expect(JSON.stringify(model.requests.at(-1)!.body)).toContain("Say it better")
   expect(conclusions()).toEqual(["更好", "新", "新"])
 
-  // Escape leads from the message into the conversation.
+  // Escape leads from the message into the conversation, once there is no answer left to stop.
+  await page.getByRole("button", { name: "Stop", exact: true }).waitFor({ state: "detached" })
   const offset = () =>
     page
       .locator("main .scroll-view__viewport")

@@ -71,8 +71,8 @@ export default {
   "desktop.recovery.logsSaved": "The logs are in {{path}}",
   "desktop.recovery.logsFailed": "The logs could not be exported.",
   "desktop.recovery.action.relaunch": "Restart",
-  "desktop.recovery.action.exportLogs": "Export Logs",
-  "desktop.recovery.action.keepWaiting": "Keep Waiting",
+  "desktop.recovery.action.exportLogs": "Export logs",
+  "desktop.recovery.action.keepWaiting": "Keep waiting",
   "desktop.recovery.action.quit": "Quit",
   "desktop.storage.writeFailed": "Drafts and settings cannot be saved",
   "desktop.storage.writeFailed.detail":

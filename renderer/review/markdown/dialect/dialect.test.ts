@@ -32,7 +32,7 @@ test.for([
   ["见https://a.org/x的说明。", '见<a href="https://a.org/x">https://a.org/x</a>的说明。'],
   ["[1]: 周岚.空间依赖", "[1]: 周岚.空间依赖"],
   ["死亡逾五千人。[^1] 而 [^0-9] 是模式", "死亡逾五千人。<sup>1</sup> 而 [^0-9] 是模式"],
-  ["[^注2]: 《奉天公报》第 2 号", "<sup>注2</sup>: 《奉天公报》第 2 号"],
+  ["[^注2]: 《奉天公报》\n[^3]: 见[^2]: 表", "<sup>注2</sup> 《奉天公报》<br><sup>3</sup> 见<sup>2</sup>: 表"],
   ["List<T> 与<sub>2</sub><br>", "List&lt;T&gt; 与<sub>2</sub><br>"],
   ["cd <path> 后改 <title>，若 a<b and c>d", "cd &lt;path&gt; 后改 &lt;title&gt;，若 a&lt;b and c&gt;d"],
   ["<p 值> 与 <t 值>", "&lt;p 值&gt; 与 &lt;t 值&gt;"],

@@ -8,10 +8,13 @@ export const notes: MarkedExtension = {
       name: "noteMark",
       level: "inline",
       start: (source) => /\[\^/.exec(source)?.index,
-      tokenizer(source) {
+      tokenizer(source, before) {
         // "[^0-9]" is a pattern, and no mark.
         const [raw, mark] = /^\[\^([\p{L}_-]*\d+)\]/u.exec(source) ?? []
-        return raw ? { type: "noteMark", raw, mark } : undefined
+        if (!raw) return undefined
+        // At the start of a line, a colon only tells that the note itself follows.
+        const isNote = /(?:^|\n)$/.test(before.at(-1)?.raw ?? "") && source.startsWith(":", raw.length)
+        return { type: "noteMark", raw: isNote ? `${raw}:` : raw, mark }
       },
       renderer: ({ mark }) => `<sup>${mark}</sup>`
     }

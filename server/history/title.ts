@@ -1,13 +1,20 @@
 // Titles that the server gives before anybody has thought of a better one.
 
+import { Effect } from "effect"
+import { type SqlClient } from "effect/sql"
+
 export const defaultTitle = (now: number, isChild = false) =>
   `${isChild ? "Child session" : "New session"} - ${new Date(now).toISOString()}`
 
 export const isDefaultTitle = (title: string) =>
   /^(New|Child) session - \d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/.test(title)
 
-/** "Herons", "Herons (fork #1)", "Herons (fork #2)". */
-export const forkedTitle = (title: string) => {
-  const [, name = title, number = "0"] = /^(.*) \(fork #(\d+)\)$/s.exec(title) ?? []
-  return `${name} (fork #${Number(number) + 1})`
-}
+const FORK = / \(fork #(\d+)\)$/
+
+/** "Herons" is copied as "Herons (fork #1)", then as "Herons (fork #2)", and so are its copies. */
+export const forkedTitle = Effect.fnUntraced(function* (db: SqlClient.SqlClient, title: string) {
+  const name = `${title.replace(FORK, "")} (fork #`
+  const copies = yield* db<{ title: string }>`SELECT title FROM session WHERE instr(title, ${name}) = 1`
+  const numbers = copies.map((copy) => Number(FORK.exec(copy.title)?.[1] ?? 0))
+  return `${name}${Math.max(0, ...numbers) + 1})`
+}, Effect.orDie)

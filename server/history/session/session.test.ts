@@ -142,6 +142,11 @@ describe("a conversation", () => {
         assert.deepInclude(second.info, { role: "assistant", parentID: first.info.id, sessionID: fork.id })
         assert.deepInclude(third.parts[0], { tail_start_id: first.info.id, messageID: third.info.id })
         assert.lengthOf(yield* sessions.messages({ sessionID: id }), 4)
+        const titles = yield* Effect.forEach([id, fork.id], (sessionID) => sessions.fork({ sessionID }))
+        assert.deepStrictEqual(
+          titles.map(({ title }) => title),
+          ["Herons (fork #2)", "Herons (fork #3)"]
+        )
       })
     )
   )

@@ -174,7 +174,7 @@ function* make() {
       const end = history.findIndex(({ info }) => info.id === messageID)
       return yield* Effect.gen(function* () {
         const session = yield* insert({
-          ...(!isDefaultTitle(title) && { title: forkedTitle(title) }),
+          ...(!isDefaultTitle(title) && { title: yield* forkedTitle(db, title) }),
           ...(workspaceID !== undefined && { workspaceID }),
           ...(metadata !== undefined && { metadata })
         })

@@ -144,7 +144,7 @@ function* make() {
     const info = newSession(place, yield* Clock.currentTimeMillis, {
       path,
       ...withoutAbsent({ agent, model, workspaceID: location.workspaceID }),
-      ...(!isDefaultTitle(title) && { title: forkedTitle(title) })
+      ...(!isDefaultTitle(title) && { title: yield* forkedTitle(db, title) })
     })
     yield* events.publish(Event.SessionCreated, { sessionID: info.id, info }, { location })
     const say = announceIn(events, { id: info.id, location })

@@ -157,6 +157,16 @@ test("after the keyboard has closed another tab, typing goes on in the editor", 
   await expect.element(page.getByRole("textbox", { name: "输入" })).toHaveFocus()
 })
 
+test("a button that the keyboard came back to lets go of the focus when a tab is clicked", async () => {
+  await openStrip(["甲", "乙"])
+  await userEvent.keyboard("{Tab}")
+  const button = page.getByRole("button", { name: "关闭标签页" }).first().element()
+  button.focus()
+  expect(button.matches(":focus-visible")).toBe(true)
+  await tab("乙").click()
+  expect(document.activeElement).toBe(document.body)
+})
+
 test("a session that is gone gets a tab that can be closed", async () => {
   const { add } = await openStrip(["引言"])
   add("ses_000000000000aaaaaaaaaaaaaa")

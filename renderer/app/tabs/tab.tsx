@@ -35,6 +35,8 @@ export function Tab(props: TabProps & TabContent) {
   function press(event: MouseEvent) {
     if (event.button !== PRIMARY_MOUSE_BUTTON) return
     justSelected = true
+    // After Escape in a dialog its button has the focus again, and would keep it from the next conversation's editor.
+    document.querySelector<HTMLElement>("button:focus-visible")?.blur()
     props.onNavigate()
   }
 

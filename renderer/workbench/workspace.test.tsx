@@ -2,9 +2,11 @@ import { describe, expect, test, vi } from "vitest"
 import { type Locator, page, userEvent } from "vitest/browser"
 import type { Preparation } from "#renderer/platform/event/session.ts"
 import { answerRequests, sendEvent } from "#renderer/platform/event/window.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
 import { SessionDocumentRegistry as registry } from "#renderer/session/documents/registry.ts"
 import { frames, mouse } from "#renderer/test/pointer.ts"
 import { createDesktop, openWorkspace, STAND_INS } from "#renderer/test/workspace.tsx"
+import FilesBody from "./files/body.tsx"
 
 const button = (name: string) => page.getByRole("button", { name, exact: true })
 const item = (name: string) => page.getByRole("menuitem", { name, exact: true })
@@ -178,6 +180,34 @@ describe("tabs", () => {
 
     await closeTab("知识库")
     expect(paper.isConnected).toBe(false)
+  })
+
+  test("a table from the folder is still open after a look into another conversation", async () => {
+    const managedWorkspace = {
+      files: async () => [{ path: "廊道.csv", name: "廊道.csv", size: 9, modified: 0 }],
+      inspect: async () => ({ managed: false }),
+      read: async () => ({ type: "text", content: btoa("a,b"), encoding: "base64" })
+    }
+    const { shell, showSession } = await openWorkspace({
+      bodies: { ...STAND_INS, files: FilesBody },
+      platform: { quorvel: { managedWorkspace } as unknown as NonNullable<Platform["quorvel"]> }
+    })
+    await showSession("ses_1")
+    shell.openPanel("files")
+    await page.getByRole("button", { name: /^全部/ }).click()
+    await page.getByRole("button", { name: /廊道\.csv/ }).click()
+    const cell = page.getByRole("cell", { name: "b", exact: true })
+    await expect.element(cell).toBeVisible()
+    await showSession("ses_2")
+    await expect.element(cell).not.toBeInTheDocument()
+    await field("消息").click()
+    await showSession("ses_1")
+    await expect.element(cell).toBeVisible()
+    await expect.element(field("消息")).toHaveFocus()
+
+    await closeTab("对话中的文件")
+    shell.openPanel("files")
+    await expect.element(page.getByRole("button", { name: /廊道\.csv/ })).toBeVisible()
   })
 
   test("a page that takes long to save can be kept after all", async () => {

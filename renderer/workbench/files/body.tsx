@@ -10,7 +10,7 @@ import { createSessionFileActivity } from "./activity/announce.ts"
 import { FilesPanel } from "./panel.tsx"
 
 export default function FilesBody() {
-  const [{ state, openSessionDocument }, { quorvel }] = [useShell(), usePlatform()]
+  const [{ state, setState, openSessionDocument }, { quorvel }] = [useShell(), usePlatform()]
   const key = createMemo(() =>
     sessionFileKey(accountKey(state), state.conversationServerURL, state.projectDirectory, state.conversationID)
   )
@@ -24,6 +24,10 @@ export default function FilesBody() {
       active={state.panel === "files" && !state.panelDetail}
       activity={activity()}
       documents={documents.linked()}
+      filter={state.fileFilter}
+      selected={state.openFile}
+      onFilter={(fileFilter) => setState({ fileFilter })}
+      onSelect={(openFile) => setState({ openFile })}
       onOpenDocument={openSessionDocument}
     />
   )

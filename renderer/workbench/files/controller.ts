@@ -6,6 +6,7 @@ import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { type SessionDocument, sessionDocumentTitle } from "#renderer/session/documents/document.ts"
+import type { FileFilter } from "../shell/modules.ts"
 import { generatedPaths } from "./activity/generated.ts"
 import { createFolder, type FilesBridge } from "./folder.ts"
 
@@ -20,31 +21,31 @@ export interface FilesPanelProps {
   active: boolean
   activity: SessionFileActivity | undefined
   documents: readonly SessionDocument[]
+  filter: FileFilter
+  /** The listed path of the file that is open, or "". */
+  selected: string
+  onFilter: (filter: FileFilter) => void
+  onSelect: (path: string) => void
   onOpenDocument: (item: SessionDocument) => void
 }
 
-/** What belongs to one conversation. */
+/** What is forgotten with a look into another conversation. */
 interface Place {
   searching: boolean
   query: string
   /** The folders that were toggled, and those that were during the present query. */
   open: Record<string, boolean>
   searchOpen: Record<string, boolean>
-  selected: string
   notice: "saved" | "saveFailed" | "revealFailed" | null
 }
 
-const freshPlace = (): Place => ({ searching: false, query: "", open: {}, searchOpen: {}, selected: "", notice: null })
+const freshPlace = (): Place => ({ searching: false, query: "", open: {}, searchOpen: {}, notice: null })
 
 export type FilesController = ReturnType<typeof createFilesController>
 
 export function createFilesController(props: FilesPanelProps) {
   const { t } = useI18n()
-  const [state, update] = createState<Place & { filter: "generated" | "all"; saving: boolean }>({
-    ...freshPlace(),
-    filter: "generated",
-    saving: false
-  })
+  const [state, update] = createState<Place & { saving: boolean }>({ ...freshPlace(), saving: false })
   const scope = createMemo(() => props.scope)
   const freshness = createFreshness({ scope })
   const active = createMemo(() => props.active)
@@ -125,8 +126,13 @@ export function createFilesController(props: FilesPanelProps) {
     save,
     reveal,
     openDocument: (item: SessionDocument) => props.onOpenDocument(item),
-    select: (selected: string) => update((draft) => Object.assign(draft, { selected, notice: null })),
-    setFilter: (filter: "generated" | "all") => update((draft) => (draft.filter = filter)),
+    filter: () => props.filter,
+    setFilter: (filter: FileFilter) => props.onFilter(filter),
+    selected: () => props.selected,
+    select(path: string) {
+      update((draft) => (draft.notice = null))
+      props.onSelect(path)
+    },
     setSearching: (searching: boolean) => update((draft) => Object.assign(draft, { searching, query: "" })),
     setQuery: (query: string) => update((draft) => Object.assign(draft, { query, searchOpen: {} }))
   }

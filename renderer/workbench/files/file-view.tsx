@@ -16,13 +16,15 @@ export function FileView(props: { panel: FilesController; path: string; onBack: 
   /** Another object when the file has changed, which reads it again. */
   const entry = createMemo(() => props.panel.listed().find(({ path }) => path === props.path))
   const isTooLarge = () => (entry()?.size ?? 0) > ARTIFACT_LIMIT
+  /** Back from another conversation, the file is open before its size is known. */
+  const isListed = createMemo(() => Boolean(props.panel.folder()?.listing() || props.panel.folder()?.failed()))
   const file = createFileContent(
     () => props.panel.folder()?.read(props.path),
-    () => artifactKind(props.path) && !isTooLarge() && [entry(), attempt()]
+    () => artifactKind(props.path) && isListed() && !isTooLarge() && [entry(), attempt()]
   )
   let view!: HTMLDivElement
   // The row that was clicked is hidden now.
-  onMount(() => view.focus())
+  onMount(() => view.parentElement?.contains(document.activeElement) && view.focus())
 
   function reload() {
     setAttempt((count) => count + 1)

@@ -7,6 +7,7 @@ import { createState } from "#renderer/kit/state.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
 import { answer, finishedToolPart, textPart } from "#renderer/test/records.ts"
+import type { FileFilter } from "../shell/modules.ts"
 import { sessionFileKey } from "./activity/activity.ts"
 import { announceQuorvelSessionFiles, createSessionFileActivity } from "./activity/announce.ts"
 import type { FilesPanelProps } from "./controller.ts"
@@ -32,10 +33,12 @@ async function open(listing: WorkspaceFile[], given: Partial<FilesPanelProps> = 
     save: vi.fn<FilesBridge["save"]>(async () => true)
   }
   const base = { bridge, directory: "/论文", scope: "s", active: true, activity: wrote(), documents: [] }
-  const [props, setProps] = createSignal<FilesPanelProps>({ ...base, onOpenDocument() {}, ...given })
+  const [props, setProps] = createSignal({ ...base, onOpenDocument() {}, ...given })
+  const [filter, setFilter] = createSignal<FileFilter>("generated")
+  const [selected, select] = createSignal("")
   const { container } = await mount(() => (
     <div style={{ height: "600px" }}>
-      <FilesPanel {...props()} />
+      <FilesPanel {...props()} filter={filter()} selected={selected()} onFilter={setFilter} onSelect={select} />
     </div>
   ))
   return {

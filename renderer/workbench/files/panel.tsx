@@ -11,7 +11,7 @@ export function FilesPanel(props: FilesPanelProps) {
   let list!: HTMLDivElement
 
   function back() {
-    const row = list.querySelector<HTMLElement>(`[data-path="${CSS.escape(panel.state.selected)}"]`)
+    const row = list.querySelector<HTMLElement>(`[data-path="${CSS.escape(panel.selected())}"]`)
     panel.select("")
     row?.focus()
   }
@@ -19,10 +19,10 @@ export function FilesPanel(props: FilesPanelProps) {
   return (
     <section data-component="files-panel" aria-label={t("quorvel.module.files")} hidden={!props.active}>
       {/* Only hidden, so that she comes back to the place she had scrolled to. */}
-      <div ref={list} data-slot="files-view" hidden={panel.state.selected !== ""}>
+      <div ref={list} data-slot="files-view" hidden={panel.selected() !== ""}>
         <FileList panel={panel} />
       </div>
-      <Show when={panel.state.selected} keyed>
+      <Show when={panel.selected()} keyed>
         {(path) => <FileView panel={panel} path={path} onBack={back} />}
       </Show>
     </section>

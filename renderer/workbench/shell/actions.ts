@@ -61,7 +61,11 @@ export function createPanelActions(options: {
   function closeUtility(panel: UtilityPanel) {
     batch(() => {
       const utilityTabs = state.utilityTabs.filter((other) => other !== panel)
-      setState({ utilityTabs, ...(panel === "knowledge" && { keepsKnowledge: false }) })
+      setState({
+        utilityTabs,
+        ...(panel === "knowledge" && { keepsKnowledge: false }),
+        ...(panel === "files" && { openFile: "" })
+      })
       if (state.panel !== panel) return
       // A result belongs to the tab that is closing, not to the one that takes its place.
       setState({ panelDetail: null })

@@ -10,6 +10,8 @@ export type Page = "code" | ToolModule
 export type Panel = WorkspaceModule | UtilityPanel
 /** A panel that is one tab of its own, beside the tabs of documents. */
 export type UtilityPanel = (typeof UTILITY_PANELS)[number]
+/** The files that the assistant has made in the conversation, or all of its folder. */
+export type FileFilter = "generated" | "all"
 
 const WORKSPACE_MODULES = ["writing", "latex", "review"] as const satisfies WorkspaceModule[]
 const UTILITY_PANELS = ["knowledge", "question", "browser", "files", "documents"] as const

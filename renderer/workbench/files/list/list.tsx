@@ -34,7 +34,7 @@ export function FileList(props: ListProps) {
       <div data-slot="files-list">
         <Switch fallback={<AllView panel={props.panel} />}>
           <Match when={props.panel.isLoading()}>{!hasFailed() && <Loading />}</Match>
-          <Match when={props.panel.state.filter === "generated"}>
+          <Match when={props.panel.filter() === "generated"}>
             <GeneratedView panel={props.panel} />
           </Match>
         </Switch>
@@ -62,7 +62,7 @@ function Header(props: ListProps) {
 
   return (
     <header data-slot="files-header">
-      <SegmentedControlV2 value={props.panel.state.filter} onChange={(next) => next && props.panel.setFilter(next)}>
+      <SegmentedControlV2 value={props.panel.filter()} onChange={(next) => next && props.panel.setFilter(next)}>
         <SegmentedControlItemV2 value="generated">
           <span data-slot="files-filter">
             <Spark />

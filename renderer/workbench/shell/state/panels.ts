@@ -1,7 +1,7 @@
 // What stands beside a conversation.
 
 import type { KnowledgeResults, ToolSummary } from "#renderer/platform/event/tool.ts"
-import type { DocumentFilter, Panel, UtilityPanel } from "../modules.ts"
+import type { DocumentFilter, FileFilter, Panel, UtilityPanel } from "../modules.ts"
 
 export interface PanelsState {
   panel: Panel | null
@@ -9,6 +9,9 @@ export interface PanelsState {
   panelDetail: PanelDetail | null
   utilityTabs: readonly UtilityPanel[]
   documentFilter: DocumentFilter
+  fileFilter: FileFilter
+  /** What the files panel shows in place of its list. */
+  openFile: string
   /** The tool call that opened the panel. */
   panelOperationID: string | null
   /** The tool calls whose panel the user has closed. They open none again. */
@@ -34,6 +37,8 @@ export const NO_PANELS: PanelsState = {
   panelDetail: null,
   utilityTabs: [],
   documentFilter: "all",
+  fileFilter: "generated",
+  openFile: "",
   panelOperationID: null,
   dismissedPanels: [],
   browserURL: "",

@@ -201,8 +201,11 @@ test("she reviews the changes line by line, and her comments go with the next pr
   await comment("fix")
   await page.reload()
   await review.getByText("第 8–12 行").waitFor()
-  const [line12, note] = [await number(12).boundingBox(), await review.locator("[data-comment-id]").boundingBox()]
-  expect(note!.y - line12!.y - line12!.height).toBeLessThan(line12!.height)
+  const isBelowItsLines = async () => {
+    const [line12, note] = [await number(12).boundingBox(), await review.locator("[data-comment-id]").boundingBox()]
+    return line12 && note && note.y - line12.y < 2 * line12.height
+  }
+  await expect.poll(isBelowItsLines).toBe(true)
   await send("go", edit("第 1 段\n第二段\n第 3 段\n", `${paragraphs(20, "条")}第 1 段\n第二段\n`))
   expect(lastRequest()).toContain("regarding lines 8 through 12 of a.md: fix")
 

@@ -9,16 +9,24 @@ import type { Platform } from "#renderer/platform/platform.ts"
 import { createSessionPageActions, type SessionPageActions } from "#renderer/session/actions/actions.ts"
 import { useSessionCommands } from "#renderer/session/actions/commands.ts"
 import { createSessionPageComposer } from "#renderer/session/composer/page-composer.tsx"
+import { type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
 import { openComposer } from "./prompt.tsx"
 import type { TestServer } from "./server.ts"
 import "#renderer/style.css"
 
 export const SLOW = { timeout: 20_000 }
 
+interface DocksSetup {
+  platform?: Platform
+  beside?: () => JSX.Element
+  /** What the docks use of the workbench around them. */
+  workbench?: Partial<ShellSidebar>
+}
+
 export async function openDocks(
   server: TestServer,
   sessionID: string,
-  { beside, ...setup }: { platform?: Platform; beside?: () => JSX.Element } = {}
+  { beside, workbench = { authorized: () => false }, ...setup }: DocksSetup = {}
 ) {
   let made!: { actions: SessionPageActions; run: (id: string) => void }
   function view() {
@@ -32,7 +40,10 @@ export async function openDocks(
       ready: () => true,
       centered: () => true
     })
-    return [beside?.(), composer.children()]
+    return [
+      beside?.(),
+      <ShellSidebarProvider value={workbench as ShellSidebar}>{composer.children()}</ShellSidebarProvider>
+    ]
   }
   const opened = await openComposer(server, { ...setup, sessionID, view })
   await expect.poll(() => opened.sync().data.message[sessionID], SLOW).toBeDefined()

@@ -1,16 +1,18 @@
 import { expect, test } from "vitest"
 import { textPart } from "#renderer/prompt/state/parts.ts"
-import { intercepting, openDocks, SLOW, toastTitles } from "#renderer/test/docks.tsx"
+import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
+import type { ImmersiveDock, ShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import { button, intercepting, openDocks, SLOW, toastTitles } from "#renderer/test/docks.tsx"
 import { createDisk, createTestPlatform } from "#renderer/test/platform.tsx"
 import { userMessages } from "#renderer/test/prompt.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
 
 /** A session in the middle of a turn, with two prompts queued. */
-async function withQueue(platform = createTestPlatform()) {
+async function withQueue(platform = createTestPlatform(), workbench?: Partial<ShellSidebar>) {
   const server = await startServer()
   const sessionID = await createSession(server)
-  const window = await openDocks(server, sessionID, { platform })
+  const window = await openDocks(server, sessionID, { platform, workbench })
   await server.model.say(["正在写", { gate: "甲" }], ["答乙", { gate: "乙" }], "答丙")
   await server.client.session.promptAsync({ sessionID, parts: [{ type: "text", text: "甲" }] })
   await expect.poll(async () => (await server.model.requests()).length, SLOW).toBe(1)
@@ -60,6 +62,20 @@ test("undoing the running turn sends nothing, and editing takes a follow-up back
   await dock(window)?.onEdit("丙")
   expect([window.text(), listed(window), await sent()]).toEqual(["丙", ["乙"], ["甲"]])
   expect(toastTitles()).toEqual(["你刚才输入的内容还在"])
+})
+
+test("what was taken back, the documents and what waits stand below one another", async () => {
+  const immersive = { available: () => true, enabled: () => false, setWorking() {} } as Partial<ImmersiveDock>
+  const workbench = { authorized: () => true, immersive: immersive as ImmersiveDock }
+  const { sessionID, window } = await withQueue(undefined, workbench)
+  SessionDocumentRegistry.recordSessionDocument(sessionID, "latex", "a", { title: "博士论文" })
+  await window.actions.undo()
+  const edges = [
+    button("展开已撤回的消息").element().closest('[data-dock-surface="tray"]'),
+    button("沉浸编辑").element(),
+    button("收起等待发送的消息").element().closest('[data-dock-surface="tray"]')
+  ].flatMap((part) => [part!.getBoundingClientRect().top, part!.getBoundingClientRect().bottom])
+  expect(edges).toEqual(edges.toSorted((one, other) => one - other))
 })
 
 test("a turn that is stopped elsewhere pauses the queue, until one is sent by hand", async () => {

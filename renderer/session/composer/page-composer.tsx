@@ -1,6 +1,6 @@
 // Joins the session page's state to its composer region and its editor.
 
-import { type Accessor, createEffect, createMemo, on } from "solid-js"
+import { type Accessor, createEffect, createMemo, createSignal, on } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
 import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
@@ -12,6 +12,7 @@ import { promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import type { SessionPageActions } from "../actions/actions.ts"
 import { PromptEditor } from "./editor.tsx"
@@ -82,10 +83,7 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
       sessionKey,
       sessionID,
       prompt,
-      todo: {
-        collapsed: () => view().todoCollapsed.get(),
-        onToggle: () => view().todoCollapsed.set(!view().todoCollapsed.get())
-      },
+      todo: createTodoFold(() => view().todoCollapsed),
       followup: followups.dock,
       revert: actions.revertDock,
       onResponseSubmit: scroll.resume,
@@ -120,6 +118,15 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
   })
 
   return { children, handleKeyDown, focusPrompt }
+}
+
+/** Over a document there is room for the task at hand only, until she asks for the others. */
+function createTodoFold(kept: () => { get(): boolean; set(collapsed: boolean): void }) {
+  const workbench = useShellSidebar()
+  const [isOpened, setOpened] = createSignal(false)
+  const isFloating = () => Boolean(workbench?.immersive?.enabled())
+  const collapsed = () => (isFloating() ? !isOpened() : kept().get())
+  return { collapsed, onToggle: () => void (isFloating() ? setOpened(collapsed()) : kept().set(!collapsed())) }
 }
 
 /** The top of the timeline, below its header where that sticks. */

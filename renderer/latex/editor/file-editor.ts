@@ -33,7 +33,6 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
     parent,
     extensions: [
       editingBasics(() => props.onSave?.()),
-      isLatex(props.label) ? latexHighlighting : [],
       settings.of(currentSettings()),
       controlOwner.of(getOwner()),
       reportComposition(props),
@@ -119,7 +118,7 @@ function createSettings(props: LatexEditorProps) {
     EditorView.contentAttributes.of({ "aria-label": label() }),
     EditorView.editorAttributes.of({ style: `font-size: ${preference.fontSize()}px` }),
     preference.wordWrap() ? EditorView.lineWrapping : [],
-    isLatex(label()) ? lostBehindPercent(t("quorvel.latex.lostBehindPercent")) : []
+    isLatex(label()) ? [latexHighlighting, lostBehindPercent(t("quorvel.latex.lostBehindPercent"))] : []
   ])
 }
 

@@ -319,3 +319,26 @@ it.live("an answer that the provider blocks is none that is finished", () =>
     })
   })
 )
+
+it.live("what the user has typed since the assistant saw a file is neither replaced nor deleted", () =>
+  Effect.gen(function* () {
+    const { model, server, create, turn } = yield* start()
+    const file = join(server.project, "论文.tex")
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      const look = { call: "read", with: { path: "论文.tex" } }
+      const write = { call: "write", with: { path: "论文.tex", content: "苍鹭\n" } }
+      model.say(look, "好")
+      await turn(id, "读")
+      writeFileSync(file, "白鹭\n她的一页\n")
+      const patchText = "*** Begin Patch\n*** Delete File: 论文.tex\n*** End Patch"
+      model.say(write, { call: "apply_patch", with: { patchText } }, "好")
+      const heard = JSON.stringify(await turn(id, "改"))
+      assert.lengthOf(heard.match(/论文\.tex was changed in the meantime/g) ?? [], 2)
+      assert.strictEqual(readFileSync(file, "utf8"), "白鹭\n她的一页\n")
+      model.say(look, write, "好")
+      await turn(id, "再改")
+      assert.strictEqual(readFileSync(file, "utf8"), "苍鹭\n")
+    })
+  })
+)

@@ -7,6 +7,7 @@ import { Effect, Layer, References } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
+import { KnownFiles } from "#server/history/known-files.ts"
 import { LSP } from "#server/lsp/lsp.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -31,10 +32,18 @@ export const folderWith = (files: Readonly<Record<string, string | Uint8Array>> 
 
 const real = LayerNode.group([AppProcess.node, FSUtil.node, RuntimeFlags.node, Ripgrep.node, Truncate.node])
 
+/** No conversation stands behind the calls. */
+export const nothingKnown = Layer.mock(KnownFiles, {
+  read: () => Effect.void,
+  written: () => Effect.void,
+  version: () => Effect.undefined
+})
+
 const services = ({ config = {}, instructions = [] }: CallOptions) => {
   const mocks = Layer.mergeAll(
     Layer.mock(Instruction, { resolve: () => Effect.succeed(instructions) }),
     Layer.mock(LSP, { touchFile: () => Effect.void }),
+    nothingKnown,
     Layer.mock(Plugin, { trigger: (_hook, _input, output) => Effect.succeed(output) })
   )
   const layer = Layer.mock(Config, { get: () => Effect.succeed(config) })

@@ -3,6 +3,7 @@
 import { Clock, Effect } from "effect"
 import { type Statement } from "effect/sql"
 import { Event } from "#common/event.ts"
+import { forgetKnownFiles } from "#server/history/known-files.ts"
 import { messageToRow, partToRow } from "#server/history/message/row.ts"
 import { toRow } from "#server/history/session/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
@@ -34,8 +35,12 @@ export const registerProjectors = Effect.gen(function* () {
         ON CONFLICT (id) DO UPDATE SET time_updated = excluded.time_updated, data = excluded.data`)
     })
   )
-  yield* events.project(Event.MessageRemoved, ({ data: { sessionID, messageID } }) =>
-    run(db`DELETE FROM message WHERE id = ${messageID} AND session_id = ${sessionID}`)
+  yield* events.project(
+    Event.MessageRemoved,
+    Effect.fnUntraced(function* ({ data: { sessionID, messageID } }) {
+      yield* run(db`DELETE FROM message WHERE id = ${messageID} AND session_id = ${sessionID}`)
+      yield* run(forgetKnownFiles(db, sessionID, [messageID]))
+    })
   )
 
   yield* events.project(

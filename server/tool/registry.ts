@@ -8,6 +8,7 @@ import { Config } from "#server/config/config.ts"
 import { evaluate, merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { Skill } from "#server/config/skill/skill.ts"
+import { KnownFiles } from "#server/history/known-files.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
@@ -80,6 +81,7 @@ export class ToolRegistry extends Context.Service<
       FileMutation.node,
       FSUtil.node,
       Instruction.node,
+      KnownFiles.node,
       LSP.node,
       MessageV2.node,
       Plugin.node,

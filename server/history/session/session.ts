@@ -7,6 +7,7 @@ import { type Message, type Part, type ReasoningPart, type StoredMessage, type T
 import { type PermissionRuleset } from "#common/permission.ts"
 import { type GlobalSession, type Session as SessionRecord, type SessionModel } from "#common/session.ts"
 import { copyConversation, withoutReverted } from "#server/history/copy-conversation.ts"
+import { copyKnownFiles } from "#server/history/known-files.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { makeMessageWriter } from "#server/history/message/writer.ts"
 import { registerProjectors } from "#server/history/projector.ts"
@@ -172,13 +173,15 @@ function* make() {
       const { title, workspaceID, metadata, revert } = yield* records.get(sessionID)
       const history = withoutReverted(yield* messages.all(sessionID), revert)
       const end = history.findIndex(({ info }) => info.id === messageID)
+      const copied = end < 0 ? history : history.slice(0, end)
       return yield* Effect.gen(function* () {
         const session = yield* insert({
           ...(!isDefaultTitle(title) && { title: yield* forkedTitle(db, title) }),
           ...(workspaceID !== undefined && { workspaceID }),
           ...(metadata !== undefined && { metadata })
         })
-        yield* copyConversation(events, end < 0 ? history : history.slice(0, end), session.id)
+        yield* copyConversation(events, copied, session.id)
+        yield* copyKnownFiles(db, { from: sessionID, to: session.id, messages: copied.map(({ info }) => info.id) })
         return session
       }).pipe(db.withTransaction, Effect.orDie)
     }),

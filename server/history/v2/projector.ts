@@ -6,6 +6,7 @@ import { type EventDefinition } from "#common/event.ts"
 import { EmptyTokens } from "#common/session.ts"
 import { SessionEvent, type SessionEventItem } from "#common/v2/event.ts"
 import { type AssistantMessage, type SessionMessage, type ShellMessage } from "#common/v2/message.ts"
+import { forgetKnownFiles } from "#server/history/known-files.ts"
 import { fromRow as sessionFromRow, type SessionRow } from "#server/history/session/row.ts"
 import { type AnswerEvent, completed, continueAnswer } from "#server/history/v2/answer.ts"
 import { beginMessage } from "#server/history/v2/begin.ts"
@@ -123,9 +124,15 @@ function* make() {
     "session.next.revert.cleared": ({ sessionID, timestamp: time_updated }) =>
       updateSession(sessionID, { revert: null, time_updated }),
     "session.next.revert.committed": Effect.fnUntraced(function* ({ sessionID, messageID, timestamp: time_updated }) {
-      yield* db`
+      const removed = yield* db<{ readonly id: string }>`
         DELETE FROM session_message WHERE session_id = ${sessionID}
-          AND seq > (SELECT seq FROM session_message WHERE id = ${messageID} AND session_id = ${sessionID})`
+          AND seq > (SELECT seq FROM session_message WHERE id = ${messageID} AND session_id = ${sessionID})
+        RETURNING id`
+      yield* forgetKnownFiles(
+        db,
+        sessionID,
+        removed.map(({ id }) => id)
+      )
       // Changes of the context that the model was told of may have gone too.
       yield* db`DELETE FROM session_context_epoch WHERE session_id = ${sessionID}`
       yield* updateSession(sessionID, { revert: null, time_updated })

@@ -110,6 +110,17 @@ export const tables = {
     },
     key: "CONSTRAINT todo_pk PRIMARY KEY (session_id, position)"
   },
+  known_file: {
+    columns: {
+      session_id: `text NOT NULL ${belongsTo("session")}`,
+      path: "text NOT NULL",
+      message_id: "text NOT NULL",
+      version: "text NOT NULL",
+      is_written: "integer NOT NULL",
+      time_created: "integer NOT NULL"
+    },
+    key: "CONSTRAINT known_file_pk PRIMARY KEY (session_id, path, message_id)"
+  },
   session_share: {
     columns: {
       session_id: `text PRIMARY KEY ${belongsTo("session")}`,

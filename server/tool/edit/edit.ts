@@ -37,11 +37,11 @@ export const EditTool = define(
         const instance = yield* currentInstance
         const path = absolutePath(instance.directory, filePath)
         yield* refuseHidden(context, path)
-        const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changedMeanwhile) => {
+        const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changed) => {
           const before = found.get(path)
           if (before === undefined) return Result.fail(notFound(path))
-          // What the user agreed to was a change of the text that she was shown, not of one that is like it.
-          const options = { all: replaceAll, wordForWord: changedMeanwhile }
+          // A text that is only like the one that the model has read, or the user has agreed to change, may hold new words.
+          const options = { all: replaceAll, wordForWord: changed.has(path) }
           return Result.gen(function* () {
             const after = yield* changeText(yield* asText(before), (text, plain) =>
               replace(text, plain(oldString), plain(newString), options)

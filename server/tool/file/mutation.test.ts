@@ -24,7 +24,7 @@ import { FileMutation } from "#server/tool/file/mutation.ts"
 import { ApplyPatchTool } from "#server/tool/patch/patch.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 import { WriteTool } from "#server/tool/write.ts"
-import { callTool, folderWith } from "#test/tool.ts"
+import { callTool, folderWith, nothingKnown } from "#test/tool.ts"
 
 type Asked = Parameters<ToolContext["ask"]>[0]
 
@@ -54,6 +54,7 @@ const project = (
   const mutation = FileMutation.layer.pipe(
     Layer.provide([
       disk,
+      nothingKnown,
       Layer.mock(Formatters, { file: (file) => Effect.sync(() => own.format?.(file) ?? false) }),
       Layer.mock(LSP, {
         touchFile: () => Effect.void,
@@ -223,7 +224,7 @@ describe("a file that changes while the user is asked", () => {
     { tool: "edit", typed: "one\ntwo, two\n", error: /Found multiple matches/ },
     { tool: "patch", typed: "new\none\ntwo\n", after: "new\none\n2\n" },
     { tool: "patch", typed: "one\n", error: /Failed to find expected lines/ },
-    { tool: "write", typed: "new\none\ntwo\n", error: /changed by somebody else/ }
+    { tool: "write", typed: "new\none\ntwo\n", error: /changed in the meantime/ }
   ] as const
   const args = {
     edit: { filePath: "a.txt", oldString: "two", newString: "2" },

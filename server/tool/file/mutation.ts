@@ -4,6 +4,7 @@ import { relative } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Record } from "effect"
 import { Event } from "#common/event.ts"
 import { type PermissionError } from "#server/config/permission/error.ts"
+import { KnownFiles } from "#server/history/known-files.ts"
 import { type Diagnostics, report } from "#server/lsp/diagnostic.ts"
 import { Formatters } from "#server/lsp/formatter/formatter.ts"
 import { LSP } from "#server/lsp/lsp.ts"
@@ -41,13 +42,14 @@ export class FileMutation extends Context.Service<
   static readonly node = LayerNode.make({
     service: FileMutation,
     layer: FileMutation.layer,
-    dependencies: [FSUtil.node, Formatters.node, LSP.node, EventV2Bridge.node]
+    dependencies: [FSUtil.node, Formatters.node, KnownFiles.node, LSP.node, EventV2Bridge.node]
   })
 }
 
 function* make() {
   const fs = yield* FSUtil
   const formatters = yield* Formatters
+  const known = yield* KnownFiles
   const lsp = yield* LSP
   const events = yield* EventV2Bridge
 
@@ -60,6 +62,7 @@ function* make() {
     for (const path of paths) yield* assertExternalDirectoryEffect(context, path)
     const { directory } = yield* currentInstance
     const changes = yield* changeFiles({
+      call: context,
       directory,
       paths,
       plan,
@@ -71,7 +74,7 @@ function* make() {
           () => Effect.forEach(final, format),
           () => Effect.forEach(final, announce)
         )
-    }).pipe(Effect.provideService(FSUtil, fs))
+    }).pipe(Effect.provideService(FSUtil, fs), Effect.provideService(KnownFiles, known))
 
     const written = changes.flatMap(({ path, after }) => (after === undefined ? [] : [path]))
     yield* Effect.forEach(written, (path) => lsp.touchFile(path, "document"), { concurrency: "unbounded" })

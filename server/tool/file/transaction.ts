@@ -1,20 +1,24 @@
 // Changes several files at once, or none of them, while nobody else in this process changes one.
 
 import { Effect, type PlatformError, type Result } from "effect"
+import { type FileCall, KnownFiles } from "#server/history/known-files.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { landing } from "#server/tool/external-directory.ts"
 import { type FileChange, type FileContent, type Files, isText } from "#server/tool/file/change.ts"
 import { opensNever } from "#server/tool/file/kind.ts"
 import { decode, encode, TextFileError } from "#server/tool/file/text.ts"
+import { versionOf } from "#server/tool/file/version.ts"
 
 /**
- * Works out the changes. It is called a second time when the files have changed while the user was asked: the changes
- * are then made to what is there now, or refused.
+ * Works out the changes. `changed` are the files that somebody has written to since the model last saw them: only their
+ * present text may be changed, and none of it be lost. The plan is called a second time when files have changed while the
+ * user was asked.
  */
-export type Plan<E> = (files: Files, changedMeanwhile: boolean) => Result.Result<ReadonlyArray<FileChange>, E>
+export type Plan<E> = (files: Files, changed: ReadonlySet<string>) => Result.Result<ReadonlyArray<FileChange>, E>
 
 interface Transaction<E, Denied, A, R> {
+  readonly call: FileCall
   /** The open folder, which may itself be moved meanwhile. */
   readonly directory: string
   /** All that the plan may read or change. */
@@ -29,6 +33,7 @@ interface Transaction<E, Denied, A, R> {
 }
 
 export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
+  call,
   directory,
   paths,
   plan,
@@ -36,7 +41,9 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
   apply
 }: Transaction<E, Denied, A, R>) {
   const fs = yield* FSUtil
+  const known = yield* KnownFiles
   const places = yield* placesOf(paths)
+  const placeOf = (path: string) => places[paths.indexOf(path)]!
   // The change under one name would be written over that under the other.
   const twin = paths.find((_, at) => places.indexOf(places[at]!) < at)
   if (twin !== undefined) {
@@ -45,7 +52,12 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
     })
   }
   const shown = yield* readAll(paths)
-  const proposed = yield* Effect.fromResult(plan(yield* decodeAll(shown), false))
+  const outdated: Array<string> = []
+  for (const path of shown.keys()) {
+    const version = yield* known.version(call, placeOf(path))
+    if (version !== undefined && version !== (yield* versionOf(path))) outdated.push(path)
+  }
+  const proposed = yield* Effect.fromResult(plan(yield* decodeAll(shown), new Set(outdated)))
   const misnamed = proposed.find(({ path, after }) => !shown.has(path) && isText(after) && opensNever(path, after.text))
   if (misnamed !== undefined) {
     return yield* new TextFileError({
@@ -64,9 +76,24 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
       })
     }
     const stored = yield* readAll(paths)
-    const isAsShown = paths.every((path) => sameBytes(shown.get(path)?.bytes, stored.get(path)?.bytes))
-    const final = isAsShown ? proposed : yield* Effect.fromResult(plan(yield* decodeAll(stored), true))
-    return yield* apply(Effect.provideService(store(final, stored), FSUtil, fs), final)
+    const isAsShown = (path: string) => sameBytes(shown.get(path)?.bytes, stored.get(path)?.bytes)
+    const changed = new Set([...outdated, ...paths.filter((path) => !isAsShown(path))])
+    const final = paths.every(isAsShown) ? proposed : yield* Effect.fromResult(plan(yield* decodeAll(stored), changed))
+
+    const note = Effect.gen(function* () {
+      for (const { path, movedFrom = path, after } of final) {
+        if (after === undefined) continue
+        // Who changes a word in a text of others has not read the rest of it.
+        yield* known.written(call, placeOf(path), changed.has(movedFrom) ? "" : yield* versionOf(path))
+      }
+    }).pipe(Effect.provideService(FSUtil, fs), Effect.ignore({ log: "Warn", message: "a file was not noted as known" }))
+    const result = yield* apply(
+      Effect.andThen(store(final, stored), note).pipe(Effect.provideService(FSUtil, fs)),
+      final
+    )
+    // What was done besides, such as formatting, is the call's own work too.
+    yield* note
+    return result
   }).pipe(holding(places))
 })
 

@@ -9,16 +9,16 @@ export class FileChangedError extends Schema.TaggedError<FileChangedError>()("Fi
   path: Schema.String
 }) {
   override get message() {
-    return `${this.path} was changed by somebody else in the meantime. Nothing was written. Read the file again before you change it.`
+    return `${this.path} was changed in the meantime: by the user, another program or a command of yours. Nothing was written. Read the file again, to its end, and keep what is new in it.`
   }
 }
 
 /** The new text takes on the encoding, byte-order mark and line ends of the old one. */
 export const replaceWhole =
   (path: string, content: string): Plan<FileChangedError | TextFileError> =>
-  (found, changedMeanwhile) =>
+  (found, changed) =>
     Result.gen(function* () {
-      if (changedMeanwhile) return yield* Result.fail(new FileChangedError({ path }))
+      if (changed.has(path)) return yield* Result.fail(new FileChangedError({ path }))
       const { bom, text } = splitBom(content)
       const before = found.get(path)
       const format = before === undefined ? newFile : (yield* asText(before)).format

@@ -4,6 +4,7 @@ import { Result } from "effect"
 import { asText, type FileChange, type Files, isText } from "#server/tool/file/change.ts"
 import { changeText } from "#server/tool/file/line-ends.ts"
 import { newFile } from "#server/tool/file/text.ts"
+import { FileChangedError } from "#server/tool/file/whole.ts"
 import { type AdditionPlace, deriveNewContentsFromChunks } from "#server/tool/patch/apply.ts"
 import { PatchError, type PatchHunk } from "#server/tool/patch/parser.ts"
 
@@ -18,9 +19,13 @@ export const withPaths = (hunk: PatchHunk, rename: (path: string) => string): Pa
     : { ...hunk, path }
 }
 
-/** All paths are absolute. Each hunk sees what those before it have done. */
+/**
+ * All paths are absolute. Each hunk sees what those before it have done. `changed` are the files with a text that the
+ * model doesn't know.
+ */
 export const applyHunks = (
   found: Files,
+  changed: ReadonlySet<string>,
   paths: ReadonlyArray<string>,
   hunks: ReadonlyArray<PatchHunk>,
   additions?: AdditionPlace
@@ -39,11 +44,12 @@ export const applyHunks = (
       }
       if (file === undefined) return yield* fail(`Cannot ${hunk.type} ${path}: there is no such file.`)
       if (hunk.type === "delete") {
+        if (changed.has(path)) return yield* Result.fail(new FileChangedError({ path }))
         files.delete(path)
         origins.delete(path)
         continue
       }
-      const changed =
+      const updated =
         hunk.chunks.length === 0
           ? { ...file }
           : yield* changeText(yield* asText(file), (text) =>
@@ -56,7 +62,7 @@ export const applyHunks = (
         origins.set(target, origins.get(path) ?? path)
         origins.delete(path)
       }
-      files.set(target, changed)
+      files.set(target, updated)
     }
     return paths.flatMap((path) => toChange(found, files, origins, path))
   })

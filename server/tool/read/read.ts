@@ -2,14 +2,16 @@
 
 import { basename, dirname, join } from "node:path"
 import { Effect, Schema } from "effect"
+import { KnownFiles } from "#server/history/known-files.ts"
 import { LSP } from "#server/lsp/lsp.ts"
 import { fold } from "#server/project/file/rank.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
-import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
+import { absolutePath, assertExternalDirectoryEffect, landing, projectPath } from "#server/tool/external-directory.ts"
 import { fileKind } from "#server/tool/file/kind.ts"
 import { askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
+import { versionOf } from "#server/tool/file/version.ts"
 import { Instruction, instructionText } from "#server/tool/instruction.ts"
 import { fileLines, readSample } from "#server/tool/read/file-lines.ts"
 import { type LineWindow, MAX_BYTES, MAX_LINE_LENGTH } from "#server/tool/read/line-window.ts"
@@ -49,6 +51,7 @@ export const ReadTool = define(
   Effect.gen(function* () {
     const fs = yield* FSUtil
     const instructions = yield* Instruction
+    const known = yield* KnownFiles
     const lsp = yield* LSP
     const withFiles = Effect.provideService(FSUtil, fs)
 
@@ -116,12 +119,15 @@ export const ReadTool = define(
       context: ToolContext
     ) {
       const offset = args.offset || 1
+      // Taken first: what is written from now on may or may not be in what the model gets.
+      const version = yield* withFiles(versionOf(path))
       const window = yield* fileLines(path, sample, offset, args.limit || DEFAULT_READ_LIMIT).pipe(withFiles)
       if (offset > Math.max(window.count, 1)) {
         return yield* new ReadError({
           message: `Line ${offset} is beyond the end of ${path}, which has ${window.count} lines.`
         })
       }
+      yield* known.read(context, yield* Effect.promise(() => landing(path)), version, !window.more)
       yield* warm(path)
       const { messageID, messages } = context
       const files = yield* instructions.resolve({ file: path, messageID, messages })

@@ -2,6 +2,7 @@
 
 import { Cause, Effect, Layer } from "effect"
 import { type PermissionAssertInput } from "#common/v2/permission.ts"
+import { type FileCall } from "#server/history/known-files.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { type PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
@@ -16,6 +17,11 @@ export const registering = <E, R>(name: string, make: Effect.Effect<ToolV2 | und
       if (tool !== undefined) yield* Effect.orDie(tools.register({ [name]: tool }))
     })
   )
+
+export const callOf = ({ sessionID, assistantMessageID }: ToolContextV2): FileCall => ({
+  sessionID,
+  messageID: assistantMessageID
+})
 
 interface Request extends Pick<PermissionAssertInput, "action" | "resources" | "save" | "metadata"> {
   /** The resources are names of files in this folder: rules may also know them by their absolute paths. */

@@ -140,7 +140,7 @@ it.live("what the user writes while she is asked about a file is not overwritten
     ({ call }) =>
       Effect.gen(function* () {
         const told = textOf(yield* call("write", { path: "论文.md", content: "the model's" }))
-        assert.include(told, "was changed by somebody else in the meantime")
+        assert.include(told, "was changed in the meantime")
         assert.strictEqual(readFileSync(file, "utf8"), "hers")
       }),
     { meanwhile: () => writeFileSync(file, "hers") }

@@ -3,7 +3,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { TextFileError } from "#server/tool/file/text.ts"
 import { FileChangedError } from "#server/tool/file/whole.ts"
-import { explaining, failingAs, registering } from "#server/tool/v2/call.ts"
+import { callOf, explaining, failingAs, registering } from "#server/tool/v2/call.ts"
 import { LocationMutation } from "#server/tool/v2/file/location-mutation.ts"
 import { FileMutationV2 } from "#server/tool/v2/file/mutation.ts"
 import { assertEdit, assertFolders } from "#server/tool/v2/file/permission.ts"
@@ -56,7 +56,7 @@ function* make() {
         const rules = yield* fileRules(context, permission, directory)
         if (yield* rules.isDenied("edit", target.canonical)) return yield* Effect.fail(new Error(`No edits of ${path}`))
         const agree = assertEdit({ context, permission }, [target.resource], { directory })
-        return yield* files.writeTextPreservingBom({ target, content, agree })
+        return yield* files.writeTextPreservingBom({ call: callOf(context), target, content, agree })
       }).pipe(explaining(FileChangedError, TextFileError), failingAs(`Unable to write ${path}`))
   })
 }

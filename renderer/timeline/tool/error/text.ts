@@ -30,7 +30,7 @@ const reasons = [
   [/^File not found|^There is no folder|: there is no such file/, "notFound"],
   [/^Could not find oldString|^Failed to find (context|expected lines)/, "noMatch"],
   [/^Found multiple matches/, "ambiguous"],
-  [/was changed by somebody else|was moved or renamed meanwhile/, "changed"],
+  [/was changed (by somebody else|in the meantime)|was moved or renamed meanwhile/, "changed"],
   [/^Cannot read binary file/, "binary"],
   [/^The disk .*is full|: (ENOSPC|EDQUOT)\b/, "diskFull"],
   [/^\w+: FileSystem\..*: (EROFS|EACCES|EPERM)\b/, "noAccess"],

@@ -3,10 +3,11 @@ import { existsSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
+import { KnownFiles } from "#server/history/known-files.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { FileMutationV2 } from "#server/tool/v2/file/mutation.ts"
-import { folderWith } from "#test/tool.ts"
+import { folderWith, nothingKnown } from "#test/tool.ts"
 
 const bom = "\uFEFF"
 const gb18030 = Buffer.from("c2dbcec40a", "hex")
@@ -19,8 +20,10 @@ const directory = folderWith({
 })
 const at = (name: string) => ({ canonical: join(directory, name), resource: name })
 const contentOf = (name: string) => readFileSync(join(directory, name))
+const call = { sessionID: "ses_1", messageID: "msg_1" }
 const files = Effect.provide(
   LayerNode.compile(FileMutationV2.node, [
+    [KnownFiles.node, nothingKnown],
     [Location.node, Layer.succeed(Location, { directory, project: { id: "p", directory } })]
   ])
 )
@@ -34,7 +37,9 @@ describe("a text keeps the form of the one that it replaces", () => {
     ["national", "文\n", Buffer.from("cec40a", "hex"), true]
   ])("%s", ([name, content, expected, existed]) =>
     Effect.gen(function* () {
-      const result = yield* FileMutationV2.use((files) => files.writeTextPreservingBom({ target: at(name), content }))
+      const result = yield* FileMutationV2.use((files) =>
+        files.writeTextPreservingBom({ call, target: at(name), content })
+      )
       assert.deepStrictEqual(result, { operation: "write", target: at(name).canonical, resource: name, existed })
       assert.deepStrictEqual(contentOf(name), Buffer.from(expected))
     }).pipe(files)
@@ -62,7 +67,10 @@ it.effect("nothing is overwritten that the caller does not know", () =>
     // Whoever opened the pipe would wait for ever.
     execFileSync("mkfifo", ["pipe"], { cwd: directory })
     for (const name of ["picture.png", "pipe"]) {
-      assert.strictEqual(yield* tagOf(writeTextPreservingBom({ target: at(name), content: "text" })), "TextFileError")
+      assert.strictEqual(
+        yield* tagOf(writeTextPreservingBom({ call, target: at(name), content: "text" })),
+        "TextFileError"
+      )
     }
   }).pipe(files)
 )

@@ -2,6 +2,7 @@
 
 import { dirname } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
+import { type FileCall, KnownFiles } from "#server/history/known-files.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
@@ -40,9 +41,10 @@ export class FileMutationV2 extends Context.Service<
     readonly write: (input: Write) => Mutation<"write">
     /**
      * A text in the place of another keeps that one's encoding, byte-order mark and line ends. It is refused when the file
-     * has changed since `agree`, which lets the change pass, was asked.
+     * has changed since the conversation saw it last, or since `agree`, which lets the change pass, was asked.
      */
     readonly writeTextPreservingBom: <Denied = never>(input: {
+      readonly call: FileCall
       readonly target: WriteTarget
       readonly content: string
       readonly agree?: Effect.Effect<void, Denied>
@@ -54,6 +56,7 @@ export class FileMutationV2 extends Context.Service<
     readonly remove: (input: { readonly target: WriteTarget }) => Mutation<"remove">
     /** Changes all of the files or none, once `agree` has let the changes pass. */
     readonly change: <E, Denied>(input: {
+      readonly call: FileCall
       readonly paths: ReadonlyArray<string>
       readonly plan: Plan<E>
       readonly agree: (proposed: ReadonlyArray<FileChange>) => Effect.Effect<void, Denied>
@@ -64,17 +67,19 @@ export class FileMutationV2 extends Context.Service<
   static readonly node = LayerNode.makeLocationNode({
     service: FileMutationV2,
     layer: FileMutationV2.layer,
-    dependencies: [FSUtil.node, Location.node]
+    dependencies: [FSUtil.node, KnownFiles.node, Location.node]
   })
 }
 
 function* make() {
   const fs = yield* FSUtil
+  const known = yield* KnownFiles
   const { directory } = yield* Location
 
   const change: FileMutationV2["Service"]["change"] = (input) =>
     changeFiles({ ...input, directory, apply: (store, changes) => Effect.as(store, changes) }).pipe(
-      Effect.provideService(FSUtil, fs)
+      Effect.provideService(FSUtil, fs),
+      Effect.provideService(KnownFiles, known)
     )
 
   return FileMutationV2.of({
@@ -85,9 +90,9 @@ function* make() {
         Effect.tap(fs.exists(target.canonical), () => fs.writeWithDirs(target.canonical, content))
       ),
 
-    writeTextPreservingBom: ({ target: { canonical, resource }, content, agree = Effect.void }) =>
+    writeTextPreservingBom: ({ call, target: { canonical, resource }, content, agree = Effect.void }) =>
       Effect.map(
-        change({ paths: [canonical], plan: replaceWhole(canonical, content), agree: () => agree }),
+        change({ call, paths: [canonical], plan: replaceWhole(canonical, content), agree: () => agree }),
         ([written]) => ({ operation: "write", target: canonical, resource, existed: written?.before !== undefined })
       ),
 

@@ -7,10 +7,11 @@ import { Location } from "#server/runtime/location.ts"
 import { diffOf, type FileChange } from "#server/tool/file/change.ts"
 import { trimDiff } from "#server/tool/file/diff.ts"
 import { TextFileError } from "#server/tool/file/text.ts"
+import { FileChangedError } from "#server/tool/file/whole.ts"
 import { applyHunks, pathsOf, withPaths } from "#server/tool/patch/files.ts"
 import { PatchError } from "#server/tool/patch/parser.ts"
 import { description, parameters } from "#server/tool/patch/patch.ts"
-import { explaining, failingAs, registering } from "#server/tool/v2/call.ts"
+import { callOf, explaining, failingAs, registering } from "#server/tool/v2/call.ts"
 import { LocationMutation, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
 import { FileMutationV2 } from "#server/tool/v2/file/mutation.ts"
 import { assertEdit, assertFolders } from "#server/tool/v2/file/permission.ts"
@@ -71,8 +72,9 @@ function* make() {
         const named = (change: FileChange) => patchFile(change, (path) => resources.get(path)!)
         const placed = hunks.map((hunk) => withPaths(hunk, (path) => targets.get(path)!.canonical))
         const changes = yield* files.change({
+          call: callOf(context),
           paths,
-          plan: (found) => applyHunks(found, paths, placed, "end"),
+          plan: (found, changed) => applyHunks(found, changed, paths, placed, "end"),
           agree: (proposed) => {
             const changed = proposed.flatMap(({ path, movedFrom }) => [...(movedFrom ? [movedFrom] : []), path])
             const touched = changed.map((path) => resources.get(path)!)
@@ -82,7 +84,11 @@ function* make() {
           }
         })
         return { files: changes.map(named) }
-      }).pipe(explainingRefusal, explaining(PatchError, TextFileError), failingAs("Unable to apply the patch"))
+      }).pipe(
+        explainingRefusal,
+        explaining(FileChangedError, PatchError, TextFileError),
+        failingAs("Unable to apply the patch")
+      )
   })
 }
 

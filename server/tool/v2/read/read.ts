@@ -5,13 +5,16 @@ import { Effect, Schema, Struct } from "effect"
 import { skillFolderRule } from "#server/config/permission/rule.ts"
 import { skillFile } from "#server/config/skill/discovery.ts"
 import { SkillV2 } from "#server/config/v2/skill/skill.ts"
+import { KnownFiles } from "#server/history/known-files.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { ImageV2 } from "#server/project/v2/image.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { isSkillFile, landing } from "#server/tool/external-directory.ts"
+import { versionOf } from "#server/tool/file/version.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
-import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { assertFor, callOf, failingAs, registering } from "#server/tool/v2/call.ts"
 import { LocationMutation, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
 import { assertFolders } from "#server/tool/v2/file/permission.ts"
 import { fileRules } from "#server/tool/v2/file/rules.ts"
@@ -57,7 +60,9 @@ export const readTool = LayerNode.makeLocationNode({
   name: "tool/read",
   layer: registering("read", Effect.gen(make)),
   dependencies: [
+    FSUtil.node,
     ImageV2.node,
+    KnownFiles.node,
     Location.node,
     LocationMutation.node,
     PermissionV2.node,
@@ -71,7 +76,9 @@ export const readTool = LayerNode.makeLocationNode({
 function* make() {
   const { directory } = yield* Location
   const files = yield* ReadToolFileSystem
+  const fs = yield* FSUtil
   const images = yield* ImageV2
+  const known = yield* KnownFiles
   const permission = yield* PermissionV2
   const places = yield* LocationMutation
   const skills = yield* SkillV2
@@ -97,8 +104,15 @@ function* make() {
     return { offset, limit: Math.min(limit, Math.max(maxLines - 2, 1)), maxBytes: Math.max(maxBytes, 16_384) - 200 }
   })
 
-  const readFile = Effect.fnUntraced(function* (canonical: string, resource: string, page: Page) {
+  const readFile = Effect.fnUntraced(function* (
+    { canonical, resource }: ResolvedTarget,
+    page: Page,
+    context: ToolContextV2
+  ) {
+    // Taken first: what is written from now on may or may not be in what the model gets.
+    const version = yield* Effect.provideService(versionOf(canonical), FSUtil, fs)
     const found = yield* files.read(canonical, resource, page)
+    if (found.type === "text-page") yield* known.read(callOf(context), canonical, version, !found.truncated)
     if (found.type !== "media") return found
     const { bytes, mime, name } = found
     const file = { mime, url: `data:${mime};base64,${Buffer.from(bytes).toString("base64")}`, filename: name }
@@ -135,7 +149,7 @@ function* make() {
 
         const page = yield* pageWithin(wanted)
         return yield* Effect.gen(function* () {
-          if ((yield* files.inspect(canonical)) === "file") return yield* readFile(canonical, resource, page)
+          if ((yield* files.inspect(canonical)) === "file") return yield* readFile(target, page, context)
           const rules = yield* fileRules(context, permission, directory)
           const { name } = yield* rules.disclosureIn(canonical)
           return yield* files.list(canonical, { ...page, accept: name })

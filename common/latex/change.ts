@@ -9,6 +9,12 @@ export interface TextChange extends TextRange {
   insert: string
 }
 
+interface DeltaStep {
+  retain?: number | undefined
+  delete?: number | undefined
+  insert?: unknown
+}
+
 /** Touches only the differing middle, so that what others type elsewhere survives. Nothing for equal texts. */
 export function smallestChange(before: string, after: string): TextChange | undefined {
   if (before === after) return undefined
@@ -27,6 +33,21 @@ export function smallestChange(before: string, after: string): TextChange | unde
 export function applyChanges(text: string, changes: readonly TextChange[]) {
   const pieces = changes.map(({ from, insert }, index) => text.slice(changes[index - 1]?.to ?? 0, from) + insert)
   return pieces.join("") + text.slice(changes.at(-1)?.to ?? 0)
+}
+
+/** The changes of one transaction on a shared text, from what its observers are told. */
+export function changesOfDelta(delta: readonly DeltaStep[]) {
+  const changes: TextChange[] = []
+  let position = 0
+  for (const { retain = 0, delete: deleted = 0, insert } of delta) {
+    position += retain
+    // A deletion and an insertion in one place are one change: a cursor behind the old text is then behind the new one.
+    let change = changes.at(-1)
+    if (change?.to !== position) changes.push((change = { from: position, to: position, insert: "" }))
+    if (typeof insert === "string") change.insert += insert
+    change.to = position += deleted
+  }
+  return changes
 }
 
 /** Whether the offset lies between the halves of a surrogate pair. */

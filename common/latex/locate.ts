@@ -14,8 +14,24 @@ export interface ReviewPlace {
 
 export const locateLatexReview = (text: string, place: ReviewPlace) => locateLatexReviews(text, [place])[0]
 
-/** One range or nothing for each proposal. The text is walked once for the offsets of all of them. */
+/** One range or nothing for each proposal. */
 export function locateLatexReviews(text: string, places: readonly ReviewPlace[]) {
+  const ranges = findPlaces(text, places)
+  return places.map(({ oldText }, index) => {
+    const range = ranges[index]
+    if (!oldText) return range
+    // Between its surroundings the old text may have been edited, or deleted. A twin elsewhere is another text.
+    const { from, to } = range ?? { from: 0, to: text.length }
+    const offset = onlyOccurrence(text.slice(from, to), oldText)
+    return offset === undefined ? undefined : { from: from + offset, to: from + offset + oldText.length }
+  })
+}
+
+/**
+ * What stands between the surroundings of each proposal, be it still the old text or not. Nothing where the surroundings
+ * themselves have changed. The text is walked once for the offsets of all proposals.
+ */
+export function findPlaces(text: string, places: readonly ReviewPlace[]) {
   const offsets = unitOffsets(
     text,
     places.flatMap(({ start, end }) => [start, end])
@@ -23,9 +39,7 @@ export function locateLatexReviews(text: string, places: readonly ReviewPlace[])
   return places.map((place): TextRange | undefined => {
     const [from, to] = [offsets.get(place.start), offsets.get(place.end)]
     const hint = from !== undefined && to !== undefined && from <= to ? { from, to } : undefined
-    if (place.oldText) return locateReplacement(text, place, hint)
-    const point = locateInsertion(text, place, hint)
-    return point === undefined ? undefined : { from: point, to: point }
+    return place.oldText ? findReplacement(text, place, hint) : findInsertion(text, place, hint)
   })
 }
 
@@ -46,20 +60,31 @@ export function onlyOccurrence(text: string, searched: string) {
   return first >= 0 && !text.includes(searched, first + 1) ? first : undefined
 }
 
-function locateReplacement(text: string, { oldText, anchorBefore, anchorAfter }: ReviewPlace, hint?: TextRange) {
+function findReplacement(text: string, { oldText, anchorBefore, anchorAfter }: ReviewPlace, hint?: TextRange) {
+  const isAnchored = anchorBefore !== "" || anchorAfter !== ""
   const isExact =
     hint &&
-    text.slice(hint.from, hint.to) === oldText &&
+    (isAnchored || text.slice(hint.from, hint.to) === oldText) &&
     text.endsWith(anchorBefore, hint.from) &&
     text.startsWith(anchorAfter, hint.to)
   if (isExact) return hint
-  const from = onlyOccurrence(text, oldText) ?? pointBetween(text, anchorBefore, oldText + anchorAfter)
-  return from === undefined ? undefined : { from, to: from + oldText.length }
+  const from = isAnchored ? pointBetween(text, anchorBefore, oldText + anchorAfter) : undefined
+  if (from !== undefined) return { from, to: from + oldText.length }
+  return anchorBefore && anchorAfter ? rangeBetween(text, anchorBefore, anchorAfter) : undefined
+}
+
+/** One of the two must occur only once; the other is then the nearest. */
+function rangeBetween(text: string, before: string, after: string): TextRange | undefined {
+  const [first, last] = [onlyOccurrence(text, before), onlyOccurrence(text, after)]
+  const from = (first ?? text.lastIndexOf(before, (last ?? -1) - before.length)) + before.length
+  const to = first === undefined ? (last ?? -1) : text.indexOf(after, from)
+  return from >= before.length && from <= to ? { from, to } : undefined
 }
 
 /** No old text could confirm the offsets, so they count only in an empty file. */
-function locateInsertion(text: string, { anchorBefore, anchorAfter }: ReviewPlace, hint?: TextRange) {
-  return text === "" ? hint?.from : pointBetween(text, anchorBefore, anchorAfter)
+function findInsertion(text: string, { anchorBefore, anchorAfter }: ReviewPlace, hint?: TextRange) {
+  const point = text === "" ? hint?.from : pointBetween(text, anchorBefore, anchorAfter)
+  return point === undefined ? undefined : { from: point, to: point }
 }
 
 function pointBetween(text: string, before: string, after: string) {

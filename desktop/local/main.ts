@@ -27,8 +27,8 @@ async function obey(command: Command) {
   }
 }
 
-async function start({ directory, ports }: Settings) {
-  const services = openServices(directory)
+async function start({ directory, ports, isRestart }: Settings & { isRestart: boolean }) {
+  const services = openServices(directory, undefined, isRestart)
   const authenticate = services.tokens.userOf
   const listeners = await Promise.all([
     listen({ port: ports.http, routes: localRoutes(services), authenticate }),

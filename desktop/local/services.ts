@@ -17,10 +17,11 @@ export type Services = ReturnType<typeof openServices>
 /** Each feature keeps its tables in a list beside its code, and is named here. */
 const MIGRATIONS: readonly Migration[] = [...LATEX_MIGRATIONS, ...JOB_MIGRATIONS, ...KNOWLEDGE_MIGRATIONS]
 
-export function openServices(directory: string, compiling?: CompilerOptions) {
+/** After a restart, pages are still open that know an earlier process. */
+export function openServices(directory: string, compiling?: CompilerOptions, isRestart = true) {
   const key = openKey(directory)
   const database = openDatabase(join(directory, "local.db"), MIGRATIONS)
-  const latex = openLatex(database)
+  const latex = openLatex(database, isRestart)
   const compiler = openCompiler({ directory, database, latex }, compiling)
   const knowledge = openKnowledge(directory, database)
   return {

@@ -39,16 +39,16 @@ export async function openLocal(first = (_: Services): Route[] => [], compiling?
 /** The real program. After `kill` or `stop`, `start` brings it back on the same ports. */
 export async function spawnLocal(env = process.env) {
   const settings = { directory: scratchFolder(), ports: await choosePorts() }
-  async function start() {
+  async function start({ isRestart } = { isRestart: true }) {
     const child = fork(join(import.meta.dirname, "process.ts"), { execArgv: [], env })
     const exited = once(child, "exit")
     const kill = () => (child.kill("SIGKILL"), exited)
     onTestFinished(async () => void (await kill()))
-    child.send({ type: "start", ...settings } satisfies Command)
+    child.send({ type: "start", isRestart, ...settings } satisfies Command)
     await once(child, "message")
     return { kill, stop: () => (child.send({ type: "stop" } satisfies Command), exited) }
   }
-  const first = await start()
+  const first = await start({ isRestart: false })
   const { http, collaboration } = settings.ports
   return {
     ...callerOf(settings.directory, `http://127.0.0.1:${http}`, `ws://127.0.0.1:${collaboration}`),

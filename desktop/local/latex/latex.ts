@@ -8,8 +8,9 @@ import { createTexts } from "./shared-text/texts.ts"
 
 export type Latex = ReturnType<typeof openLatex>
 
-export function openLatex(database: Database) {
-  const texts = createTexts(database)
+export function openLatex(database: Database, isRestart: boolean) {
+  const proposals = createProposals(database)
+  const texts = createTexts(database, proposals, isRestart)
   const files = createFiles(database, texts)
-  return { texts, files, projects: createProjects(database, files), proposals: createProposals(database) }
+  return { texts, files, projects: createProjects(database, files), proposals }
 }

@@ -12,5 +12,7 @@ export interface Settings {
   ports: Ports
 }
 
-export type Command = ({ type: "start" } & Settings) | { type: "sign-in" } | { type: "stop" }
+export type Command =
+  /** Not a restart: no page of this run of the app can have spoken to an earlier process. */
+  ({ type: "start"; isRestart: boolean } & Settings) | { type: "sign-in" } | { type: "stop" }
 export type Report = { type: "ready"; pid: number } | { type: "session"; session: LocalSession }

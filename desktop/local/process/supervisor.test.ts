@@ -32,8 +32,8 @@ test("a sign-in whose process dies is answered by the next one, which has the sa
   newest().emit("exit", 137)
   await vi.advanceTimersByTimeAsync(1000)
   newest().emit("message", { type: "ready" })
-  const asked = [{ type: "start", ...settings }, { type: "sign-in" }]
-  expect(children.map((child) => child.commands)).toEqual([asked, asked])
+  const asked = (isRestart: boolean) => [{ type: "start", isRestart, ...settings }, { type: "sign-in" }]
+  expect(children.map((child) => child.commands)).toEqual([asked(false), asked(true)])
   newest().emit("message", { type: "session", session: { access_token: "a" } })
   expect(await session).toEqual({ access_token: "a" })
 })

@@ -30,6 +30,7 @@ export function supervise(input: { settings: Settings; prepared: Promise<unknown
   let pauseMs = FIRST_PAUSE_MS
   let signingIn: PromiseWithResolvers<LocalSession> | undefined
   let isClosed = false
+  let isRestart = false
 
   void input.prepared.then(start)
 
@@ -55,7 +56,7 @@ export function supervise(input: { settings: Settings; prepared: Promise<unknown
     child.on("error", (error) => log("process error", { error }, "error"))
     child.on("message", (report) => {
       if (report.type === "session") return signingIn?.resolve(report.session)
-      run.isReady = true
+      run.isReady = isRestart = true
       log("ready", { pid: report.pid, ...input.settings.ports })
       // Asked before this process was ready, or of one that died before it answered.
       if (signingIn) child.postMessage({ type: "sign-in" })
@@ -68,7 +69,7 @@ export function supervise(input: { settings: Settings; prepared: Promise<unknown
       if (Date.now() - startedAt >= STABLE_AFTER_MS) pauseMs = FIRST_PAUSE_MS
       startLater()
     })
-    child.postMessage({ type: "start", ...input.settings })
+    child.postMessage({ type: "start", isRestart, ...input.settings })
   }
 
   function startLater() {

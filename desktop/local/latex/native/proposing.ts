@@ -1,12 +1,12 @@
 // The operations by which the agent proposes edits. Each becomes ranges of a file, or one new file; none changes a text.
 
 import type { TextRange } from "#common/latex/change.ts"
-import { locateLatexReview } from "#common/latex/locate.ts"
+import { findPlaces, locateLatexReview } from "#common/latex/locate.ts"
 import type { NativeArguments } from "#common/latex/native/schema.ts"
+import { placeOf } from "#common/latex/place.ts"
 import { HttpError } from "../../http/error.ts"
 import { kindOf } from "../files/kind.ts"
 import { checkedPath, pathClaims } from "../files/paths.ts"
-import { placeOf } from "../proposals/placement.ts"
 import type { Draft } from "../proposals/proposals.ts"
 import { linesOf, withLineEndsOf } from "./lines.ts"
 import { currentTextFile, type Operations, plainPath, type TextFile, textFile, type Workspace } from "./workspace.ts"
@@ -86,8 +86,10 @@ function replaceMatch({ matches, files, project }: Workspace, given: NativeArgum
   const file = files.list(project.id).find(({ id }) => id === match?.fileID)
   if (!match || !file) throw new HttpError("not_found", `${given.match_id} 已失效，请重新搜索`)
   const text = files.text(file)
-  const range = locateLatexReview(text, match.place)
-  if (!range) throw new HttpError("conflict", `${given.match_id} 处的原文已变化，请重新搜索`)
+  const [range] = findPlaces(text, [match.place])
+  // A new search is easy, and safer than a twin of the text that was found.
+  if (!range || text.slice(range.from, range.to) !== match.place.oldText)
+    throw new HttpError("conflict", `${given.match_id} 处的原文已变化，请重新搜索`)
   return draftOf({ ...file, text }, range, given.new_text, given.rationale)
 }
 

@@ -3,8 +3,8 @@
 import type { TextRange } from "#common/latex/change.ts"
 import { onlyOccurrence, unitOffsets } from "#common/latex/locate.ts"
 import type { NativeArguments } from "#common/latex/native/schema.ts"
+import { codePointCount, stepped } from "#common/latex/place.ts"
 import { HttpError } from "../../http/error.ts"
-import { codePointCount, stepped } from "../proposals/placement.ts"
 import { linesOf, withLineEndsOf } from "./lines.ts"
 import { search } from "./search.ts"
 import {

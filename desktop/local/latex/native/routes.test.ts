@@ -118,6 +118,30 @@ test("what has lost its place is stale, never applied to a twin", async () => {
   expect([await project.text(), (await project.read("c.tex")).content]).toEqual(["一，甲，丙。", "她的"])
 })
 
+test("a suggestion for one of two equal sentences is never applied to the other", async () => {
+  const [first, second] = ["引言。\n本文提出新方法。\n相关工作。\n", "结论。\n本文提出新方法。\n致谢。\n"]
+  // She deletes the sentence herself, with its line end, or rewrites it; and takes that back.
+  for (const changed of [
+    second.replace("本文提出新方法。", ""),
+    "结论。\n致谢。\n",
+    second.replace("新方法", "方法")
+  ]) {
+    const project = await open(first + second)
+    const start = (first + second).lastIndexOf("本文")
+    const write = async (content: string) =>
+      project.call("PUT", "/files/a.tex", { content, expected_version: (await project.read("a.tex")).version })
+    const [deletion] = await project.propose(replace("本文提出新方法。", "", start))
+    const [change] = await project.propose(replace("本文提出新方法。", "改", start))
+    await write(first + changed)
+    await write(`题。${first}${changed}`)
+    expect(await project.decide("accept", deletion)).toMatchObject({ accepted: [], stale: [{ id: deletion }] })
+    expect(await project.text()).toBe(`题。${first}${changed}`)
+    await write(`题。${first}${second}`)
+    expect(await project.decide("accept", change)).toMatchObject({ accepted: [change] })
+    expect(await project.text()).toBe(`题。${first}结论。\n改\n致谢。\n`)
+  }
+})
+
 test("the agent can withdraw what is undecided, and read what the user has decided", async () => {
   const project = await open("甲乙")
   const [first, second] = await project.propose(replace("甲", "一"), replace("乙", "二"))

@@ -35,12 +35,11 @@ export function accept({ texts, files, proposals }: Latex, projectID: string, ch
       if (fileID === null) wanted.forEach(createFile)
       else if (wanted.some(({ isFileTrashed }) => isFileTrashed)) giveUp(wanted, TRASHED)
       else {
-        const { applied, lost, displaced, moved } = planAcceptance(texts.read(fileID), ofFile, new Set(wanted))
-        if (applied.length > 0) edit(fileID, applied)
+        const { applied, lost, displaced } = planAcceptance(texts.read(fileID), ofFile, new Set(wanted))
+        if (applied.length > 0) edit(fileID, applied, { isUndoable: true })
         accepted.push(...applied.map(({ item }) => item))
         giveUp(lost, LOST)
         giveUp(displaced, DISPLACED)
-        for (const { item, place } of moved) proposals.move(item, place)
       }
     }
     proposals.resolve(accepted, "accepted")

@@ -2,6 +2,7 @@
 
 import { randomUUID } from "node:crypto"
 import type { ReviewPlace } from "#common/latex/locate.ts"
+import { type Edit, followEdits } from "#common/latex/place.ts"
 import type { Database } from "../../storage/database.ts"
 import { decodeText } from "../files/kind.ts"
 
@@ -19,6 +20,8 @@ export interface Draft {
 
 export interface Proposal extends Draft {
   id: string
+  /** Counts up with each proposal. */
+  sequence: number
   batchID: string
   requestHash: string
   status: ProposalStatus
@@ -34,11 +37,13 @@ type Row = Omit<Proposal, "place" | "newText" | "isFileTrashed"> & {
 }
 
 const SELECT = `
-  SELECT proposal.id, batch_id AS batchID, request_hash AS requestHash, status, file_id AS fileID,
+  SELECT proposal.id, sequence, batch_id AS batchID, request_hash AS requestHash, status, file_id AS fileID,
     coalesce(file.path, new_path) AS path, file.deleted_at AS fileDeletedAt, expected_version AS expectedVersion,
     rationale, place, new_text AS newText
   FROM latex_proposal proposal LEFT JOIN latex_file file ON file.id = file_id
   WHERE proposal.project_id = ?`
+
+export type Proposals = ReturnType<typeof createProposals>
 
 export function createProposals(database: Database) {
   /** In the order of proposing. */
@@ -80,8 +85,22 @@ export function createProposals(database: Database) {
       database.run("UPDATE latex_proposal SET status = ? WHERE id IN (SELECT value FROM json_each(?))", status, ids)
     },
 
-    move({ id }: Proposal, place: ReviewPlace) {
-      database.run("UPDATE latex_proposal SET place = ? WHERE id = ?", JSON.stringify(place), id)
+    /** Takes the pending proposals of a file along with its text. Called while the text before the edits is still stored. */
+    follow(fileID: string, after: string, edits: readonly Edit[]) {
+      const pending = database
+        .all<{ sequence: number; place: string }>(
+          "SELECT sequence, place FROM latex_proposal WHERE file_id = ? AND status = 'pending'",
+          fileID
+        )
+        .map((row) => ({ ...row, place: JSON.parse(row.place) as ReviewPlace }))
+      const file = database.get<{ content: Uint8Array }>("SELECT content FROM latex_file WHERE id = ?", fileID)
+      if (pending.length === 0 || !file) return
+      for (const [index, place] of followEdits(pending, decodeText(file.content), after, edits).entries())
+        database.run(
+          "UPDATE latex_proposal SET place = ? WHERE sequence = ?",
+          JSON.stringify(place),
+          pending[index]!.sequence
+        )
     }
   }
 }

@@ -36,6 +36,24 @@ test("two editors and a request change one file, and all end with the same store
   expect((await project.read("a.tex")).content).toBe(expected)
 })
 
+test("suggestions accepted together in an open file change just their own words, also beside what she types", async () => {
+  const { project, editor, stored } = await editing(await openLocal(), "一、甲。二、乙。三、丙。\n甲\n")
+  const insertion: [string, object] = [
+    "insert_latex_text",
+    { path: "a.tex", expected_version: 1, after_line: 1, text: "新" }
+  ]
+  const edits = [replacing("二", "第二部分", "a.tex"), replacing("三", ""), replacing("一", "首先"), insertion]
+  await project.operate(edits, { request_id: "1" })
+  editor.shared.insert(editor.text().indexOf("\n"), "丁。")
+  editor.shared.insert(editor.text().lastIndexOf("甲"), "𝑥")
+  const { body } = await project.call("POST", "/pending-edits/accept", { batch_id: "native-1" })
+  expect(body).toMatchObject({ accepted: { length: 4 } })
+  const expected = "首先、甲。第二部分、乙。、丙。丁。\n新\n𝑥甲\n"
+  await expect.poll(editor.text).toBe(expected)
+  await editor.saved()
+  expect(await stored()).toBe(expected)
+})
+
 test("an editor is told why it is refused, and one whose file is deleted is not told that all is well", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => undefined)
   const local = await openLocal()

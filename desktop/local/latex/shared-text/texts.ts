@@ -3,16 +3,19 @@
 
 import { createHash } from "node:crypto"
 import { applyUpdate, Doc, encodeStateAsUpdate, encodeStateVector } from "yjs"
-import { applyChanges, type TextChange } from "#common/latex/change.ts"
+import { applyChanges, changesOfDelta } from "#common/latex/change.ts"
 import { type Acknowledgement, SHARED_TEXT } from "#common/latex/collaboration.ts"
+import type { Edit } from "#common/latex/place.ts"
+import { noteUndoableEdit, undoableEdits } from "#common/latex/undoable.ts"
 import { HttpError, storageFailure } from "../../http/error.ts"
 import type { Database } from "../../storage/database.ts"
 import { decodeText } from "../files/kind.ts"
+import type { Proposals } from "../proposals/proposals.ts"
 
 export type Texts = ReturnType<typeof createTexts>
 
-/** The changes are in order, and all count in the text as it is before them. A file is edited once a transaction. */
-type Edit = (fileID: string, changes: readonly TextChange[]) => void
+/** A file is edited once a transaction. An undoable edit gets into the undo history of the file's editors. */
+type EditText = (fileID: string, edit: Edit, options?: { isUndoable: boolean }) => void
 
 interface OpenText {
   projectID: string
@@ -20,6 +23,8 @@ interface OpenText {
   acknowledge: (acknowledgement: Acknowledgement) => void
   /** The document holds changes that the database lacks. It is kept until they are stored, editors or not. */
   isDirty: boolean
+  /** What it has gained since it was stored, change by change. */
+  edits: Edit[]
   /** Runs while storing fails. */
   retry?: NodeJS.Timeout | undefined
 }
@@ -31,8 +36,10 @@ const NOT_STORED = "无法写入本地数据库，修改尚未保存。"
 /** The origin of an update that comes from the database. */
 const STORED = Symbol("stored")
 
-export function createTexts(database: Database) {
+export function createTexts(database: Database, proposals: Proposals, isRestart: boolean) {
   const open = new Map<string, OpenText>()
+  /** The files that editors have had from this process. */
+  const known = new Set<string>()
 
   const describe = (fileID: string) =>
     database.get<{ projectID: string; kind: string; isTrashed: 0 | 1 }>(
@@ -65,9 +72,10 @@ export function createTexts(database: Database) {
   const storedState = (fileID: string) =>
     database.get<{ state: Uint8Array | null }>("SELECT state FROM latex_file WHERE id = ?", fileID)?.state ?? null
 
-  function save(fileID: string, text: string, state: Uint8Array | null) {
+  function save(fileID: string, text: string, state: Uint8Array | null, edits: readonly Edit[]) {
     const values = { fileID, now: new Date().toISOString() }
     database.transaction(() => {
+      if (edits.length > 0) proposals.follow(fileID, text, edits)
       database.run("UPDATE latex_file SET state = ? WHERE id = ?", state, fileID)
       const { changes } = database.run(
         `UPDATE latex_file SET content = coalesce(:content, x''), version = version + 1, updated_at = :now
@@ -91,8 +99,9 @@ export function createTexts(database: Database) {
     clearTimeout(entry.retry)
     try {
       // Also into the trash: whoever restores the file finds the last letters in it.
-      if (entry.isDirty) save(fileID, text, encodeStateAsUpdate(entry.document))
+      if (entry.isDirty) save(fileID, text, encodeStateAsUpdate(entry.document), entry.edits)
       entry.isDirty = false
+      entry.edits = []
       entry.retry = undefined
       const file = describe(fileID)
       if (!file || file.isTrashed) entry.acknowledge({ ok: false, error: file ? TRASHED : GONE })
@@ -117,20 +126,39 @@ export function createTexts(database: Database) {
   }
 
   /** Edits a copy, so that editors see nothing of a transaction that fails. Gives the update that they lack. */
-  function saveChanges(fileID: string, changes: readonly TextChange[]) {
+  function saveEdit(fileID: string, edit: Edit, isUndoable: boolean) {
     if (open.get(fileID)?.isDirty) throw new HttpError("storage", NOT_STORED)
-    const state = storedState(fileID)
-    if (!state) return save(fileID, applyChanges(read(fileID), changes), null)
-    const copy = new Doc({ gc: false })
-    applyUpdate(copy, state)
+    const [text, state] = [read(fileID), storedState(fileID)]
+    // No editor has had this file, so none will ask for its shared state, unless to undo the edit.
+    if (!state && !isUndoable) return save(fileID, applyChanges(text, edit), null, [edit])
+    const copy = state ? documentOf(state) : seeded(text)
     const before = encodeStateVector(copy)
-    const shared = copy.getText(SHARED_TEXT)
-    for (const { from, to, insert } of changes.toReversed()) {
-      shared.delete(from, to - from)
-      shared.insert(from, insert)
-    }
-    save(fileID, textOf(copy), encodeStateAsUpdate(copy))
+    copy.transact(() => {
+      const shared = copy.getText(SHARED_TEXT)
+      for (const { from, to, insert } of edit.toReversed()) {
+        shared.delete(from, to - from)
+        shared.insert(from, insert)
+      }
+      if (isUndoable) noteUndoableEdit(copy, text, edit)
+    })
+    save(fileID, textOf(copy), encodeStateAsUpdate(copy), [edit])
     return encodeStateAsUpdate(copy, before)
+  }
+
+  /**
+   * The state of a file for its first editor. The history of a text only grows, and slows down every key. It is needed by
+   * editors that come back with an earlier state, so it is dropped when no page can have one.
+   */
+  function firstState(fileID: string) {
+    const state = storedState(fileID)
+    if (state && (isRestart || known.has(fileID))) return state
+    const text = read(fileID)
+    const document = seeded(text)
+    if (state) undoableEdits(document).push(undoableEdits(documentOf(state)).toArray())
+    const fresh = encodeStateAsUpdate(document)
+    // Kept before anybody sees it: seeded a second time, the text would double for an editor that comes back.
+    save(fileID, text, fresh, [])
+    return fresh
   }
 
   return {
@@ -144,26 +172,25 @@ export function createTexts(database: Database) {
     attach(fileID: string, document: Doc, acknowledge: OpenText["acknowledge"]) {
       const { projectID } = requireEditable(fileID)
       const earlier = open.get(fileID)
-      const state = earlier ? encodeStateAsUpdate(earlier.document) : storedState(fileID)
-      if (state) applyUpdate(document, state)
-      else {
-        const text = read(fileID)
-        document.getText(SHARED_TEXT).insert(0, text)
-        // Kept before anybody sees it: seeded a second time, the text would double for an editor that comes back.
-        save(fileID, text, encodeStateAsUpdate(document))
-      }
-      const entry = { isDirty: false, ...earlier, projectID, document, acknowledge }
+      applyUpdate(document, earlier ? encodeStateAsUpdate(earlier.document) : firstState(fileID))
+      known.add(fileID)
+      const entry: OpenText = { isDirty: false, edits: [], ...earlier, projectID, document, acknowledge }
       open.set(fileID, entry)
       document.on("update", (_, origin) => (entry.isDirty ||= origin !== STORED))
+      document.getText(SHARED_TEXT).observe(({ delta }, { origin }) => {
+        if (origin !== STORED) entry.edits.push(changesOfDelta(delta))
+      })
       document.on("destroy", () => release(fileID))
     },
 
     /** One transaction of the database in which texts can be edited. Open editors get the edits after its commit. */
-    transaction<Result>(projectID: string, work: (edit: Edit) => Result) {
+    transaction<Result>(projectID: string, work: (edit: EditText) => Result) {
       settle(projectID)
       const updates = new Map<string, Uint8Array | void>()
       const result = database.transaction(() =>
-        work((fileID, changes) => updates.set(fileID, saveChanges(fileID, changes)))
+        work((fileID, edit, { isUndoable } = { isUndoable: false }) =>
+          updates.set(fileID, saveEdit(fileID, edit, isUndoable))
+        )
       )
       for (const [fileID, update] of updates) {
         const document = open.get(fileID)?.document
@@ -182,6 +209,18 @@ export function createTexts(database: Database) {
       open.clear()
     }
   }
+}
+
+function documentOf(state: Uint8Array) {
+  const document = new Doc({ gc: false })
+  applyUpdate(document, state)
+  return document
+}
+
+function seeded(text: string) {
+  const document = new Doc({ gc: false })
+  document.getText(SHARED_TEXT).insert(0, text)
+  return document
 }
 
 const textOf = (document: Doc) => document.getText(SHARED_TEXT).toString()

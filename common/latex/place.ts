@@ -1,0 +1,100 @@
+// How a range of a text is remembered, and how it is kept while the text is edited.
+
+import { splitsPair, type TextChange, type TextRange } from "./change.ts"
+import { findPlaces, onlyOccurrence, type ReviewPlace } from "./locate.ts"
+
+/** One edit's changes are in order, and all count in the text as it was before that edit. */
+export type Edit = readonly PlacedChange[]
+
+interface PlacedChange extends TextChange {
+  /** Of the proposal that this change accepts: its turn among those for the same point. */
+  sequence?: number
+}
+
+interface Pending {
+  place: ReviewPlace
+  sequence?: number | undefined
+}
+
+/** In code points. More than the first is needed only where the text repeats itself, as in a table. */
+const ANCHOR_WIDTHS = [40, 160, 640, 2560]
+
+export function placeOf(text: string, { from, to }: TextRange): ReviewPlace {
+  const oldText = text.slice(from, to)
+  let [anchorBefore, anchorAfter] = ["", ""]
+  for (const width of ANCHOR_WIDTHS) {
+    anchorBefore = text.slice(stepped(text, from, -width), from)
+    anchorAfter = text.slice(to, stepped(text, to, width))
+    if (onlyOccurrence(text, anchorBefore + oldText + anchorAfter) !== undefined) break
+  }
+  const start = codePointCount(text.slice(0, from))
+  return { start, end: start + codePointCount(oldText), oldText, anchorBefore, anchorAfter }
+}
+
+/**
+ * The places of pending proposals after some edits. Where the old text was edited or deleted, the place of what is left is
+ * kept, so that the proposal applies again once that is undone. What has no place stays as it is.
+ */
+export function followEdits(pending: readonly Pending[], before: string, after: string, edits: readonly Edit[]) {
+  const ranges = findPlaces(
+    before,
+    pending.map(({ place }) => place)
+  )
+  return pending.map(({ place, sequence }, index) => {
+    const range = ranges[index]
+    const moved = range && (place.oldText ? followText : followPoint)({ place, sequence }, range, after, edits)
+    return moved ? { ...placeOf(after, moved), oldText: place.oldText } : place
+  })
+}
+
+function followText({ place: { oldText } }: Pending, range: TextRange, after: string, edits: readonly Edit[]) {
+  let [inner, outer] = [range, range]
+  for (const edit of edits) {
+    inner = { from: movedOffset(inner.from, edit, 1), to: movedOffset(inner.to, edit, -1) }
+    outer = { from: movedOffset(outer.from, edit, -1), to: movedOffset(outer.to, edit, 1) }
+  }
+  if (after.slice(inner.from, inner.to) === oldText) return inner
+  const offset = onlyOccurrence(after.slice(outer.from, outer.to), oldText)
+  if (offset === undefined) return outer
+  return { from: outer.from + offset, to: outer.from + offset + oldText.length }
+}
+
+/** Whole lines stay at the beginning of a line, before what is typed there; anything else stands behind it. */
+function followPoint({ place, sequence }: Pending, { from: point }: TextRange, _after: string, edits: readonly Edit[]) {
+  const isAtLineStart = place.anchorBefore === "" || place.anchorBefore.endsWith("\n")
+  const goesBefore = (change: PlacedChange) =>
+    sequence === undefined || change.sequence === undefined ? isAtLineStart : sequence < change.sequence
+  for (const edit of edits) {
+    let shift = 0
+    for (const change of edit) {
+      const { from, to, insert } = change
+      if (from < point && point < to) return undefined
+      if (from > point || (from === point && (to > point || goesBefore(change)))) break
+      shift += insert.length - (to - from)
+    }
+    point += shift
+  }
+  return { from: point, to: point }
+}
+
+/** On side -1 it stays before what is inserted or replaced there, on side 1 it goes behind it. */
+function movedOffset(offset: number, edit: Edit, side: -1 | 1) {
+  let shift = 0
+  for (const { from, to, insert } of edit) {
+    if (offset < from || (offset === from && side < 0)) break
+    if (offset < to || (offset === to && side < 0)) return from + shift + (side < 0 ? 0 : insert.length)
+    shift += insert.length - (to - from)
+  }
+  return offset + shift
+}
+
+export const codePointCount = (text: string) => text.length - (text.match(/[\u{10000}-\u{10ffff}]/gu)?.length ?? 0)
+
+/** The offset that lies so many code points further on, or back, within the text. */
+export function stepped(text: string, offset: number, codePoints: number) {
+  const direction = Math.sign(codePoints)
+  const edge = direction < 0 ? 0 : text.length
+  for (let left = Math.abs(codePoints); left > 0 && offset !== edge; left--)
+    offset += direction * (splitsPair(text, offset + direction) ? 2 : 1)
+  return offset
+}

@@ -40,30 +40,46 @@ export function followEdits(pending: readonly Pending[], before: string, after: 
     before,
     pending.map(({ place }) => place)
   )
-  return pending.map(({ place, sequence }, index) => {
+  return pending.map((given, index) => {
     const range = ranges[index]
-    const moved = range && (place.oldText ? followText : followPoint)({ place, sequence }, range, after, edits)
-    return moved ? { ...placeOf(after, moved), oldText: place.oldText } : place
+    const moved = range && followRange(given, range, edits, (from, to) => after.slice(from, to))
+    return moved ? { ...placeOf(after, moved), oldText: given.place.oldText } : given.place
   })
 }
 
-function followText({ place: { oldText } }: Pending, range: TextRange, after: string, edits: readonly Edit[]) {
+/** `slice` reads the text as it is after the edits. Nothing for an insertion whose surroundings were deleted. */
+export function followRange(
+  { place, sequence }: Pending,
+  range: TextRange,
+  edits: readonly Edit[],
+  slice: (from: number, to: number) => string
+) {
+  if (place.oldText) return followText(place.oldText, range, edits, slice)
+  const isAtLineStart = place.anchorBefore === "" || place.anchorBefore.endsWith("\n")
+  return followPoint(range.from, edits, ({ sequence: accepted }) =>
+    sequence === undefined || accepted === undefined ? isAtLineStart : sequence < accepted
+  )
+}
+
+function followText(
+  oldText: string,
+  range: TextRange,
+  edits: readonly Edit[],
+  slice: (from: number, to: number) => string
+) {
   let [inner, outer] = [range, range]
   for (const edit of edits) {
     inner = { from: movedOffset(inner.from, edit, 1), to: movedOffset(inner.to, edit, -1) }
     outer = { from: movedOffset(outer.from, edit, -1), to: movedOffset(outer.to, edit, 1) }
   }
-  if (after.slice(inner.from, inner.to) === oldText) return inner
-  const offset = onlyOccurrence(after.slice(outer.from, outer.to), oldText)
+  if (slice(inner.from, inner.to) === oldText) return inner
+  const offset = onlyOccurrence(slice(outer.from, outer.to), oldText)
   if (offset === undefined) return outer
   return { from: outer.from + offset, to: outer.from + offset + oldText.length }
 }
 
 /** Whole lines stay at the beginning of a line, before what is typed there; anything else stands behind it. */
-function followPoint({ place, sequence }: Pending, { from: point }: TextRange, _after: string, edits: readonly Edit[]) {
-  const isAtLineStart = place.anchorBefore === "" || place.anchorBefore.endsWith("\n")
-  const goesBefore = (change: PlacedChange) =>
-    sequence === undefined || change.sequence === undefined ? isAtLineStart : sequence < change.sequence
+function followPoint(point: number, edits: readonly Edit[], goesBefore: (change: PlacedChange) => boolean) {
   for (const edit of edits) {
     let shift = 0
     for (const change of edit) {

@@ -1,7 +1,9 @@
 // The review of the agent's proposed edits in one LaTeX tab: which there are, where she stands, and what she decides.
 
 import { createComputed, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
-import { locateLatexReviews } from "#common/latex/locate.ts"
+import { smallestChange } from "#common/latex/change.ts"
+import { findPlaces, locateLatexReviews } from "#common/latex/locate.ts"
+import { followEdits } from "#common/latex/place.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createReviewContext, IDLE, type ReviewedTab, type ReviewProps } from "./context.ts"
 import { createDeciding } from "./deciding.ts"
@@ -78,9 +80,25 @@ export function createLatexReview(props: ReviewProps, tab: ReviewedTab) {
 
 /** `conflict` is for views, and follows the text only when typing rests. */
 function createConflicts({ state }: ReviewedTab, edits: () => readonly LatexPendingEdit[]) {
+  /** The proposals as they stood in the text of the last look. The list lags behind what is typed beside them. */
+  let last: { text: string; edits: readonly LatexPendingEdit[] } = { text: "", edits: [] }
+
   function findConflicts() {
-    const ranges = state.loading ? undefined : locateLatexReviews(state.content, edits())
-    return new Set(edits().flatMap(({ id }, index) => (ranges && !ranges[index] ? [id] : [])))
+    if (state.loading) return new Set<string>()
+    const text = state.content
+    const change = smallestChange(last.text, text)
+    const pending = last.edits.map((place) => ({ place }))
+    const followed = change ? followEdits(pending, last.text, text, [[change]]) : last.edits
+    const listed = findPlaces(text, edits())
+    const places = edits().map((edit, index) => {
+      const range = listed[index]
+      const known = last.edits.findIndex(({ id }) => id === edit.id)
+      const isListed = range && text.slice(range.from, range.to) === edit.oldText
+      return { ...edit, ...(!isListed && followed[known]) }
+    })
+    last = { text, edits: places }
+    const ranges = locateLatexReviews(text, places)
+    return new Set(places.flatMap(({ id }, index) => (ranges[index] ? [] : [id])))
   }
 
   const [rests, setRests] = createSignal(0)

@@ -1,3 +1,4 @@
+import { EditorView } from "@codemirror/view"
 import { mergeProps } from "solid-js"
 import { describe, expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
@@ -20,7 +21,7 @@ import {
   type ProjectTab,
   useLatexReviewCoordinator
 } from "./coordinator.ts"
-import { latexPendingBatches, latexReviewResult } from "./records.ts"
+import { latexPendingBatches, latexReviewResult, RELOCATE_AFTER_MS } from "./records.ts"
 
 const FILES: Record<string, string> = { "main.tex": "𝑥甲 甲\n乙\n丙 丙", "two.tex": "丁" }
 
@@ -85,6 +86,7 @@ async function openReview(batches: PendingBatch[]) {
           value={tab.state.content}
           reviewActions={review.currentActions()}
           reviewBusy={review.locked()}
+          onInput={(content) => store.setState({ content })}
           onReview={(id, decision) => void review.review({ editIDs: [id] }, decision)}
           registerCommands={(commands) => (editor = commands)}
         />
@@ -125,6 +127,41 @@ test("a native batch that is decided in the editor compiles once, after its last
   }
   expect(compiles).toEqual([{ mainFile: "thesis.tex", whileLocked: false }])
   await expect.element(page.getByRole("region", { name: "修改建议" })).not.toBeInTheDocument()
+})
+
+test("a suggestion stays acceptable beside fresh typing, and one whose words are deleted never moves to a twin", async () => {
+  const insertion = { new_text: "新句。\n", start: 5, end: 5, anchor_before: "𝑥甲 甲\n", anchor_after: "乙\n丙 丙" }
+  const twin = { start: 3, end: 4, anchor_before: "𝑥甲 ", anchor_after: "\n乙\n丙 丙" }
+  const actions = [edit("line", "", insertion), edit("twin", "甲", twin)]
+  const { review, service, tab } = await openReview([{ batch_id: "one", actions }])
+  const conflicts = () =>
+    review
+      .actions()
+      .filter(review.conflict)
+      .map(({ id }) => id)
+  const inText = (id: string) => document.querySelector(`[data-review-id=${id}]`)!
+  await expect.poll(() => document.querySelectorAll("[data-review-id]").length).toBe(2)
+  const view = EditorView.findFromDOM(document.querySelector<HTMLElement>(".cm-editor")!)!
+  async function press(cursor: number, keys: string) {
+    view.dispatch({ selection: { anchor: cursor } })
+    view.focus()
+    await userEvent.keyboard(keys)
+    // Twice as long as it takes to look for the proposals anew.
+    await new Promise((resolve) => setTimeout(resolve, 2 * RELOCATE_AFTER_MS))
+  }
+
+  await press(5, "{Backspace}{Delete}")
+  expect([tab.state.content, conflicts()]).toEqual(["𝑥甲 乙\n丙 丙", ["twin"]])
+  expect(inText("twin").hasAttribute("data-conflict")).toBe(true)
+  await userEvent.keyboard("{ControlOrMeta>}z{/ControlOrMeta}")
+  await expect.poll(conflicts).toEqual([])
+
+  await press(6, "ab")
+  expect(tab.state.content).toBe("𝑥甲 甲\nab乙\n丙 丙")
+  expect([conflicts(), document.querySelectorAll("[data-conflict]").length]).toEqual([[], 0])
+  expect(inText("line").nextSibling?.textContent).toContain("ab乙")
+  await button("全部接受").click()
+  await expect.poll(() => service.reviewEdits.mock.calls.length).toBe(1)
 })
 
 test.each(["修改建议", "main.tex"])(

@@ -42,9 +42,9 @@ export class LatexReviewWidget extends WidgetType {
 
   override eq({ shown: other }: LatexReviewWidget) {
     const { action, conflict, focused, locked } = this.shown
-    return (
-      action === other.action && conflict === other.conflict && focused === other.focused && locked === other.locked
-    )
+    // The list has new places whenever the text was stored, but the proposal looks the same.
+    const isSame = (["id", "newText", "rationale"] as const).every((name) => action[name] === other.action[name])
+    return isSame && conflict === other.conflict && focused === other.focused && locked === other.locked
   }
 
   override toDOM(view: EditorView) {

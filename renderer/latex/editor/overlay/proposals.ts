@@ -6,11 +6,13 @@ import {
   type Extension,
   StateEffect,
   StateField,
-  type Text
+  type Text,
+  type Transaction
 } from "@codemirror/state"
 import { Decoration, type DecorationSet, EditorView, ViewPlugin } from "@codemirror/view"
-import type { TextRange } from "#common/latex/change.ts"
+import type { TextChange, TextRange } from "#common/latex/change.ts"
 import { locateLatexReviews } from "#common/latex/locate.ts"
+import { followRange } from "#common/latex/place.ts"
 import { type LatexPendingEdit, RELOCATE_AFTER_MS } from "../../review/records.ts"
 import { linesBetween } from "../text/line-endings.ts"
 import { type LatexReviewOptions, LatexReviewWidget } from "./proposal-widget.tsx"
@@ -36,13 +38,12 @@ export const setLatexReview = StateEffect.define<LatexReviewOptions>()
 
 export const latexReviewField = StateField.define<Review>({
   create: () => ({ entries: [], decorations: Decoration.none }),
-  update(review, { docChanged, changes, effects, newDoc }) {
+  update(review, transaction) {
+    const { docChanged, effects, newDoc } = transaction
     const given = effects.findLast((effect) => effect.is(setLatexReview))?.value
     const options = given ?? review.options
     if (!options || !(given || (docChanged && review.entries.length > 0))) return review
-    const moved = docChanged
-      ? review.entries.map((entry) => move(entry, changes, newDoc, options.busy))
-      : review.entries
+    const moved = docChanged ? moveAll(review.entries, transaction, options.busy) : review.entries
     const entries = given ? locate(given, moved, newDoc) : moved
     return { entries, options, decorations: decorate(entries, options, newDoc) }
   },
@@ -77,27 +78,42 @@ export function isAccepted(state: EditorState, changes: ChangeDesc) {
 }
 
 /** During a decision the text changes before the list does, which is no conflict. */
-function move(entry: Entry, changes: ChangeDesc, text: Text, isDeciding: boolean): Entry {
-  if (!entry.wasPlaced) return entry
-  const from = changes.mapPos(entry.from, 1)
-  const to = Math.max(from, changes.mapPos(entry.to, -1))
-  const { oldText } = entry.action
-  const isDamaged = !isDeciding && oldText !== "" && text.sliceString(from, to) !== oldText
-  return { ...entry, from, to, conflict: entry.conflict || isDamaged }
+function moveAll(entries: readonly Entry[], { startState, changes, newDoc }: Transaction, isDeciding: boolean) {
+  const edit: TextChange[] = []
+  changes.iterChanges((from, to, _from, _to, insert) => edit.push({ from, to, insert: insert.toString() }))
+  const slice = (from: number, to: number) => newDoc.sliceString(from, to)
+  return entries.map((entry): Entry => {
+    const { action, wasPlaced, conflict } = entry
+    if (!wasPlaced) return entry
+    // The anchors in the list are older than what has been typed since.
+    const place = { ...action, anchorBefore: startState.doc.sliceString(entry.from - 1, entry.from) }
+    const range = followRange({ place }, entry, [edit], slice)
+    const point = changes.mapPos(entry.from)
+    if (!range) return { ...entry, from: point, to: point, conflict: conflict || !isDeciding }
+    const isIntact = slice(range.from, range.to) === action.oldText
+    return { ...entry, ...range, conflict: isDeciding || !action.oldText ? conflict : !isIntact }
+  })
 }
 
-/** A proposal that loses its place stays where it was, in sight of her who is typing in it. */
+/**
+ * The list may be older than the text, so a proposal that can't be found by it stays where it was, in sight of her who is
+ * typing in it. One whose old text has gone from there is not looked for elsewhere: that would be a twin.
+ */
 function locate({ actions, busy }: LatexReviewOptions, before: readonly Entry[], text: Text): Entry[] {
   if (actions.length === 0) return []
   const ranges = locateLatexReviews(text.toString(), actions)
   const known = new Map(before.map((entry) => [entry.action.id, entry]))
   return actions.map((action, index) => {
     const [range, last] = [ranges[index], known.get(action.id)]
-    if (busy && last?.action === action) return last
-    if (range) return { ...range, action, conflict: false, wasPlaced: true }
-    return { from: 0, to: 0, wasPlaced: false, ...last, action, conflict: true }
+    if (last?.action === action && (busy || !last.conflict)) return last
+    const placed = last?.wasPlaced ? last : undefined
+    const isTwin = range && placed?.conflict && action.oldText !== "" && !isWithin(range, placed)
+    if (range && !isTwin) return { ...range, action, conflict: false, wasPlaced: true }
+    return placed ? { ...placed, action } : { from: 0, to: 0, wasPlaced: false, action, conflict: true }
   })
 }
+
+const isWithin = (range: TextRange, outer: TextRange) => outer.from <= range.from && range.to <= outer.to
 
 function decorate(entries: readonly Entry[], options: LatexReviewOptions, text: Text) {
   const ranges = entries.flatMap(({ action, from, to, conflict }) => [

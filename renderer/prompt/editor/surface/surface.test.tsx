@@ -1,4 +1,4 @@
-import { createRoot } from "solid-js"
+import { createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test } from "vitest"
 import { userEvent } from "vitest/browser"
 import { createState } from "#renderer/kit/state.ts"
@@ -13,18 +13,24 @@ import { createSurface } from "./surface.ts"
 
 const pill: FileMention = { ...textPart("@a.md"), type: "file", path: "a.md" }
 
-function open(parts: InlinePart[] = [textPart("")]) {
-  const element = document.body.appendChild(document.createElement("div"))
-  element.contentEditable = "true"
-  element.style.whiteSpace = "pre-wrap"
+const open = (parts: InlinePart[] = [textPart("")]) => openOn(createPrompt(parts))
+
+function createPrompt(parts: InlinePart[]) {
   const ready = Object.assign(() => true, { promise: Promise.resolve() })
   const prompt: PromptSession = { ...createPromptStateValue(createState(promptStore())), ready, capture: () => prompt }
   prompt.set(parts)
+  return prompt
+}
+
+function openOn(prompt: PromptSession) {
+  const element = document.body.appendChild(document.createElement("div"))
+  element.contentEditable = "true"
+  element.style.whiteSpace = "pre-wrap"
   return createRoot((dispose) => {
     onTestFinished(() => (dispose(), element.remove()))
     const surface = createSurface(element, { prompt, onInput() {}, onCaretMove() {} })
     surface.focus()
-    return { ...surface, prompt, text: () => promptText(prompt.current()) }
+    return { ...surface, prompt, dispose, text: () => promptText(prompt.current()) }
   })
 }
 
@@ -120,6 +126,33 @@ test("a change from elsewhere waits for the end of a composition, and neither is
   await inputMethod.commit("你好")
   await userEvent.keyboard("x")
   expect(text()).toBe("@a.md 你好x")
+})
+
+test("after a change from elsewhere, undo and redo reach back to it and no further", async () => {
+  const { prompt, text } = open()
+  await userEvent.keyboard("a{Shift>}{Enter}{/Shift}bc{Backspace}")
+  prompt.reset()
+  prompt.set([textPart("退回来的话")], 5)
+  await userEvent.keyboard("。{Control>}zzz{/Control}")
+  expect(text()).toBe("退回来的话")
+  await userEvent.keyboard("{Control>}{Shift>}zzz{/Shift}{/Control}")
+  expect(text()).toBe("退回来的话。")
+})
+
+test("letters that are being composed stay with the prompt that they were typed into", async () => {
+  const prompts = ["甲", "乙"].map((text) => createPrompt([textPart(text)]))
+  const [shown, show] = createSignal(0)
+  const { element, dispose } = openOn({
+    ...prompts[0]!,
+    capture: () => prompts[shown()]!,
+    current: () => prompts[shown()]!.current()
+  })
+  await inputMethod.compose("ni")
+  show(1)
+  expect(element.textContent).toBe("乙")
+  await inputMethod.compose("hao")
+  dispose()
+  expect(prompts.map((prompt) => promptText(prompt.current()))).toEqual(["甲ni", "乙hao"])
 })
 
 test("Chinese can be composed directly beside a mention", async () => {

@@ -21,20 +21,28 @@ interface SurfaceInput {
 export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMove }: SurfaceInput) {
   const store = createPromptInputV2Store(prompt)
   const [composing, setComposing] = createSignal(false)
-  const inlineParts = () => prompt.current().filter((part) => part.type !== "image")
+  const inlineParts = () => inlinePartsOf(prompt)
   const caret = () => editorSelection(element)?.end
   /** What the element holds, and of which prompt. */
   let shown: { of: PromptSession; parts: string } | undefined
+  let composed = ""
   const isShown = () => shown?.of === prompt.capture() && shown.parts === JSON.stringify(inlineParts())
 
   // Not an effect: whoever has changed the prompt may place the caret in the very next line.
-  createComputed(on([prompt.capture, () => JSON.stringify(inlineParts())], () => composing() || show()))
+  createComputed(
+    on([prompt.capture, () => JSON.stringify(inlineParts())], ([next]) => {
+      if (shown?.of !== next) leaveComposition()
+      if (!composing()) show()
+    })
+  )
 
   /** Rebuilding ends the undo history, so it is only done for changes that came from elsewhere. */
   function show() {
     if (isShown()) return
     shown = { of: prompt.capture(), parts: JSON.stringify(inlineParts()) }
     renderPromptInputV2Editor(element, inlineParts())
+    // Makes the browser forget the steps of undo and redo that lead to and from the earlier content.
+    if (element.isConnected) element.parentNode?.moveBefore?.(element, element.nextSibling)
     if (document.activeElement === element) setCaret(store.cursor())
   }
 
@@ -46,7 +54,18 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     onInput()
   }
 
+  /** The page goes on to another prompt. The letters stay with the one that they were typed into. */
+  function leaveComposition() {
+    if (!composing() || !shown) return
+    setComposing(false)
+    const [left, parts] = [createPromptInputV2Store(shown.of), parsePromptInputV2Editor(element)]
+    const isReplaced = JSON.stringify(inlinePartsOf(shown.of)) !== shown.parts
+    if (isReplaced) left.addText(composed)
+    else left.setInline(parts, Math.min(caret() ?? Infinity, promptLength(parts)))
+  }
+
   function endComposition({ data }: CompositionEvent) {
+    if (!composing()) return
     setComposing(false)
     if (isShown()) return read()
     // The prompt was replaced meanwhile, and the composed word joins it.
@@ -132,10 +151,14 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
 
   const listening = new AbortController()
   const options = { signal: listening.signal }
-  onCleanup(() => listening.abort())
+  onCleanup(() => {
+    untrack(leaveComposition)
+    listening.abort()
+  })
   element.addEventListener("beforeinput", keepPlain, options)
   element.addEventListener("input", () => composing() || read(), options)
   element.addEventListener("compositionstart", () => setComposing(true), options)
+  element.addEventListener("compositionupdate", ({ data }) => (composed = data), options)
   // In one step: what has waited for the end must find the word in the prompt.
   element.addEventListener("compositionend", (event) => batch(() => endComposition(event)), options)
   element.addEventListener("keydown", beforeKey, { ...options, capture: true })
@@ -147,3 +170,5 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
   const handle: EditorHandle = { element, focus, caret, setCaret }
   return { ...handle, composing, insert, selection: () => editorSelection(element) }
 }
+
+const inlinePartsOf = (prompt: PromptSession) => prompt.current().filter((part) => part.type !== "image")

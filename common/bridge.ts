@@ -78,6 +78,8 @@ export const REQUESTS = {
   storeLength: scoped<(store: string) => number>("store-length"),
   draftGet: scoped<(key: string) => string | null>("draft-get"),
   draftSet: scoped<(key: string, text: string) => void>("draft-set"),
+  /** As `storeChange`, for a prompt that several windows show. */
+  draftChange: scoped<(key: string, change: StoreChange) => string>("draft-change"),
   draftDelete: scoped<(key: string) => void>("draft-delete"),
   draftBlobPut: scoped<(bytes: ArrayBuffer) => string>("draft-blob-put"),
   draftBlobGet: scoped<(id: string) => ArrayBuffer | null>("draft-blob-get"),

@@ -3,6 +3,8 @@
 export const STORE_PREFIX = "kestrune."
 export const GLOBAL_STORAGE = "kestrune.global.dat"
 export const DEFAULT_STORAGE = "default.dat"
+/** No file of its own: changes of unsent prompts are told under this name. */
+export const DRAFT_STORAGE = "drafts"
 
 const KINDS = ["server", "workspace", "session", "window"] as const
 type StoreKind = (typeof KINDS)[number]

@@ -3,7 +3,9 @@
 import type { Component, JSX, ParentProps } from "solid-js"
 import { render } from "solid-js/web"
 import { onTestFinished } from "vitest"
+import { applyDraftChange } from "#common/draft-change.ts"
 import { applyStoreChange, type StoreChanged } from "#common/store-change.ts"
+import { DRAFT_STORAGE } from "#common/store-name.ts"
 import type { Locale } from "#renderer/kit/language/texts.ts"
 import { CommandProvider } from "#renderer/platform/command/command.ts"
 import { LanguageProvider } from "#renderer/platform/language/language.tsx"
@@ -23,6 +25,7 @@ export const createDisk = () => ({
 })
 
 export function createTestPlatform(overrides: Partial<Platform> = {}, disk = createDisk()): Platform {
+  const drafts = {}
   return {
     platform: "desktop",
     os: "linux",
@@ -32,6 +35,14 @@ export function createTestPlatform(overrides: Partial<Platform> = {}, disk = cre
     draftStore: createDraftStore({
       get: async (key) => disk.drafts.get(key) ?? null,
       set: async (key, text) => void disk.drafts.set(key, text),
+      async change(key, change) {
+        const value = applyDraftChange(disk.drafts.get(key) ?? null, change)
+        disk.drafts.set(key, value)
+        for (const listener of disk.listeners)
+          queueMicrotask(() => listener({ store: DRAFT_STORAGE, key, value }, drafts))
+        return value
+      },
+      subscribe: (key, tell) => listenTo(disk, { store: DRAFT_STORAGE, key, reader: drafts }, tell),
       remove: async (key) => void disk.drafts.delete(key),
       getBlob: async (id) => disk.blobs.get(id) ?? null,
       async putBlob(blob) {
@@ -129,13 +140,19 @@ function createMemoryStore(name: string, disk: ReturnType<typeof createDisk>): N
     setItem: async (key, text) => void write(key, text),
     removeItem: async (key) => void write(key, null),
     changeItem: async (key, change) => write(key, applyStoreChange(read(key), change)),
-    subscribe(key, tell) {
-      const listener = (change: StoreChanged, writer: object) => {
-        if (writer !== store && change.store === name && change.key === key) tell(change.value)
-      }
-      disk.listeners.add(listener)
-      return () => void disk.listeners.delete(listener)
-    }
+    subscribe: (key, tell) => listenTo(disk, { store: name, key, reader: store }, tell)
   }
   return store
+}
+
+function listenTo(
+  disk: ReturnType<typeof createDisk>,
+  { store, key, reader }: { store: string; key: string; reader: object },
+  tell: (text: string | null) => void
+) {
+  const listener = (change: StoreChanged, writer: object) => {
+    if (writer !== reader && change.store === store && change.key === key) tell(change.value)
+  }
+  disk.listeners.add(listener)
+  return () => void disk.listeners.delete(listener)
 }

@@ -3,8 +3,10 @@
 import { createHash } from "node:crypto"
 import { appendFileSync, existsSync } from "node:fs"
 import { DatabaseSync } from "node:sqlite"
+import { applyDraftChange } from "#common/draft-change.ts"
 import { moveSync } from "#common/held.ts"
 import { isRecord } from "#common/json.ts"
+import type { StoreChange } from "#common/store-change.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { createSaver, setAside } from "./trouble.ts"
 
@@ -37,14 +39,24 @@ export function createDesktopDraftStore(file: string) {
     }
   })
 
+  function get(key: string) {
+    const value = pending.has(key) ? pending.get(key) : select.get(key)?.["value"]
+    return typeof value === "string" ? value : null
+  }
+
+  function set(key: string, value: string | null) {
+    pending.set(key, value)
+    saver.later(FLUSH_DELAY_MS)
+  }
+
   return {
-    get(key: string) {
-      const value = pending.has(key) ? pending.get(key) : select.get(key)?.["value"]
-      return typeof value === "string" ? value : null
-    },
-    set(key: string, value: string | null) {
-      pending.set(key, value)
-      saver.later(FLUSH_DELAY_MS)
+    get,
+    set,
+    /** Answers what is stored now. */
+    change(key: string, change: StoreChange) {
+      const value = applyDraftChange(get(key), change)
+      set(key, value)
+      return value
     },
     putBlob(bytes: Uint8Array) {
       const id = createHash("sha256").update(bytes).digest("hex")

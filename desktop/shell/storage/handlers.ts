@@ -1,6 +1,7 @@
 import { openAsBlob } from "node:fs"
 import { basename } from "node:path"
 import { type BrowserWindow, dialog, shell } from "electron"
+import { DRAFT_STORAGE } from "#common/store-name.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
@@ -38,9 +39,15 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
       for (const key of await stores.clear(caller.folder, name)) tellOthers(caller, name, key, null)
     },
 
-    draftGet: ({ id }, key) => drafts().get(key, id),
-    draftSet: ({ id }, key, value) => drafts().set(text(key), text(value), id),
-    draftDelete: (_, key) => drafts().remove(text(key)),
+    draftGet: (_, key) => drafts().get(key),
+    draftSet: (_, key, value) => drafts().set(text(key), text(value)),
+    draftChange(caller, key, { base, next }) {
+      const value = drafts().change(text(key), { base: text(base), next: text(next) })
+      tellOthers(caller, DRAFT_STORAGE, key, value)
+      return value
+    },
+    // The other windows are not told: one that shows the text keeps it.
+    draftDelete: (_, key) => drafts().set(text(key), null),
     draftBlobPut: (_, bytes) => drafts().putBlob(new Uint8Array(bytes)),
     draftBlobGet: (_, id) => drafts().getBlob(id)?.buffer ?? null,
 

@@ -11,7 +11,6 @@ import { migrate } from "./store/migration.ts"
 import type { KeyStore } from "./store/sealed.ts"
 import { closeStores, getStore, SETTINGS_STORE } from "./store/store.ts"
 import { storageTrouble } from "./trouble.ts"
-import { createWindowDrafts } from "./window-drafts.ts"
 
 afterEach(() => {
   vi.useRealTimers()
@@ -51,11 +50,11 @@ test("what she made without an account is hers after signing in, also after a fa
   const userData = scratchFolder({ "agent-accounts/signed-out/data/kestrune/kestrune.db": "对话" })
   const plain = open(userData)
   await plain.stores.set(plain.folder, plain.tabs(), "tabs", "[1]")
-  plain.storage.drafts().set("d", '"草稿"', "w")
+  plain.storage.drafts().set("d", '"草稿"')
   await plain.storage.close()
 
   const { storage, stores, folder, tabs, steps } = open(userData, { accounts: true })
-  const seen = async () => [await stores.get(folder, tabs(), "tabs"), storage.drafts().get("d", "w")]
+  const seen = async () => [await stores.get(folder, tabs(), "tabs"), storage.drafts().get("d")]
   const token = storage.token()
   await expect(storage.changeAccount(him, () => Promise.reject(new Error("no session")))).rejects.toThrow("no session")
   expect(steps).toEqual(["stop", "start signed out"])
@@ -76,12 +75,12 @@ test("what she made without an account is hers after signing in, also after a fa
 test("switches wait for each other, keep the last draft, and end with the app", async () => {
   const { storage, steps } = open(scratchFolder(), { accounts: true })
   await storage.changeAccount(her, saved)
-  storage.drafts().set("d", "1", "w")
+  storage.drafts().set("d", "1")
   steps.length = 0
   const apply = async () => void steps.push("apply")
   await Promise.all([storage.changeAccount(him, apply), storage.changeAccount(her, apply)])
   expect(steps).toEqual(["stop", "apply", "start him", "stop", "apply", "start her"])
-  expect(storage.drafts().get("d", "w")).toBe("1")
+  expect(storage.drafts().get("d")).toBe("1")
 
   await expect(storage.changeAccount({ ...her, userID: " " }, saved)).rejects.toThrow("Account identity is incomplete")
   await storage.close()
@@ -185,28 +184,6 @@ test.each([
   second.set("b", null)
   expect(second.get("b")).toBeNull()
   second.close()
-})
-
-test("of two windows that write in one conversation, each finds its own text after a crash, and none is lost", () => {
-  const file = join(scratchFolder(), "drafts.sqlite")
-  const open = () => createWindowDrafts(createDesktopDraftStore(file))
-  const prompt = (content: string) => JSON.stringify({ prompt: [{ type: "text", content }] })
-  const crash = () => (drafts.close(), (drafts = open()))
-  const found = () => ["left", "right", "new"].map((window) => drafts.get("p", window))
-  let drafts = open()
-  found()
-  for (const text of ["一", "一二"])
-    for (const window of ["left", "right"]) drafts.set("p", prompt(window + text), window)
-  crash()
-  expect(found()).toEqual([prompt("left一二"), prompt("right一二"), prompt("left一二")])
-
-  drafts.set("p", prompt("right三"), "right")
-  drafts.set("p", prompt(""), "left")
-  crash()
-  expect(found()).toEqual(Array(3).fill(prompt("right三")))
-  drafts.set("p", prompt(""), "left")
-  expect(found()).toEqual(Array(3).fill(prompt("")))
-  drafts.close()
 })
 
 test("a draft file that is no database is kept aside, and drafts work again", () => {

@@ -21,7 +21,6 @@ import { createPageStores } from "./store/page.ts"
 import type { KeyStore } from "./store/sealed.ts"
 import { closeStores } from "./store/store.ts"
 import { keepUnsavedText, tellOfUnsavedTexts } from "./unsaved.ts"
-import { createWindowDrafts } from "./window-drafts.ts"
 import { createManagedWorkspaces } from "./workspaces.ts"
 
 export type Storage = ReturnType<typeof createStorage>
@@ -119,5 +118,5 @@ export function createStorage({ userDataPath, keyStore, windowIds, accounts, fir
 
 function openDrafts(folder: string) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  return createWindowDrafts(createDesktopDraftStore(join(folder, DRAFTS_FILE)))
+  return createDesktopDraftStore(join(folder, DRAFTS_FILE))
 }

@@ -1,8 +1,10 @@
 // Drafts and their images in IndexedDB.
 
+import { applyDraftChange } from "#common/draft-change.ts"
 import { parseJson } from "#common/json.ts"
+import type { StoreChange } from "#common/store-change.ts"
 import { blobHolders, type DraftDriver } from "../storage/draft-store.ts"
-import type { TextStore } from "../storage/store.ts"
+import type { NamedStore } from "../storage/store.ts"
 import { isLeaving } from "./tabs.ts"
 
 interface StoredBlob {
@@ -14,7 +16,8 @@ interface StoredBlob {
 const UNNAMED_BLOB_MS = 24 * 60 * 60 * 1000
 
 /** A closing page's transaction may never run, so its last texts wait for the next page in `handOver`. */
-export function createDraftDatabase(handOver: TextStore, name = "kestrune.drafts"): DraftDriver {
+export function createDraftDatabase(handOver: NamedStore, name = "kestrune.drafts"): DraftDriver {
+  const channel = new BroadcastChannel(name)
   let opening: Promise<IDBDatabase> | undefined
 
   async function connect() {
@@ -43,7 +46,41 @@ export function createDraftDatabase(handOver: TextStore, name = "kestrune.drafts
     if ((await handedOver) !== null) await handOver.removeItem(key)
   }
 
+  async function change(key: string, change: StoreChange) {
+    const handedOver = await handOver.getItem(key)
+    const transaction = (await connect()).transaction("document", "readwrite")
+    const documents = transaction.objectStore("document")
+    const reading: IDBRequest<string | undefined> = documents.get(key)
+    let text = change.next
+    reading.onsuccess = () => {
+      text = applyDraftChange(handedOver ?? reading.result ?? null, change)
+      documents.put(text, key)
+    }
+    await completion(transaction)
+    if (handedOver !== null) await handOver.removeItem(key)
+    channel.postMessage({ key, text })
+    return text
+  }
+
+  /** A closing page's last text comes by way of `handOver`, which then also tells of its removal. */
+  function subscribe(key: string, listener: (text: string | null) => void) {
+    const stopHandedOver = handOver.subscribe(key, (text) => text !== null && listener(text))
+    const hear = ({ data }: MessageEvent<{ key: string; text: string }>) => data.key === key && listener(data.text)
+    channel.addEventListener("message", hear)
+    return () => {
+      stopHandedOver()
+      channel.removeEventListener("message", hear)
+    }
+  }
+
   return {
+    subscribe,
+    // A closing page can't wait to hear what another one has written.
+    change: async (key, given) => {
+      if (!isLeaving()) return change(key, given)
+      await handOver.setItem(key, given.next)
+      return given.next
+    },
     get: async (key) =>
       (await handOver.getItem(key)) ??
       (await run<string | undefined>("document", "readonly", (store) => store.get(key))) ??

@@ -1,6 +1,7 @@
 // The main process's stores, as the page sees them.
 
 import type { DesktopApi } from "#common/bridge.ts"
+import { DRAFT_STORAGE } from "#common/store-name.ts"
 import { createDraftStore } from "../storage/draft-store.ts"
 import type { NamedStore } from "../storage/store.ts"
 
@@ -9,15 +10,19 @@ export const createBridgeStore = (api: DesktopApi, name: string): NamedStore => 
   setItem: (key, text) => api.storeSet(name, key, text),
   changeItem: (key, change) => api.storeChange(name, key, change),
   removeItem: (key) => api.storeDelete(name, key),
-  subscribe: (key, listener) =>
-    api.onStoreChanged((change) => change.store === name && change.key === key && listener(change.value))
+  subscribe: subscribeTo(api, name)
 })
 
 export const createBridgeDraftStore = (api: DesktopApi) =>
   createDraftStore({
     get: api.draftGet,
     set: api.draftSet,
+    change: api.draftChange,
+    subscribe: subscribeTo(api, DRAFT_STORAGE),
     remove: api.draftDelete,
     putBlob: async (blob) => api.draftBlobPut(await blob.arrayBuffer()),
     getBlob: (id) => api.draftBlobGet(id).then((bytes) => bytes && new Blob([bytes]))
   })
+
+const subscribeTo = (api: DesktopApi, store: string) => (key: string, listener: (text: string | null) => void) =>
+  api.onStoreChanged((change) => change.store === store && change.key === key && listener(change.value))

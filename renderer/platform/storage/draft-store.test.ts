@@ -4,13 +4,18 @@ import { GLOBAL_STORAGE } from "#common/store-name.ts"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { createDraftDatabase } from "../browser/draft-database.ts"
 import { createLocalStores } from "../browser/local-storage.ts"
-import { createDraftStore } from "./draft-store.ts"
+import { createDraftStore, type DraftStore } from "./draft-store.ts"
 import { persisted } from "./persisted.ts"
 import { draftPromptTarget } from "./target.ts"
 
 const IMAGE = `data:image/png;base64,${btoa("pixels")}`
 const prompt = (image: object, text = "你好") => JSON.stringify({ parts: [{ text }, { type: "image", ...image }] })
 const imageOf = (text: string | null) => JSON.parse(text ?? "").parts[1]
+async function openedImage(store: DraftStore) {
+  const image = imageOf(await store.getItem("k"))
+  await store.openBlobs(image)
+  return image.blob
+}
 const readable = (url: string) =>
   fetch(url).then(
     (response) => response.text(),
@@ -32,7 +37,7 @@ test.each([{ dataUrl: IMAGE }, { blob: { id: IMAGE, url: IMAGE } }])(
     await store.setItem("k", prompt(image))
     expect(put).toHaveBeenCalledOnce()
     expect(imageOf(await driver.get("k"))).toEqual({ type: "image", blob: { id: expect.stringMatching(/^\w{64}$/) } })
-    expect(await readable(imageOf(await setUp(name).store.getItem("k")).blob.url)).toBe("pixels")
+    expect(await readable((await openedImage(setUp(name).store)).url)).toBe("pixels")
   }
 )
 
@@ -85,7 +90,7 @@ test("a later start deletes the images that no record names; a prompt that lacks
   vi.setSystemTime(Date.now() + 2 * 86_400_000)
   onTestFinished(() => void vi.useRealTimers())
   const later = setUp(name).store
-  expect(await readable(imageOf(await later.getItem("k")).blob.url)).toBe("a")
+  expect(await readable((await openedImage(later)).url)).toBe("a")
   await later.setItem("k", prompt({ blob: dropped }))
-  expect(imageOf(await later.getItem("k")).blob).toEqual({ id: dropped.id })
+  expect(await openedImage(later)).toEqual({ id: dropped.id, url: "" })
 })

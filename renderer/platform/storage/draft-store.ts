@@ -1,11 +1,16 @@
 // Stores prompts with their images taken out: a record holds only the ids of its blobs.
 
-import { isRecord, parseJson } from "#common/json.ts"
-import type { TextStore } from "./store.ts"
+import { isRecord } from "#common/json.ts"
+import type { StoreChange } from "#common/store-change.ts"
+import type { NamedStore } from "./store.ts"
 
 export interface DraftDriver {
   get(key: string): Promise<string | null>
   set(key: string, text: string): Promise<void>
+  /** Merges the change into what is stored, in one step, and answers the result. */
+  change(key: string, change: StoreChange): Promise<string>
+  /** Tells what other windows make of the record by `change`, until the returned function is called. */
+  subscribe(key: string, listener: (text: string | null) => void): () => void
   remove(key: string): Promise<void>
   /** Equal bytes get the same id. */
   putBlob(blob: Blob): Promise<string>
@@ -17,10 +22,9 @@ interface BlobReference {
   url: string
 }
 
-export interface DraftStore extends TextStore {
-  /** As `getItem`, but reads no blob: they have only their ids. */
-  getRecord(key: string): Promise<string | null>
-  /** Gives each blob in the value its address, in place. */
+/** A record is read without its blobs, which may take seconds: they have only their ids. */
+export interface DraftStore extends NamedStore {
+  /** Gives each blob in the value its address, in place. One whose bytes are gone gets an empty one. */
   openBlobs(value: unknown): Promise<void>
   putBlob(blob: Blob): Promise<BlobReference>
   /** Stores the bytes behind an address of a data or object URL, as an image restored from a sent message has. */
@@ -37,36 +41,28 @@ export function createDraftStore(driver: DraftDriver): DraftStore {
   const newestWrite = new Map<string, object>()
   const moved = new Map<string, Promise<string>>()
 
-  async function getItem(key: string) {
-    const text = await driver.get(key)
-    if (text === null) return null
-    const value = parseJson(text)
-    // A text that is no JSON is the caller's to drop. Failing here would keep the key from ever being written again.
-    if (value === undefined) return text
-    await openBlobs(value)
-    return JSON.stringify(value)
-  }
-
   async function openBlobs(value: unknown) {
     await Promise.all(
       blobHolders(value).map(async (holder) => {
         const { id } = holder.blob
-        const url = addresses.find(id) ?? (await driver.getBlob(id).then((blob) => blob && addresses.add(id, blob)))
-        if (url) holder.blob = { id, url }
+        const url = isContentUrl(id) ? id : addresses.find(id)
+        const read = async () => (await driver.getBlob(id).then((blob) => blob && addresses.add(id, blob))) ?? ""
+        holder.blob = { id, url: url ?? (await read()) }
       })
     )
   }
 
-  async function setItem(key: string, text: string) {
-    const write = {}
-    newestWrite.set(key, write)
+  /** Answers nothing when a newer write or a removal has taken this one's place. */
+  async function write<Answer>(key: string, text: string, send: (record: string) => Promise<Answer>) {
+    const own = {}
+    newestWrite.set(key, own)
     const value: unknown = JSON.parse(text)
     const moves = takeOutImages(value)
     // Without images to move the driver is called in this very task, which is all that a closing page has left.
     if (moves.length > 0) await Promise.all(moves)
-    if (newestWrite.get(key) !== write) return
+    if (newestWrite.get(key) !== own) return undefined
     newestWrite.delete(key)
-    await driver.set(key, JSON.stringify(value))
+    return send(JSON.stringify(value))
   }
 
   function takeOutImages(value: unknown) {
@@ -99,10 +95,12 @@ export function createDraftStore(driver: DraftDriver): DraftStore {
   }
 
   return {
-    getItem,
-    getRecord: (key) => driver.get(key),
+    getItem: driver.get,
     openBlobs,
-    setItem,
+    setItem: (key, text) => write(key, text, (record) => driver.set(key, record)),
+    changeItem: async (key, { base, next }) =>
+      (await write(key, next, (record) => driver.change(key, { base, next: record }))) ?? next,
+    subscribe: driver.subscribe,
     removeItem(key) {
       newestWrite.delete(key)
       return driver.remove(key)
@@ -153,6 +151,10 @@ function createAddresses() {
 }
 
 type BlobHolder = { blob: { id: string; url?: string } }
+
+/** The record as it is stored: the addresses of its blobs last only as long as the page. */
+export const draftText = (record: unknown) =>
+  JSON.stringify(record, (name, member) => (name === "blob" && isRecord(member) ? { id: member["id"] } : member))
 
 /** The objects, at any depth, whose member `blob` has an id. */
 export const blobHolders = (value: unknown) =>

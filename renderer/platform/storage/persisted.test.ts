@@ -33,6 +33,20 @@ function openWindow(overrides?: Partial<Platform>) {
   return { platform, bind, store: platform.storage(GLOBAL_STORAGE) }
 }
 
+interface StoredPrompt {
+  prompt: { content: string; blob?: object }[]
+  displaced?: { content: string }[][]
+}
+
+const promptOf = (content: string, rest: object = {}) => JSON.stringify({ prompt: [{ content }], ...rest })
+
+function openPrompt(platform = createTestPlatform({}, disk)) {
+  const defaults: StoredPrompt = { prompt: [{ content: "" }] }
+  const [state, update, ready] = createRoot(() => persisted(draftPromptTarget("1"), defaults, platform))
+  const type = (content: string) => update(({ prompt }) => (prompt[0] = { content }))
+  return { state, ready, type, text: () => state.prompt[0]?.content }
+}
+
 /** The call takes effect after `before` ms and is answered `after` ms later. */
 const slowly =
   <Values extends unknown[], Answer>(
@@ -98,12 +112,29 @@ describe("the first read", () => {
     }
   )
 
-  test("of a draft gives way to what the user has typed", async () => {
-    disk.drafts.set(`${GLOBAL_STORAGE}:draft:1:prompt`, listOf("old"))
-    const draft = openWindow().bind(draftPromptTarget("1"))
-    draft.add("typed")
+  test("of a prompt keeps both it and what was typed meanwhile", async () => {
+    disk.drafts.set(`${GLOBAL_STORAGE}:draft:1:prompt`, promptOf("写好的", { model: "m" }))
+    const draft = openPrompt()
+    draft.type("刚敲的")
     await pass(0)
-    expect([draft.ids(), [...disk.drafts.values()]]).toEqual([["typed"], [listOf("typed")]])
+    const expected = promptOf("刚敲的", { model: "m", displaced: [[{ content: "写好的" }]] })
+    expect([draft.text(), JSON.parse([...disk.drafts.values()].join())]).toEqual(["刚敲的", JSON.parse(expected)])
+  })
+
+  test("of a prompt doesn't wait for its pictures, which may be slow or fail at first", async () => {
+    const platform = createTestPlatform({}, disk)
+    const blob = await platform.draftStore.putBlob(new Blob(["图"]))
+    const prompt = [{ content: "看图" }, { content: "", blob: { id: blob.id } }]
+    disk.drafts.set(`${GLOBAL_STORAGE}:draft:1:prompt`, JSON.stringify({ prompt }))
+    const { openBlobs } = platform.draftStore
+    platform.draftStore.openBlobs = slowly(openBlobs, () => 8000)
+    vi.spyOn(platform.draftStore, "openBlobs").mockRejectedValueOnce(new Error("busy"))
+    const draft = openPrompt(platform)
+    await pass(0)
+    expect([draft.ready(), draft.text()]).toEqual([true, "看图"])
+    draft.type("看图，再改")
+    await pass(10_000)
+    expect(draft.state.prompt[1]?.blob).toEqual(blob)
   })
 })
 
@@ -234,6 +265,23 @@ describe("several windows", () => {
     const stored: string[] = JSON.parse(disk.items.get(ITEM) ?? "").list.map((item: { id: string }) => item.id)
     expect(stored.toSorted()).toEqual(windows.flatMap((page) => page.own).sort())
     for (const page of windows) expect(page.ids()).toEqual(stored)
+  })
+
+  test("show one unsent text: what is sent from one is gone from all, and a text that gives way is kept", async () => {
+    const [left, right] = [openPrompt(), openPrompt()]
+    await pass(0)
+    left.type("长长的一段")
+    await pass(200)
+    expect(right.text()).toBe("长长的一段")
+    right.type("")
+    await pass(200)
+    expect([left.text(), JSON.parse([...disk.drafts.values()].join()).prompt]).toEqual(["", [{ content: "" }]])
+
+    left.type("左")
+    right.type("右")
+    await pass(500)
+    expect(left.state).toEqual(right.state)
+    expect([left.text(), left.state.displaced?.[0]?.[0]?.content].sort()).toEqual(["右", "左"])
   })
 
   test("add to one history in turn", async () => {

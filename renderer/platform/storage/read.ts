@@ -2,11 +2,11 @@
 
 import { isRecord, parseJson } from "#common/json.ts"
 import type { Platform } from "../platform.ts"
-import type { TextStore } from "./store.ts"
+import type { NamedStore } from "./store.ts"
 import type { PersistTarget } from "./target.ts"
 
 interface Place {
-  store: TextStore
+  store: NamedStore
   key: string
 }
 
@@ -15,10 +15,11 @@ export function placesOf(target: PersistTarget, platform: Platform): [current: P
   const named = (name?: string) => ({ store: platform.storage(name), key: target.key })
   const older = (target.legacyStorageNames ?? []).map(named)
   if (!target.draft) return [named(target.storage), ...older]
-  const { draftStore } = platform
-  const store = target.lazyBlobs ? { ...draftStore, getItem: draftStore.getRecord } : draftStore
-  const draft = { store, key: `${target.storage ?? "default"}:${target.key}` }
-  return [draft, named(target.storage), ...older]
+  return [
+    { store: platform.draftStore, key: `${target.storage ?? "default"}:${target.key}` },
+    named(target.storage),
+    ...older
+  ]
 }
 
 /** The stored JSON text. One from an older place is moved to the current one. Rejects when a store can't be read. */
@@ -33,7 +34,7 @@ export async function readStored(target: PersistTarget, platform: Platform) {
     if (found === null || !isUsable(found, place)) continue
     await current.store.setItem(current.key, found)
     await discard(place)
-    // The draft store gives images their addresses as they are read.
+    // The draft store has taken the images out of it.
     return (await current.store.getItem(current.key)) ?? found
   }
   return null

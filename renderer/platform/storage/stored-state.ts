@@ -2,9 +2,12 @@
 
 import { batch, createSignal } from "solid-js"
 import { unwrap } from "solid-js/store"
+import { applyDraftChange } from "#common/draft-change.ts"
+import { sameJSON } from "#common/json.ts"
 import { applyStoreChange } from "#common/store-change.ts"
 import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
 import type { Platform } from "../platform.ts"
+import { blobHolders, draftText } from "./draft-store.ts"
 import { createRetry } from "./failure.ts"
 import { normalize, placesOf, readStored } from "./read.ts"
 import type { PersistTarget } from "./target.ts"
@@ -25,7 +28,9 @@ export function createStoredState<T extends object>(
   const [state, change] = createState(defaults)
   const [loaded, setLoaded] = createSignal(false)
   const [reads, writes] = [createRetry("read", target.key, platform), createRetry("write", target.key, platform)]
-  const currentText = () => JSON.stringify(unwrap(state))
+  const images = createRetry("read", target.key, platform)
+  const [textOfState, applyChange] = target.draft ? [draftText, applyDraftChange] : [JSON.stringify, applyStoreChange]
+  const currentText = () => textOfState(unwrap(state))
   const textOf = (stored: string | null) => stored ?? JSON.stringify(defaults)
 
   /** The changes made before a read has succeeded. Nothing is written while this list exists. */
@@ -38,6 +43,7 @@ export function createStoredState<T extends object>(
   /** One at a time, so that a write which fails can't be passed by one that builds on it. */
   let writing: { text: string; done: Promise<void> } | undefined
   let reading = false
+  let opening = false
   /** Another window has written while a read or write was under way, whose answer may be older. */
   let overtaken = false
   /** The answer to whatever began before a removal is void. */
@@ -137,8 +143,9 @@ export function createStoredState<T extends object>(
     unsaved ||= text !== null && JSON.stringify(value) !== text
     base = text
     early = undefined
-    // What the user has typed meanwhile is newer than a stored draft.
-    if (!typedEarly)
+    // What the user has typed meanwhile was no change of the stored draft, and can't be run again on it.
+    if (typedEarly && text !== null) show(applyChange(text, { base: textOf(null), next: currentText() }))
+    else if (!typedEarly)
       batch(() => {
         replace(value)
         changes.forEach(replay)
@@ -191,8 +198,8 @@ export function createStoredState<T extends object>(
 
   /** Answers the text that is stored afterwards. */
   async function send(from: string | null, next: string) {
-    if (!target.draft) return platform.storage(target.storage).changeItem(target.key, { base: textOf(from), next })
     const [place] = placesOf(target, platform)
+    if (!target.draft || target.shared) return place.store.changeItem(place.key, { base: textOf(from), next })
     await place.store.setItem(place.key, next)
     return next
   }
@@ -201,10 +208,41 @@ export function createStoredState<T extends object>(
   function takeOver(stored: string | null) {
     if (writing) return void (overtaken = true)
     if (stored === base) return
-    const text = applyStoreChange(textOf(stored), { base: textOf(base), next: currentText() })
-    const value = normalize(defaults, text, target.migrate)
+    const text = applyChange(textOf(stored), { base: textOf(base), next: currentText() })
     base = stored
-    change((draft) => overwrite(draft, value))
+    show(text)
+  }
+
+  function show(text: string) {
+    const value = normalize(defaults, text, target.migrate)
+    if (!target.draft) return change((draft) => overwrite(draft, value))
+    const known = new Map(blobHolders(unwrap(state)).map(({ blob }) => [blob.id, blob]))
+    for (const holder of blobHolders(value)) holder.blob = { ...(known.get(holder.blob.id) ?? holder.blob) }
+    // A prompt that has changed is a new list, by which an editor knows it.
+    const shown = unwrap(state)
+    const kept = Object.entries(shown).filter(([name, member]) => sameJSON(member, Reflect.get(value, name)))
+    replace({ ...value, ...Object.fromEntries(kept) })
+  }
+
+  /** Gives images their addresses. The text doesn't wait for them, as large ones take seconds. */
+  async function openImages() {
+    const closed = blobHolders(unwrap(state)).flatMap(({ blob }) => (blob.url === undefined ? [{ blob }] : []))
+    opening = closed.length > 0
+    if (!opening) return images.reset()
+    try {
+      await platform.draftStore.openBlobs(closed)
+      const urls = new Map(closed.map(({ blob }) => [blob.id, blob.url]))
+      change((draft) => {
+        for (const holder of blobHolders(draft)) {
+          const { id, url = urls.get(id) } = holder.blob
+          if (url !== holder.blob.url) holder.blob = { id, url }
+        }
+      })
+      opening = false
+      settle()
+    } catch (error) {
+      images.failed(error, openImages)
+    }
   }
 
   /** Runs after every step: catches up with other windows, and lets go of everything once the state is out of use. */
@@ -214,6 +252,7 @@ export function createStoredState<T extends object>(
     onUse(inUse)
     if (target.shared) followOtherWindows(inUse)
     if (target.draft && !joining) retainImages(inUse)
+    if (target.draft && !target.lazyBlobs && inUse && !opening) void openImages()
   }
 
   function followOtherWindows(wanted: boolean) {
@@ -222,9 +261,11 @@ export function createStoredState<T extends object>(
       unsubscribe = undefined
       return
     }
-    unsubscribe ??= platform.storage(target.storage).subscribe(target.key, (text) => {
+    const [place] = placesOf(target, platform)
+    unsubscribe ??= place.store.subscribe(place.key, (text) => {
       if (early || reading) overtaken = true
       else takeOver(text)
+      settle()
     })
   }
 

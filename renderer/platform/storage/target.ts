@@ -18,7 +18,7 @@ export interface PersistTarget {
   migrate?: (stored: unknown) => unknown
   /** Lives in the draft store, which can hold images. */
   draft?: boolean
-  /** A draft whose images are not read with it. Whoever shows one calls the draft store's `openBlobs`. */
+  /** A draft whose images are not read. Whoever shows one calls the draft store's `openBlobs`. */
   lazyBlobs?: boolean
   /** One truth for the user: what other windows store is taken over at once. */
   shared?: boolean
@@ -55,11 +55,12 @@ export const Persist = {
 }
 
 /** The unsent prompt of a draft tab. */
-export const draftPromptTarget = (draftID: string) => Persist.prompt(Persist.global(`draft:${draftID}:prompt`))
+export const draftPromptTarget = (draftID: string) =>
+  Persist.shared(Persist.prompt(Persist.global(`draft:${draftID}:prompt`)))
 
 /** The unsent prompt of a session, or without one of its directory. */
 export const sessionPromptTarget = (scope: ServerScope, directory: string, id?: string, legacy?: Legacy) =>
-  Persist.prompt(Persist.serverScoped(scope, directory, id, "prompt", legacy))
+  Persist.shared(Persist.prompt(Persist.serverScoped(scope, directory, id, "prompt", legacy)))
 
 export function resolveTarget(target: PersistTarget | string, platform: Platform): PersistTarget {
   if (typeof target === "string") return { key: target }

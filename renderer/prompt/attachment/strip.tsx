@@ -121,7 +121,7 @@ const ContextItem = (props: { item: PromptContextItem }) => (
 function Attachment(props: { part: ImagePart; tile: boolean | undefined; onOpen: (attachment: ImagePart) => void }) {
   const { t } = useI18n()
   const name = () => getFilename(props.part.filename)
-  const lost = () => (props.part.blob.url ? undefined : t("prompt.attachment.lost"))
+  const lost = () => (props.part.blob.url === "" ? t("prompt.attachment.lost") : undefined)
   const Card = () => (
     <AttachmentCardV2 title={name()}>
       {lost() ?? typeLabel(props.part.filename, props.part.mime, t("ui.common.file"))}

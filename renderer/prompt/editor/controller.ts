@@ -83,6 +83,12 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     })
   )
 
+  // Two windows have changed the text at the same time, or it was typed before the stored one could be read.
+  createEffect(() => {
+    const displaced = prompt.ready() && prompt.store[0].displaced
+    if (displaced) untrack(() => keepDisplaced(displaced))
+  })
+
   createEffect(() => {
     if (state().popover.type === "closed" || list.loading()) return
     const listed = ids()
@@ -109,6 +115,11 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     if (!replaced) return
     setReplaced(undefined)
     input.keepTyped(replaced.prompt, replaced.comments)
+  }
+
+  function keepDisplaced(texts: readonly Prompt[]) {
+    for (const text of texts) input.keepTyped(text, [])
+    prompt.store[1]((draft) => (draft.displaced = undefined))
   }
 
   const setReplaced = (entry: PromptHistoryEntry | undefined) => own.store[1]((draft) => (draft.replaced = entry))

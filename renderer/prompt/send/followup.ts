@@ -1,8 +1,8 @@
 // Prompts that were written while the session worked, and are sent after it.
 
 import { ScopedKey } from "#renderer/platform/scope.ts"
-import type { OutgoingPrompt, SendingServer } from "./post.ts"
-import { sendPrompt } from "./send.ts"
+import type { OutgoingPrompt } from "./post.ts"
+import { type SendInput, sendPrompt } from "./send.ts"
 
 export interface FollowupDraft extends OutgoingPrompt {
   id: string
@@ -15,8 +15,7 @@ export interface FollowupDraft extends OutgoingPrompt {
 /** A follow-up that goes back into the editor. */
 export type FollowupEdit = Pick<FollowupDraft, "id" | "prompt" | "context" | "messageID">
 
-interface FollowupInput {
-  server: SendingServer
+interface FollowupInput extends Pick<SendInput, "server" | "openBlobs"> {
   sessionID: string
   /** Asked when no other window can send it any more. Nothing when one has done so already. */
   read: () => Promise<FollowupDraft | undefined>

@@ -1,6 +1,7 @@
 // Every prompt is sent to the server by this: from an editor, a hand-off or the queue.
 
 import { generateID } from "#common/identifier.ts"
+import type { DraftStore } from "#renderer/platform/storage/draft-store.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { pathOnServer } from "#renderer/sync/server/path.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
@@ -9,11 +10,12 @@ import { isStored, type OutgoingPrompt, post, type SendingServer, type SessionAd
 import { attachmentUrl, buildRequestParts, type BuiltPart, toOptimisticPart } from "./request.ts"
 import { waitForPromptWorktree } from "./worktree.ts"
 
-interface SendInput {
+export interface SendInput {
   server: SendingServer
   outgoing: OutgoingPrompt
   /** The session, or the step that creates it. */
   session: SessionAddress | (() => Promise<SessionAddress>)
+  openBlobs: DraftStore["openBlobs"]
   /** Shows the session as working before the server says so. True unless given. */
   optimisticBusy?: boolean | undefined
   /** The id of an earlier attempt, which the server may have taken. */
@@ -81,6 +83,8 @@ async function sendTo(session: SessionAddress, input: SendInput, undo: (() => vo
     return { status: "sent", earlier: true }
   }
 
+  // Right after a start, a stored attachment may not have been read yet.
+  await input.openBlobs(outgoing.prompt)
   const parts =
     unconfirmedParts.get(input.messageID ?? "") ??
     buildRequestParts({ ...outgoing, images: await readImages(server, outgoing), sessionDirectory: directory })

@@ -315,6 +315,7 @@ test("a follow-up gets its id when it is sent, and neither a retry nor a second 
       server: page.server(),
       sessionID: draft.sessionID,
       read: async () => draft,
+      openBlobs: page.platform.draftStore.openBlobs,
       optimisticBusy: true,
       onAttempt: async (id) => void (draft.messageID = id)
     })

@@ -110,7 +110,8 @@ export function createPromptSubmit(input: PromptSubmitInput) {
       return true
     }
     const session = sessionID ? { sessionID, directory } : () => createSession(outgoing, state, taken)
-    const outcome = await sendPrompt({ server: server(), outgoing, session, messageID })
+    const { openBlobs } = platform.draftStore
+    const outcome = await sendPrompt({ server: server(), outgoing, session, openBlobs, messageID })
     taken?.setUnconfirmed(outcome.status === "failed" ? outcome.unconfirmedID : undefined)
     if (outcome.status === "sent" && outcome.earlier) showToast(t("prompt.toast.alreadySent"))
     return outcome.status === "failed" ? report(outcome.error, taken) : outcome.status === "sent"

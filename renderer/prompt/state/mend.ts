@@ -12,7 +12,7 @@ const REQUIRED_TEXTS = new Map<unknown, readonly string[]>([
 
 export function mendPromptRecord(stored: unknown) {
   if (!isRecord(stored)) return {}
-  const { prompt, mode, cursor, model, context } = stored
+  const { prompt, mode, cursor, model, context, displaced } = stored
   const items = isRecord(context) && Array.isArray(context["items"]) ? context["items"] : []
   return {
     ...stored,
@@ -20,6 +20,7 @@ export function mendPromptRecord(stored: unknown) {
     mode: mode === "shell" ? mode : "normal",
     cursor: typeof cursor === "number" ? cursor : undefined,
     model: hasTexts(model, ["providerID", "modelID"]) ? model : undefined,
+    displaced: Array.isArray(displaced) ? displaced.map(mendParts) : undefined,
     context: { items: items.filter((item) => hasTexts({ comment: "", ...item }, ["key", "path", "comment"])) }
   }
 }

@@ -40,7 +40,7 @@ export interface ImagePart {
   filename: string
   sourcePath?: string | undefined
   mime: string
-  /** Without an address when the bytes are no longer stored. */
+  /** Without an address until the bytes have been read; it is empty when they are no longer stored. */
   blob: { id: string; url?: string | undefined }
 }
 

@@ -24,6 +24,8 @@ export interface PromptRecord {
   context: { items: PromptContextItem[] }
   /** What the arrow key has put an older prompt in place of. It lies here so that a crash can't lose it. */
   replaced?: PromptHistoryEntry | undefined
+  /** Texts that another window has written over, until a page has put them into the history. */
+  displaced?: PromptPart[][] | undefined
   /** The last send of which nobody knows whether it arrived. The same content goes again as the same message. */
   unconfirmed?: { checksum: string | undefined; messageID: string } | undefined
 }

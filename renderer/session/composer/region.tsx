@@ -2,7 +2,6 @@
 
 import { type JSX, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { DockShell } from "#renderer/kit/panel/dock.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -14,6 +13,7 @@ import { SessionPermissionDock } from "../dock/permission/dock.tsx"
 import { SessionQuestionDock } from "../dock/question/dock.tsx"
 import { SessionTodoDock } from "../dock/todo/dock.tsx"
 import { SessionDocumentBar } from "../documents/views.tsx"
+import { PromptPlaceholder } from "./placeholder.tsx"
 import "./region.css"
 
 interface Props {
@@ -33,7 +33,10 @@ export function SessionComposerRegion(props: Props & { promptInput: JSX.Element;
             </Show>
             <Show when={props.controller.revert()}>{(revert) => <SessionRevertDock {...revert()} />}</Show>
             <div data-slot="session-prompt-block" style={{ "margin-top": `${-props.controller.lift()}px` }}>
-              <Show when={props.controller.promptReady()} fallback={<Placeholder controller={props.controller} />}>
+              <Show
+                when={props.controller.promptReady()}
+                fallback={<PromptPlaceholder text={props.controller.handoffPrompt()} />}
+              >
                 <Show when={!props.controller.child()} fallback={<ChildNotice controller={props.controller} />}>
                   <SessionDocumentBar sessionID={props.controller.sessionID()} />
                   <Show when={followup()}>{(followup) => <SessionFollowupDock {...followup()} />}</Show>
@@ -104,16 +107,6 @@ const TodoBand = (props: Props) => (
     </div>
   </div>
 )
-
-function Placeholder(props: Props) {
-  const { t } = useLanguage()
-  return (
-    <div data-component="session-prompt-placeholder" aria-busy="true">
-      <Show when={props.controller.handoffPrompt()}>{(text) => <p>{text()}</p>}</Show>
-      <DelayedLoadingStatus>{t("prompt.loading")}</DelayedLoadingStatus>
-    </div>
-  )
-}
 
 function ChildNotice(props: Props) {
   const { t } = useLanguage()

@@ -74,5 +74,12 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
     setSearch({ prompt: undefined }, { replace: true })
   })
 
-  return { input, restoreFocus, readiness, projectControls, canWrite: () => prompt.ready() && element() }
+  return {
+    input,
+    restoreFocus,
+    readiness,
+    projectControls,
+    ready: prompt.ready,
+    canWrite: () => prompt.ready() && element()
+  }
 }

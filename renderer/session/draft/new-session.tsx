@@ -5,6 +5,7 @@ import { type Component, createEffect, on, onCleanup, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { PromptEditor } from "../composer/editor.tsx"
+import { PromptPlaceholder } from "../composer/placeholder.tsx"
 import { ConversationToolsSlot } from "../documents/tools-slot.tsx"
 import { useQueryText } from "../route/query.ts"
 import { useNewSessionCommands } from "./commands.ts"
@@ -42,7 +43,9 @@ export function NewSession(props: { intro: Component<{ workspace: NewSessionWork
       <div data-slot="column">
         <Dynamic component={props.intro} workspace={workspace} />
         <div data-slot="composer">
-          <PromptEditor {...draft.input} />
+          <Show when={draft.ready()} fallback={<PromptPlaceholder />}>
+            <PromptEditor {...draft.input} />
+          </Show>
           <NewSessionReadinessStatus readiness={draft.readiness} />
         </div>
         <Place project={project} workspace={workspace} onDone={restoreFocus} />

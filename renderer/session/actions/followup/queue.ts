@@ -63,6 +63,7 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
         await onDraft((stored) => (draft = snapshot(stored)))
         return draft
       },
+      openBlobs: platform.draftStore.openBlobs,
       optimisticBusy: true,
       onAttempt: (messageID) => onDraft((draft) => (draft.messageID = messageID))
     })

@@ -1,0 +1,41 @@
+// Joins what two windows have made of one unsent prompt.
+
+import { isRecord, parseJson, sameJSON } from "./json.ts"
+import { applyStoreChange, type StoreChange } from "./store-change.ts"
+
+interface Draft {
+  prompt: unknown[]
+  mode?: unknown
+  cursor?: unknown
+  displaced?: unknown
+}
+
+/**
+ * As `applyStoreChange`, but a text is one thing and never a mixture of two. Where both have changed it, the one given
+ * stands, and the stored one goes to `displaced`, from where a page takes it into the history.
+ */
+export function applyDraftChange(present: string | null, change: StoreChange) {
+  const joined = applyStoreChange(present, change)
+  if (present === null || present === change.base) return joined
+  const [result, base, mine, theirs] = [joined, change.base, change.next, present].map(parseJson)
+  if (!isDraft(result) || !isDraft(base) || !isDraft(mine) || !isDraft(theirs)) return joined
+
+  const isDisputed = !isSameText(mine, base) && !isSameText(theirs, base) && !isSameText(mine, theirs)
+  const { prompt, mode, cursor } = isSameText(mine, base) || (isDisputed && !hasText(mine)) ? theirs : mine
+  const displaced = Array.isArray(result.displaced) ? result.displaced : []
+  const isReplaced = isDisputed && hasText(mine) && hasText(theirs)
+  return JSON.stringify({
+    ...result,
+    prompt,
+    mode,
+    cursor,
+    ...(isReplaced && { displaced: [...displaced, theirs.prompt] })
+  })
+}
+
+const isDraft = (value: unknown): value is Draft => isRecord(value) && Array.isArray(value["prompt"])
+
+const isSameText = (a: Draft, b: Draft) => sameJSON([a.prompt, a.mode], [b.prompt, b.mode])
+
+/** Or an attachment. */
+const hasText = ({ prompt }: Draft) => prompt.some((part) => isRecord(part) && part["content"] !== "")

@@ -42,4 +42,4 @@ export function whenReleasedSync<Result>(work: () => Result, platform = process.
   }
 }
 
-export const moveSync = (from: string, to: string) => whenReleasedSync(() => renameSync(from, to))
+export const moveSync = (from: PathLike, to: PathLike) => whenReleasedSync(() => renameSync(from, to))

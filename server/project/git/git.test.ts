@@ -70,45 +70,106 @@ it.live("does not list what is only there until a file is written", () =>
   }).pipe(Effect.provide(LayerNode.compile(GitCommands.node)))
 )
 
-it.live("carries changes to another checkout byte for byte, and discards them but for what is ignored", () =>
-  Effect.gen(function* () {
-    const { change } = yield* Git
-    const source = newRepository(
-      String.raw`printf '\xc2\xdb\n' > 旧.tex; cp 旧.tex gone; echo 1 > a; echo '*.log' > .gitignore`
-    )
-    const target = newFolder(`git clone -q '${source}' .`)
-    const clean = stateOf(source)
-    const here = { repository: { worktree: source }, path: source }
-    assert.strictEqual(yield* change.capture(here), "")
-    sh(
-      source,
-      String.raw`git config diff.noprefix true; git config color.diff always; git config diff.external false
+it.live(
+  "carries changes to another checkout byte for byte, and takes them out of the first but for what is ignored",
+  () =>
+    Effect.gen(function* () {
+      const { change } = yield* Git
+      const source = newRepository(
+        String.raw`printf '\xc2\xdb\n' > 旧.tex; cp 旧.tex gone; echo 1 > a; echo '*.log' > .gitignore`
+      )
+      const target = newFolder(`git clone -q '${source}' .`)
+      const clean = stateOf(source)
+      const here = { repository: { worktree: source }, path: source }
+      assert.strictEqual(yield* change.capture(here), "")
+      sh(
+        source,
+        String.raw`git config diff.noprefix true; git config color.diff always; git config diff.external false
       printf '\xce\xc4\n' | tee -a 旧.tex new-gbk; seq 300 >> new-gbk; echo '二  ' >> a; rm gone; printf '\0\1' > binary; : > empty
       echo 1 | tee '*' $'\xc2\xdb.txt'; ln -s a link; echo 1 > run; chmod +x run`
-    )
-    const changes = yield* change.capture(here)
-    assert.include(changes, "+二")
-    yield* change.apply({ repository: { worktree: target }, path: target, changes })
-    assert.deepStrictEqual(stateOf(target), stateOf(source))
+      )
+      const changes = yield* change.capture(here)
+      assert.include(changes, "+二")
+      yield* change.apply({ repository: { worktree: target }, path: target, changes })
+      assert.deepStrictEqual(stateOf(target), stateOf(source))
 
-    sh(source, "echo 1 > a.log")
-    yield* change.discard({ ...here, index: "reset", untracked: "remove" })
-    const { "/a.log": log, ...rest } = stateOf(source)
-    assert.deepStrictEqual([log !== undefined, rest], [true, clean])
+      sh(source, "echo 1 > a.log")
+      assert.deepStrictEqual(yield* change.takeOut({ ...here, to: target, changes }), [])
+      const { "/a.log": log, ...rest } = stateOf(source)
+      assert.deepStrictEqual([log !== undefined, rest], [true, clean])
+    }).pipe(provided)
+)
+
+it.live("leaves a checkout as it was when a part of the changes has no place there", () =>
+  Effect.gen(function* () {
+    const { change } = yield* Git
+    const source = newRepository("seq 9 > 论文")
+    // Git itself deletes the old 论文 before it finds a folder where 图 has to go.
+    const target = newFolder(`git clone -q '${source}' .; sed -i 1s/1/一/ 论文; mkdir 图; echo 1 > 图/a`)
+    const own = stateOf(target)
+    sh(source, "echo 十 >> 论文; echo 1 > 图")
+    const changes = yield* change.capture({ repository: { worktree: source }, path: source })
+    const applied = change.apply({ repository: { worktree: target }, path: target, changes })
+    assert.strictEqual((yield* Effect.flip(applied)).operation, "apply")
+    assert.deepStrictEqual(stateOf(target), own)
   }).pipe(provided)
 )
 
-it.live.each(["reset", "preserve"] as const)("with the index to %s, discards no change that git overlooks", (index) =>
+const converting = "git config filter.cut.clean 'sed /output/d'"
+
+it.live.each([
+  [
+    "a file with CR LF where git writes LF",
+    "echo '* text=auto' > .gitattributes",
+    String.raw`printf '%%PDF\r\n' > 图.pdf`
+  ],
+  ["a file without CR where git writes CR LF", "true", "git config core.autocrlf true; echo 二 > 图.pdf"],
+  [
+    "what a filter of git leaves out",
+    `echo '*.pdf filter=cut' > .gitattributes; ${converting}`,
+    "echo output > 图.pdf; echo output >> a.pdf; echo 二 >> a.pdf"
+  ]
+] as const)("carries %s as it is", ([, prepare, write]) =>
   Effect.gen(function* () {
     const { change } = yield* Git
-    const worktree = newRepository("echo 1 | tee 论文 own notebook; echo 'notebook filter=cut' > .gitattributes")
-    sh(
-      worktree,
-      `git config filter.cut.clean 'sed /output/d'; git update-index --assume-unchanged own
-      echo 2 | tee 论文 own; echo output >> notebook`
+    const source = newRepository(`echo 1 > a.pdf; ${prepare}`)
+    const target = join(newFolder(), "副本")
+    sh(source, `git worktree add -q '${target}'`)
+    const clean = stateOf(source)
+    sh(source, write)
+    const changed = stateOf(source)
+    const here = { repository: { worktree: source }, path: source }
+    const changes = yield* change.capture(here)
+    yield* change.apply({ repository: { worktree: target }, path: target, changes })
+    assert.deepStrictEqual(yield* change.takeOut({ ...here, to: target, changes }), [])
+    assert.deepStrictEqual([stateOf(target), stateOf(source)], [changed, clean])
+  }).pipe(provided)
+)
+
+it.live("takes out of a checkout only what has arrived in the other one", () =>
+  Effect.gen(function* () {
+    const { change } = yield* Git
+    const source = newRepository(
+      "seq 9 | tee 论文 合并; echo 1 | tee own notebook; echo 'notebook filter=cut' > .gitattributes"
     )
-    yield* change.discard({ repository: { worktree }, path: worktree, index, untracked: "remove" })
-    assert.strictEqual(sh(worktree, "cat 论文 own notebook"), "1\n2\n1\noutput\n")
+    const target = newFolder(`git clone -q '${source}' .; sed -i 1s/1/一/ 合并`)
+    // Restoring a file runs its filter, and meanwhile the user goes on writing.
+    sh(
+      source,
+      `${converting}; git update-index --assume-unchanged own; echo output >> notebook; echo 2 > own
+      echo '论文 filter=late' > .git/info/attributes; git config filter.late.smudge 'cat; echo 三 | tee -a 笔记 新 >&2'
+      echo 十 | tee -a 论文 合并; echo 二 | tee 笔记 稿 gone`
+    )
+    const here = { repository: { worktree: source }, path: source }
+    const changes = yield* change.capture(here)
+    yield* change.apply({ repository: { worktree: target }, path: target, changes })
+    sh(source, "echo 三 >> 稿")
+    sh(target, "rm gone")
+    const kept = yield* change.takeOut({ ...here, to: target, changes })
+    assert.sameMembers([...kept], ["稿", "笔记", "gone"])
+    assert.strictEqual(sh(source, "cat 稿 笔记 新 gone own notebook"), "二\n三\n三\n三\n二\n2\n1\noutput\n")
+    assert.strictEqual(sh(source, "git diff --name-only"), "")
+    assert.strictEqual(sh(target, "cat 稿 笔记; sed -n '1p;$p' 合并"), "二\n二\n一\n十\n")
   }).pipe(provided)
 )
 

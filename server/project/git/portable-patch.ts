@@ -11,7 +11,7 @@ import { GitError, type GitOptions } from "#server/project/git/run.ts"
 
 /** Of a comparison with the working tree, which is the `cwd` of the place. */
 export const readPortablePatch = Effect.fnUntraced(function* (compared: ReadonlyArray<string>, place: GitOptions) {
-  const plain = yield* readPatch(["--binary", ...compared], place)
+  const plain = yield* readPatch(["--binary", "--full-index", ...compared], place)
   if (isUtf8(plain.bytes)) return plain.bytes.toString()
   const config = [...(place.config ?? []), "core.quotepath=true"]
   const quoted = yield* readPatch(["--binary", "--full-index", ...compared], { ...place, config })
@@ -31,13 +31,13 @@ const asBinaryPatch = async (worktree: string, chunk: Buffer) => {
   const path = pathOf(worktree, fileFromPatchChunk(chunk)!)
   const content = await ((await lstat(path)).isSymbolicLink() ? readlink(path, "buffer") : readFile(path))
   // Git checks the result against this id, and its own is that of the content after line ends were converted.
-  const idOf = (old: string) =>
-    createHash(old.length === 40 ? "sha1" : "sha256")
-      .update(`blob ${content.length}\0`)
-      .update(content)
-      .digest("hex")
-  return header.replace(/^index (\w+)\.\.\w+/m, (_, old: string) => `index ${old}..${idOf(old)}`) + literal(content)
+  const idLike = (old: string) => blobID(content, old.length === 40 ? "sha1" : "sha256")
+  return header.replace(/^index (\w+)\.\.\w+/m, (_, old: string) => `index ${old}..${idLike(old)}`) + literal(content)
 }
+
+/** Git's own, if it stores the content as it is. */
+export const blobID = (content: Buffer, algorithm: "sha1" | "sha256" = "sha1") =>
+  createHash(algorithm).update(`blob ${content.length}\0`).update(content).digest("hex")
 
 /** Deflated, in lines of up to 52 bytes; each begins with a letter for its length. */
 const literal = (content: Buffer) => {

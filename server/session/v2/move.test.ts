@@ -17,15 +17,8 @@ const filtering = "git config filter.cut.clean 'sed s/二//'; echo 'new/* filter
 
 it.live.each([
   ["goes from where it was copied", "true", "true", "moved", "二\n", ""],
-  [
-    "stays there too when it was written to meanwhile",
-    "true",
-    "echo 三 >> new/稿",
-    "have changed since",
-    "二\n",
-    "二\n三\n"
-  ],
-  ["stays there too when a filter of git has cut its copy", filtering, "true", "new/稿 on its way", "\n", "二\n"]
+  ["stays there too when it was written to meanwhile", "true", "echo 三 >> new/稿", "stay in", "二\n", "二\n三\n"],
+  ["goes whole when a filter of git has cut its copy", filtering, "true", "moved", "二\n", ""]
 ] as const)("the file of a new folder %s", ([, prepare, write, outcome, copied, left]) => {
   const project = newRepository(`echo 1 > 旧; ${prepare}`)
   const worktree = join(newFolder(), "副本")

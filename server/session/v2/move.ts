@@ -133,25 +133,20 @@ function* make() {
   })
 
   /** Only what has arrived is deleted. */
-  const discard = Effect.fnUntraced(function* (directory: string, worktree: string, copied: string) {
+  const takeOut = Effect.fnUntraced(function* (directory: string, to: string, changes: string) {
     const failed = (reason: { readonly message: string; readonly cause?: unknown }) =>
       new ResetSourceChangesError({ directory, ...reason })
     const repository = yield* repo.discover(directory)
     if (repository === undefined) return yield* failed(notGit("Source"))
-    const folder = { repository, path: directory }
-    const refuse = Effect.mapError(({ message, cause }: Effect.Error<ReturnType<typeof change.capture>>) =>
-      failed({ message, cause })
+    const kept = yield* Effect.mapError(
+      change.takeOut({ repository, path: directory, to, changes }),
+      ({ message, cause }) => failed({ message, cause })
     )
-    if ((yield* refuse(change.capture(folder))) !== copied) {
-      return yield* failed({ message: `Files in ${directory} have changed since they were copied, so all were kept` })
-    }
-    const [cut] = yield* refuse(change.filteredOut({ from: repository.worktree, to: worktree, changes: copied }))
-    if (cut !== undefined) {
-      return yield* failed({
-        message: `A git filter has changed ${cut} on its way, so all files in ${directory} were kept`
-      })
-    }
-    yield* refuse(change.discard({ ...folder, index: "preserve", untracked: "remove" }))
+    if (kept.length === 0) return
+    const names = kept.length > 5 ? [...kept.slice(0, 5), `${kept.length - 5} more`] : kept
+    yield* failed({
+      message: `The session has moved, but these files stay in ${repository.worktree} too, as they were written to meanwhile or can't be copied whole: ${names.join(", ")}`
+    })
   })
 
   const moveSession = Effect.fn("MoveSession.moveSession")(function* (input: MoveSessionInput) {
@@ -179,7 +174,7 @@ function* make() {
       const subdirectory = slashed(relative(to.directory, directory))
       const announce = announceIn(events, { id: sessionID, location: { directory } })
       yield* announce(SessionEvent.Moved, { location: { directory }, subdirectory })
-      if (changes !== "") yield* discard(source, to.directory, changes)
+      if (changes !== "") yield* takeOut(source, to.directory, changes)
       // Whoever hangs up must not leave the conversation in one place and its files in another.
     }).pipe(Effect.uninterruptible)
     // Nobody could stop a run, or answer its questions, from the new place.

@@ -1,0 +1,88 @@
+// Puts a patch on a working tree: all of it or nothing, whatever fails, and whoever else writes there.
+
+import { randomUUID } from "node:crypto"
+import { copyFileSync, lstatSync, mkdirSync, readlinkSync, rmSync, symlinkSync } from "node:fs"
+import { dirname, join } from "node:path"
+import { Effect } from "effect"
+import { moveSync } from "#common/held.ts"
+import { contentOf, isTaken, makeAside, removeEmptyFolders } from "#server/project/git/aside.ts"
+import { foldersOf, pathOf, resolvePath, splitNames } from "#server/project/git/name.ts"
+import { GitError, gitOutput } from "#server/project/git/run.ts"
+
+/**
+ * Git deletes the old files before it knows that the new ones fit on the disk. So it works on copies, which take the
+ * places of the originals when all of them are there.
+ */
+export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes: string) {
+  const place = { cwd: worktree, stdin: changes }
+  // A renamed file is listed with its new name, and in reverse with its old one.
+  const listings = yield* Effect.forEach([[], ["--reverse"]], (direction) =>
+    gitOutput(["apply", ...direction, "--numstat", "-z", "-"], place)
+  )
+  const names = [...new Set(listings.flatMap(splitNames).map((line) => line.split("\t").slice(2).join("\t")))]
+  const gitDirectory = resolvePath(worktree, (yield* gitOutput(["rev-parse", "--git-dir"], place)).toString())
+
+  const copies = yield* Effect.acquireRelease(
+    Effect.sync(() => join(worktree, `.kestrune-patched-${randomUUID()}`)),
+    (folder) => Effect.sync(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  )
+  const before = yield* Effect.try({
+    try: () => {
+      mkdirSync(copies)
+      // How git converts a file is written in the folders above it.
+      const attributes = names.flatMap((name) => ["", ...foldersOf(name).map((folder) => `${folder}/`)])
+      for (const folder of new Set(attributes)) copy(worktree, `${folder}.gitattributes`, copies)
+      for (const name of names) copy(worktree, name, copies)
+      return new Map(names.map((name) => [name, contentOf(copies, name)]))
+    },
+    catch: notPatched
+  })
+  const environment = { GIT_DIR: gitDirectory, GIT_WORK_TREE: copies }
+  yield* gitOutput(["apply", "--whitespace=nowarn", "-"], { cwd: copies, stdin: changes, environment })
+
+  const aside = makeAside(worktree)
+  const take = (name: string) => {
+    if (!aside.take(name, before.get(name))) throw new Error(`${name} was written to meanwhile`)
+  }
+  const deleted = names.filter((name) => contentOf(copies, name) === "")
+  const written = names.filter((name) => !deleted.includes(name))
+  const placed: Array<string> = []
+  const exchange = Effect.try({
+    try: () => {
+      deleted.forEach(take)
+      // A file may come where a folder was.
+      removeEmptyFolders(worktree, deleted)
+      written.forEach(take)
+      for (const name of written) {
+        mkdirSync(pathOf(worktree, dirname(name)), { recursive: true })
+        if (isTaken(worktree, name)) throw new Error(`${name} already exists`)
+        moveSync(pathOf(copies, name), pathOf(worktree, name))
+        placed.push(name)
+      }
+    },
+    catch: notPatched
+  })
+  const undo = Effect.sync(() => {
+    for (const name of placed) rmSync(pathOf(worktree, name), { force: true })
+    removeEmptyFolders(worktree, written)
+    for (const name of aside.taken.keys()) aside.putBack(name)
+  })
+  yield* Effect.tapError(exchange, () => Effect.andThen(undo, aside.drop))
+  yield* aside.drop
+}, Effect.scoped)
+
+const notPatched = (cause: unknown) =>
+  new GitError({ message: cause instanceof Error ? cause.message : "Failed to write the files", cause })
+
+/** Up to the first folder that is none: git has to see what stands in its way, and nothing may be written through a link. */
+const copy = (worktree: string, name: string, copies: string) => {
+  for (const part of [...foldersOf(name), name]) {
+    const [from, to] = [pathOf(worktree, part), pathOf(copies, part)]
+    const found = lstatSync(from, { throwIfNoEntry: false })
+    if (found === undefined) return
+    if (found.isDirectory()) mkdirSync(to, { recursive: true })
+    else if (isTaken(copies, part)) return
+    else if (found.isSymbolicLink()) return symlinkSync(readlinkSync(from, "buffer"), to)
+    else return copyFileSync(from, to)
+  }
+}

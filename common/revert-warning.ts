@@ -4,6 +4,7 @@ export const REVERT_PHRASES = {
   unrecorded: "Some steps ran without a snapshot of the folder. Whatever they changed in its files was left as it is.",
   kept: "Some files could not be restored and were left as they are: ",
   copies: "Later edits were saved as: ",
+  papers: "The assistant's changes to these LaTeX files were not reverted: ",
   lost: "its saved state is gone",
   large: "it is too large for snapshots",
   beyond: "git ignores it, or it is outside the folder",

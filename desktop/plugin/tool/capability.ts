@@ -9,6 +9,8 @@ import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { importRejected } from "#desktop/cloud/import/failure.ts"
 import type { ImageReuse } from "#desktop/cloud/writing/image.ts"
 import { saveTo } from "./file.ts"
+import { noteCapability } from "./latex/changed.ts"
+import { proposeText } from "./latex/rewrite.ts"
 import { tool, toRead, type ToolScope, toWrite } from "./tool.ts"
 
 /** What tells whether a call that costs something has been carried out. */
@@ -36,7 +38,7 @@ const ecosystem = tool({
 
 const action = tool({
   description: `Calls one Quorvel capability by its name, with its parameters; quorvel_ecosystem lists them.
-For LaTeX: latex.projects lists the user's projects. latex.compile {project_id} only queues a job: latex.status {project_id} tells how it ended, and latex.log {project_id, job_id} why it failed. Change a paper's text with quorvel_latex_edit, so that the user can review it; latex.write replaces a whole file without review, and latex.accept is only for when the user asks you to accept.
+For LaTeX: latex.projects lists the user's projects. latex.compile {project_id} only queues a job: latex.status {project_id} tells how it ended, and latex.log {project_id, job_id} why it failed. Change a paper's text with quorvel_latex_edit. latex.write takes the whole new text of a file, and only proposes what differs: the file changes when the user accepts. latex.accept is only for when the user asks you to accept.
 A write whose outcome is unconfirmed may have happened: look before you repeat it.`,
   args: named,
   ask({ name, parameters = {} }) {
@@ -66,12 +68,16 @@ destination is the file's path, absolute or relative to the working directory. A
 export const capabilityTools = { ecosystem, action, export: exportFile }
 
 /** The parameters were checked before the user was asked. */
-export async function callCapability(name: string, parameters: JsonRecord, { client, options }: ToolScope) {
+export async function callCapability(name: string, parameters: JsonRecord, scope: ToolScope) {
+  const { client, options } = scope
+  if (name === "latex.write") return proposeText(parameters, scope)
   // These are several requests, each of which looks at what is there.
   if (name === "writing.image_insert" || name === "latex.image_import")
     return client.reuseGeneratedImage(name, parameters as unknown as ImageReuse, options)
   try {
-    return await client.ecosystem(name, parameters, options)
+    const answer = await client.ecosystem(name, parameters, options)
+    noteCapability(scope, name, parameters, answer)
+    return answer
   } catch (cause) {
     options.signal.throwIfAborted()
     const receipt = isCapabilityName(name) && RECEIPTS[name]

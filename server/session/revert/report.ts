@@ -13,6 +13,9 @@ export const troubleOf = ({ kept, copies }: Outcome) => {
   return [...sentence(REVERT_PHRASES.kept, files), ...sentence(REVERT_PHRASES.copies, saved)]
 }
 
+/** Their editors can undo it. */
+export const papersLeft = (paths: ReadonlyArray<string>) => sentence(REVERT_PHRASES.papers, paths)
+
 const sentence = (start: string, items: ReadonlyArray<string>) => {
   const more = items.length > 5 ? ` and ${items.length - 5} more` : ""
   return items.length === 0 ? [] : [`${start}${items.slice(0, 5).join(", ")}${more}.`]

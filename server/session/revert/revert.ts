@@ -14,8 +14,8 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
 import { bringBack, incomplete, type RevertIncompleteError, takeBack } from "#server/session/revert/files.ts"
 import { findPoint, fromPoint } from "#server/session/revert/point.ts"
-import { troubleOf, unrecorded } from "#server/session/revert/report.ts"
-import { writtenFiles } from "#server/session/revert/written.ts"
+import { papersLeft, troubleOf, unrecorded } from "#server/session/revert/report.ts"
+import { changedPapers, writtenFiles } from "#server/session/revert/written.ts"
 import { type SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
 import { isUnrecorded, StepChanges } from "#server/session/step-changes.ts"
 import { patchesOf, SessionSummary } from "#server/session/summary.ts"
@@ -93,7 +93,12 @@ function* make() {
       const recorded = new Set(patches.flatMap(({ files, large = [] }) => [...files, ...large]))
       const beyond = yield* snapshots.beyond(writtenFiles(range).filter((file) => !recorded.has(file)))
       const left = { ...outcome, kept: [...outcome.kept, ...beyond] }
-      const trouble = [...troubleOf(earlier), ...troubleOf(left), ...(range.some(isUnrecorded) ? [unrecorded] : [])]
+      const trouble = [
+        ...troubleOf(earlier),
+        ...troubleOf(left),
+        ...papersLeft(changedPapers(range)),
+        ...(range.some(isUnrecorded) ? [unrecorded] : [])
+      ]
       yield* save({
         ...(undo && { ...undo, diff: yield* snapshots.diff({ ...undo, hash: undo.snapshot }) }),
         ...(trouble.length > 0 && { warning: trouble.join(" ") })

@@ -14,3 +14,13 @@ const writtenBy = (part: Part): ReadonlyArray<unknown> => {
   if (part.tool !== "apply_patch" || !Array.isArray(files)) return []
   return files.filter(isRecord).flatMap(({ filePath, movePath }) => [filePath, movePath])
 }
+
+/** The LaTeX files that tools say to have changed. They lie in no folder, so no snapshot can bring them back. */
+export const changedPapers = (messages: ReadonlyArray<StoredMessage>) => [
+  ...new Set(messages.flatMap(({ parts }) => parts.flatMap(papersOf)).filter((path) => typeof path === "string"))
+]
+
+const papersOf = (part: Part): ReadonlyArray<unknown> => {
+  const papers = part.type === "tool" && "metadata" in part.state && part.state.metadata?.["changedPapers"]
+  return Array.isArray(papers) ? papers : []
+}

@@ -7,6 +7,7 @@ import { latexOperationsSchema, type NativeOperation } from "#common/latex/nativ
 import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { readLatexApprovalMode, takeLatexGrant } from "#desktop/cloud/conversation/approval.ts"
 import { tool, toRead, type ToolScope, toWrite } from "../tool.ts"
+import { noteChangedPapers } from "./changed.ts"
 
 /** All that the model is shown: the whole schema would go with every request. */
 const outline: z.ZodMiniType<unknown[]> = z.array(
@@ -89,6 +90,7 @@ async function apply(
     const edits = recordsOf(receipt["edits"]).map((edit) => ({ ...edit, status: statusOf(edit, outcome) }))
     const { errors, stale } = outcome
     const applied = edits.length > 0 && edits.every(({ status }) => status === "accepted")
+    noteChangedPapers(scope, recordsOf(outcome["files"]))
     return {
       applied,
       edits,

@@ -38,6 +38,8 @@ const texts = {
     "Some steps ran without a snapshot of the folder, so their changes to files remain.",
   "session.revert.warning.kept": "These files could not be restored and were left as they are: ",
   "session.revert.warning.copies": "Later edits were saved as: ",
+  "session.revert.warning.papers":
+    "The assistant’s changes to these LaTeX files remain. Undo or restore them in the paper: ",
   "session.revert.warning.lost": "its snapshot is gone",
   "session.revert.warning.large": "too large for a snapshot",
   "session.revert.warning.beyond": "ignored by git, or outside the folder",

@@ -1,0 +1,86 @@
+// A whole new text that the agent has written for a file. It never replaces the file: what differs becomes proposals.
+
+import { diffArrays } from "diff"
+import type { JsonRecord } from "#common/json.ts"
+import { smallestChange, type TextChange } from "#common/latex/change.ts"
+import type { NativeOperation } from "#common/latex/native/schema.ts"
+import { codePointCount, stepped } from "#common/latex/place.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import type { ToolScope } from "../tool.ts"
+
+/** What one request may hold. */
+const MAX_PROPOSALS = 20
+const DIFF_TIMEOUT_MS = 3000
+/** A sentence at the end of a line has the line end with it. */
+const SENTENCES = /(?<=\n)|(?<=[。！？；]|[.!?] )(?!\r?\n)/
+
+/** The parameters are those of the capability "latex.write". */
+export async function proposeText(parameters: JsonRecord, { client, requestID, options }: ToolScope) {
+  const [projectID, path] = [String(parameters["project_id"]), String(parameters["path"])]
+  const { version, content } = recordOf(await client.latexRead(projectID, path, options))
+  if (typeof content !== "string") throw new Error(`不是文本文件：${path}`)
+  if (typeof version !== "number" || version !== parameters["expected_version"])
+    throw new Error(`${path} 已被修改，请重新读取后再试`)
+  const operations = rewriting({ path, expected_version: version }, content, String(parameters["content"]))
+  if (operations.length === 0)
+    return { ok: true, pending: false, path, message: "内容与原文相同，没有需要修改的地方。" }
+  const request = { request_id: requestID, operations, active_path: path }
+  const receipt = await client.latexNativeExecute(projectID, request, options)
+  const message = "文件还没有改变：不同之处已列为修改建议，等用户在编辑器中接受或拒绝。不要重复提交。"
+  return receipt["pending"] === true ? { ...receipt, applied: false, message } : receipt
+}
+
+/** Accepted together, they make `written` of the stored text. */
+export function rewriting(
+  file: { path: string; expected_version: number },
+  stored: string,
+  written: string
+): NativeOperation[] {
+  // Models write "\n", whatever the file has.
+  const text = stored.includes("\r\n") ? written.replace(/\r?\n/g, "\r\n") : written
+  return joined(stored, changedSentences(stored, text)).map(({ from, to, insert }) => {
+    const isAtLineStart = from === 0 || stored[from - 1] === "\n"
+    if (from === to && isAtLineStart && (insert.endsWith("\n") || stored === "")) {
+      const after_line = stored.slice(0, from).split("\n").length - 1
+      return { operation: "insert_latex_text", arguments: { ...file, after_line, text: insert } }
+    }
+    // Only whole lines can be inserted, so anything else replaces the character beside it.
+    const [start, end] =
+      from < to ? [from, to] : isAtLineStart ? [from, stepped(stored, to, 1)] : [stepped(stored, from, -1), to]
+    const offset = codePointCount(stored.slice(0, start))
+    const old_text = stored.slice(start, end)
+    const new_text = stored.slice(start, from) + insert + stored.slice(to, end)
+    const range = { start: offset, end: offset + codePointCount(old_text) }
+    return { operation: "replace_latex_range", arguments: { ...file, ...range, old_text, new_text } }
+  })
+}
+
+function changedSentences(before: string, after: string) {
+  const [old, wanted] = [before, after].map((text) => text.split(SENTENCES).filter(Boolean)) as [string[], string[]]
+  const steps = diffArrays(old, wanted, { timeout: DIFF_TIMEOUT_MS })
+  if (!steps) return [smallestChange(before, after)].filter((change) => change !== undefined)
+  const changes: TextChange[] = []
+  let position = 0
+  for (const { added, removed, value } of steps) {
+    const text = value.join("")
+    let change = changes.at(-1)
+    if ((added || removed) && change?.to !== position)
+      changes.push((change = { from: position, to: position, insert: "" }))
+    if (added) change!.insert += text
+    else position += text.length
+    if (removed) change!.to = position
+  }
+  return changes
+}
+
+/** The nearest ones become one until they fit into a request. */
+function joined(text: string, changes: TextChange[]) {
+  while (changes.length > MAX_PROPOSALS) {
+    const gaps = changes.slice(1).map(({ from }, index) => from - changes[index]!.to)
+    const nearest = gaps.indexOf(Math.min(...gaps))
+    const [left, right] = changes.slice(nearest, nearest + 2) as [TextChange, TextChange]
+    const insert = left.insert + text.slice(left.to, right.from) + right.insert
+    changes.splice(nearest, 2, { from: left.from, to: right.to, insert })
+  }
+  return changes
+}

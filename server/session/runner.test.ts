@@ -26,7 +26,14 @@ const makeSession = () => {
       // The conversation has been read for the last time, but the run is not over yet.
       yield* pause(3)
       return "answer"
-    }).pipe(Effect.ensuring(Effect.sync(() => going--)))
+    }).pipe(
+      Effect.ensuring(
+        Effect.andThen(
+          pause(3),
+          Effect.sync(() => going--)
+        )
+      )
+    )
   const prompt = (messageID: string) =>
     Effect.suspend(() => {
       asked.push(messageID)
@@ -82,6 +89,21 @@ describe("a session's runner", () => {
         news.filter((text) => text !== "cancelled"),
         ["cleaned up", "idle", "next", "idle"]
       )
+    })
+  )
+
+  it.effect("never runs two answers at once after a stop, in whichever moments the next prompts arrive", () =>
+    Effect.gen(function* () {
+      for (let moment = 0; moment < 30; moment++) {
+        const { prompt, runners } = makeSession()
+        const first = yield* Effect.forkChild(prompt("first"))
+        yield* pause(5)
+        yield* Effect.forkChild(runners.cancel("s"), { startImmediately: true })
+        const next = ["second", "third"].map((name, index) => Effect.andThen(pause(moment * index), prompt(name)))
+        const results = yield* Effect.all(next, { concurrency: "unbounded" })
+        assert.deepStrictEqual(results, Array(2).fill(Exit.succeed("answer")), `${moment} steps apart`)
+        assert.isUndefined(yield* Fiber.join(first))
+      }
     })
   )
 

@@ -22,7 +22,7 @@ export function usePromptComments(session: () => PromptInputControls["session"])
   const capture = () => prompt.context.items().flatMap((item) => historyComment(item) ?? [])
 
   function historyComment(item: PromptContextItem): PromptHistoryComment | undefined {
-    const { path, commentID, commentOrigin: origin, preview } = item
+    const { path, anchor, commentID, commentOrigin: origin, preview } = item
     const [comment, stored] = [item.comment?.trim(), comments.list(path).find(({ id }) => id === commentID)]
     const lines: SelectedLineRange | undefined =
       stored?.selection ?? (item.selection && { start: item.selection.startLine, end: item.selection.endLine })
@@ -30,24 +30,26 @@ export function usePromptComments(session: () => PromptInputControls["session"])
     const time = stored?.time ?? Date.now()
     const isOnOldLines = lines.side === "deletions" || lines.endSide === "deletions"
     const told = isOnOldLines && { told: { selection: item.selection && { ...item.selection } } }
-    return { id: commentID ?? item.key, path, selection: { ...lines }, ...told, comment, time, origin, preview }
+    return { id: commentID ?? item.key, path, selection: { ...lines }, ...told, anchor, comment, time, origin, preview }
   }
 
   function restore(kept: readonly PromptHistoryComment[]) {
     comments.replace(
-      kept.map(({ id, path, selection, comment, time }) => ({
+      kept.map(({ id, path, selection, anchor, comment, time }) => ({
         id,
         file: path,
         selection: { ...selection },
+        anchor,
         comment,
         time
       }))
     )
     prompt.context.replaceComments(
-      kept.map(({ id, path, selection, told, comment, origin, preview }) => ({
+      kept.map(({ id, path, selection, told, anchor, comment, origin, preview }) => ({
         type: "file",
         path,
         selection: told ? told.selection : selectionFromLines(selection),
+        anchor,
         comment,
         commentID: id,
         commentOrigin: origin,

@@ -1,6 +1,7 @@
 // The list of sent prompts: what an entry is, and when one is added.
 
 import { isRecord } from "#common/json.ts"
+import type { LineAnchor } from "#renderer/state/file/anchor.ts"
 import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
 import { hasTexts, mendParts } from "../state/mend.ts"
 import {
@@ -24,6 +25,7 @@ export interface PromptHistoryComment {
   selection: SelectedLineRange
   /** What the agent is told, where that differs: a comment on removed lines names those that stand there now. */
   told?: { selection?: FileSelection | undefined } | undefined
+  anchor?: LineAnchor | undefined
   comment: string
   time: number
   origin?: "review" | "file" | undefined

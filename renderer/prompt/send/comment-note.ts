@@ -1,11 +1,14 @@
 // How a comment on a file travels in a message: as words for the model, and as metadata for the interface.
 
 import { isRecord } from "#common/json.ts"
+import { isAnchor, type LineAnchor } from "#renderer/state/file/anchor.ts"
 import type { FileSelection } from "../state/parts.ts"
 
 export interface SentComment {
   path: string
   selection?: FileSelection | undefined
+  /** Finds the lines again when the message is taken back. */
+  anchor?: LineAnchor | undefined
   comment: string
   preview?: string | undefined
   origin?: "review" | "file" | undefined
@@ -17,6 +20,10 @@ const NOTE = new RegExp(`^${OPENING}(?:this file|line (\\d+)|lines (\\d+) throug
 export const formatCommentNote = ({ path, selection, comment }: SentComment) =>
   `${OPENING}${describeRange(selection)} of ${path}: ${comment}`
 
+/** Stands behind the note: whatever the agent finds in the place of the text is not what the user meant. */
+export const formatFormerText = (path: string, text: string) =>
+  `The user selected the following text, which is no longer in ${path} as it was:\n\n${text}`
+
 export function parseCommentNote(text: string): SentComment | undefined {
   const [, line, startLine = line, endLine = line, path, comment] = NOTE.exec(text) ?? []
   if (!path || !comment) return undefined
@@ -26,12 +33,13 @@ export function parseCommentNote(text: string): SentComment | undefined {
 export function readCommentMetadata(metadata: unknown): SentComment | undefined {
   const record = isRecord(metadata) && metadata["kestruneComment"]
   if (!isRecord(record)) return undefined
-  const { path, comment, preview, origin } = record
+  const { path, comment, anchor, preview, origin } = record
   if (typeof path !== "string" || typeof comment !== "string") return undefined
   return {
     path,
     comment,
     selection: selection(record["selection"]),
+    anchor: isAnchor(anchor) ? anchor : undefined,
     preview: typeof preview === "string" ? preview : undefined,
     origin: origin === "review" || origin === "file" ? origin : undefined
   }

@@ -5,7 +5,6 @@ import type { FileRequest, Part, RequestPart } from "#common/message.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { mentionedPaths } from "#renderer/review/comment/mention.ts"
 import { encodeFilePath } from "#renderer/state/file/path.ts"
-import type { ContextItemInput } from "../state/items.ts"
 import {
   type FileMention,
   type FileSelection,
@@ -14,13 +13,14 @@ import {
   type Prompt,
   promptText
 } from "../state/parts.ts"
-import { formatCommentNote } from "./comment-note.ts"
+import { formatCommentNote, formatFormerText } from "./comment-note.ts"
+import type { FoundItem } from "./lines.ts"
 
 export type BuiltPart = Exclude<RequestPart, { type: "subtask" }> & { id: string }
 
 interface RequestInput {
   prompt: Prompt
-  context: readonly ContextItemInput[]
+  context: readonly FoundItem[]
   images: readonly (Pick<ImagePart, "mime" | "filename" | "sourcePath"> & { url: string })[]
   sessionDirectory: string
 }
@@ -107,7 +107,7 @@ function mentionPart(mention: FileMention, directory: string) {
   })
 }
 
-function contextParts(item: ContextItemInput, directory: string, used: Set<string>): BuiltPart[] {
+function contextParts(item: FoundItem, directory: string, used: Set<string>): BuiltPart[] {
   function attach(path: string, selection?: FileSelection, always = false) {
     const url = fileUrl(absolutePath(directory, path), selection)
     if (used.has(url) && !always) return []
@@ -115,13 +115,14 @@ function contextParts(item: ContextItemInput, directory: string, used: Set<strin
     return [identified({ type: "file", mime: "text/plain", url, filename: getFilename(path) })]
   }
 
-  const { path, selection, preview, commentOrigin: origin } = item
+  const { path, selection, anchor, formerText, preview, commentOrigin: origin } = item
+  const note = (text: string, metadata?: object) => identified({ type: "text", text, synthetic: true, ...metadata })
+  const former = () => (formerText ? [note(formatFormerText(path, formerText))] : [])
   const comment = item.comment?.trim()
-  if (!comment) return attach(path, selection)
+  if (!comment) return [...former(), ...attach(path, selection)]
   const files = [...attach(path, selection, true), ...mentionedPaths(comment).flatMap((path) => attach(path))]
-  const kestruneComment = { path, selection, comment, preview, origin }
-  const text = formatCommentNote(kestruneComment)
-  return [identified({ type: "text", text, synthetic: true, metadata: { kestruneComment } }), ...files]
+  const kestruneComment = { path, selection, anchor, comment, preview, origin }
+  return [note(formatCommentNote(kestruneComment), { metadata: { kestruneComment } }), ...former(), ...files]
 }
 
 const absolutePath = (directory: string, path: string) =>

@@ -2,10 +2,12 @@
 
 import { generateID } from "#common/identifier.ts"
 import type { DraftStore } from "#renderer/platform/storage/draft-store.ts"
+import { textOfFile } from "#renderer/review/artifact/content.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { pathOnServer } from "#renderer/sync/server/path.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import { isImage } from "../state/parts.ts"
+import { findSelectedLines } from "./lines.ts"
 import { isStored, type OutgoingPrompt, post, type SendingServer, type SessionAddress } from "./post.ts"
 import { attachmentUrl, buildRequestParts, type BuiltPart, toOptimisticPart } from "./request.ts"
 import { waitForPromptWorktree } from "./worktree.ts"
@@ -85,9 +87,7 @@ async function sendTo(session: SessionAddress, input: SendInput, undo: (() => vo
 
   // Right after a start, a stored attachment may not have been read yet.
   await input.openBlobs(outgoing.prompt)
-  const parts =
-    unconfirmedParts.get(input.messageID ?? "") ??
-    buildRequestParts({ ...outgoing, images: await readImages(server, outgoing), sessionDirectory: directory })
+  const parts = unconfirmedParts.get(input.messageID ?? "") ?? (await buildParts(server, directory, outgoing))
   const messageID = input.messageID ?? generateID("message")
   await input.onAttempt?.(messageID)
   // The server writes the message of a command or a shell line in words of its own.
@@ -138,6 +138,15 @@ function showBusy({ sync }: SendingServer, sessionID: string) {
   const show = (type: "busy" | "idle") => sync.session.update((draft) => (draft.session_status[sessionID] = { type }))
   show("busy")
   return () => show("idle")
+}
+
+async function buildParts(server: SendingServer, directory: string, outgoing: OutgoingPrompt) {
+  const { client } = server.sdk
+  const [context, images] = await Promise.all([
+    findSelectedLines(outgoing.context, async (path) => textOfFile((await client.file.read({ path, directory })).data)),
+    readImages(server, outgoing)
+  ])
+  return buildRequestParts({ ...outgoing, context, images, sessionDirectory: directory })
 }
 
 const readImages = ({ sdk }: SendingServer, { prompt }: OutgoingPrompt) =>

@@ -48,6 +48,11 @@ export function setUnconfirmed({ store: [, update] }: PromptState, content: Cont
   update((draft) => (draft.unconfirmed = messageID ? { checksum: checksumOf(content), messageID } : undefined))
 }
 
-/** Without the attachments' addresses, which last only as long as the page. */
+/** Without the attachments' addresses, which last only as long as the page, and where commented lines stand just now. */
 const checksumOf = ({ prompt, context }: Content) =>
-  checksum(JSON.stringify([prompt.map((part) => (isImage(part) ? part.id : part.content)), context]))
+  checksum(
+    JSON.stringify([
+      prompt.map((part) => (isImage(part) ? part.id : part.content)),
+      context.map(({ key, path, comment, commentID }) => [path, comment, commentID ?? key])
+    ])
+  )

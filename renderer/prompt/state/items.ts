@@ -1,12 +1,15 @@
 // What is kept beside a prompt and sent with it: files, and comments on their lines.
 
 import { checksum } from "#renderer/kit/checksum.ts"
+import type { LineAnchor } from "#renderer/state/file/anchor.ts"
 import type { FileSelection } from "./parts.ts"
 
 export interface ContextItemInput {
   type: "file"
   path: string
   selection?: FileSelection | undefined
+  /** By which the lines of the selection are found when the prompt is sent. The file may have changed by then. */
+  anchor?: LineAnchor | undefined
   comment?: string | undefined
   /** The line comment that this item mirrors. */
   commentID?: string | undefined

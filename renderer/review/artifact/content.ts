@@ -23,6 +23,10 @@ export function artifactBytes({ type, content, encoding }: ArtifactContent) {
   return bytes
 }
 
+/** A text in an old Chinese encoding comes as bytes. */
+export const textOfFile = (file: ArtifactContent) =>
+  file.type === "text" ? file.content : decodeText(artifactBytes(file))
+
 /** Chinese Windows writes texts as GB18030, which is hardly ever valid UTF-8. */
 export function decodeText(bytes: Uint8Array) {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder("utf-16le").decode(bytes)

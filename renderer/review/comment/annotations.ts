@@ -9,6 +9,8 @@ export interface LineComment {
   id: string
   comment: string
   selection: SelectedLineRange
+  /** The text that it is about is no longer there. */
+  isLost?: boolean | undefined
 }
 
 /** The metadata is the id of a saved comment, or `DRAFT`. */

@@ -6,6 +6,7 @@ import Viewer from "#renderer/review/file/viewer.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import type { LineComment } from "./annotations.ts"
 import { createLineCommentControllerV2 } from "./controller.tsx"
+import { quoteLines } from "./quote.ts"
 import { createLineCommentState } from "./state.ts"
 import "#renderer/style.css"
 
@@ -25,7 +26,9 @@ async function show(saved: LineComment[] = [], lines = 2000) {
         await new Promise((answered) => setTimeout(answered, 50))
         return [`章节/${query}一.tex`, `章节/${query}二.tex`]
       },
-      onSubmit: (comment) => setComments((all) => [...all, { ...comment, id: `c${all.length}` }]),
+      quote: (range) => quoteLines(after.split("\n"), range),
+      onSubmit: ({ comment, selection }) =>
+        setComments((all) => [...all, { id: `c${all.length}`, comment, selection }]),
       onUpdate: (next) => setComments((all) => all.map((one) => (one.id === next.id ? next : one))),
       onDelete: ({ id }) => setComments((all) => all.filter((one) => one.id !== id))
     })

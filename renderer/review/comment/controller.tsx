@@ -16,13 +16,20 @@ import { LineCommentEditorV2 } from "./editor.tsx"
 import { createHoverCommentUtility } from "./gutter.ts"
 import { formatSelectedLineLabel } from "./label.ts"
 import type { MentionSource } from "./mention.ts"
+import type { Quote } from "./quote.ts"
 import type { LineCommentState } from "./state.ts"
+
+export interface NewLineComment extends Pick<LineComment, "comment" | "selection"> {
+  /** What the lines said when the user began to write. */
+  quote: Quote
+}
 
 interface LineCommentOwner {
   note: LineCommentState
   comments: Accessor<readonly LineComment[]>
   mention?: MentionSource | undefined
-  onSubmit: (comment: Omit<LineComment, "id">) => void
+  quote: (range: SelectedLineRange) => Quote
+  onSubmit: (comment: NewLineComment) => void
   onUpdate: (comment: LineComment) => void
   onDelete: (comment: LineComment) => void
 }
@@ -43,7 +50,7 @@ export function createLineCommentControllerV2(owner: LineCommentOwner) {
 
   // A stray click on a line number, or selecting words to copy them, must not take away what was typed.
   const openDraft = (range: SelectedLineRange) =>
-    note.editing() && hasUnsavedText(owner) ? letGo() : note.openDraft(range)
+    note.editing() && hasUnsavedText(owner) ? letGo() : note.openDraft(range, owner.quote(range))
 
   function letGo() {
     if (!note.draft().trim()) note.cancelDraft()
@@ -79,8 +86,9 @@ function Draft(props: LineCommentOwner) {
   const { t } = useI18n()
   const submit = (comment: string, range: SelectedLineRange) =>
     batch(() => {
+      const quote = props.note.quote() ?? props.quote(range)
       props.note.reset()
-      props.onSubmit({ comment, selection: { ...range } })
+      props.onSubmit({ comment, selection: { ...range }, quote })
     })
   return (
     <Show when={props.note.commenting()}>
@@ -103,6 +111,9 @@ function Draft(props: LineCommentOwner) {
 function Saved(props: LineCommentOwner & { id: string }) {
   const { t } = useI18n()
   let card!: HTMLDivElement
+
+  const label = ({ selection, isLost }: LineComment) =>
+    isLost ? t("ui.lineComment.lost") : formatSelectedLineLabel(selection, t)
 
   const isWriting = () => props.note.commenting() ?? props.note.editing()
 
@@ -136,7 +147,7 @@ function Saved(props: LineCommentOwner & { id: string }) {
             fallback={
               <LineCommentV2
                 comment={saved().comment}
-                selection={formatSelectedLineLabel(saved().selection, t)}
+                selection={label(saved())}
                 opened={props.note.opened() === props.id}
                 onHover={(isOver) => hover(isOver ? saved().selection : null)}
                 onClick={() => props.note.toggleComment(props.id, saved().selection)}
@@ -153,7 +164,7 @@ function Saved(props: LineCommentOwner & { id: string }) {
             <LineCommentEditorV2
               value={props.note.draft()}
               calls={props.note.calls()}
-              selection={formatSelectedLineLabel(saved().selection, t)}
+              selection={label(saved())}
               mention={props.mention}
               saved={saved().comment}
               submitLabel={t("common.save")}

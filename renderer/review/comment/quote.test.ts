@@ -2,7 +2,7 @@ import { createTwoFilesPatch } from "diff"
 import { expect, test } from "vitest"
 import { fileDiffFromPatch, fileDiffWithin } from "#renderer/review/diff/patch.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
-import { quoteDiff, quoteText } from "./quote.ts"
+import { quoteDiff, quoteLines } from "./quote.ts"
 
 /** One letter a line. */
 const text = (letters: string) => letters.replaceAll(/./g, "$&\n")
@@ -20,11 +20,11 @@ test.for<[string, string, SelectedLineRange, [number, number] | undefined, strin
 ])("the agent is told the present lines for %s", ([, after, range, lines, preview]) => {
   const patch = createTwoFilesPatch("a.md", "a.md", text(before), text(after), "", "", { context: 3 })
   const selection = lines && { start: lines[0], end: lines[1] }
-  expect(quoteDiff(fileDiffWithin("a.md", patch, text(after))!, range)).toEqual({ selection, preview })
+  expect(quoteDiff(fileDiffWithin("a.md", patch, text(after))!, range)).toMatchObject({ selection, preview })
   expect(quoteDiff(fileDiffFromPatch("a.md", patch, { partial: true }), range).selection).toEqual(selection)
 })
 
 test("a preview holds the first lines of a range, and cuts no character in two", () => {
-  expect(quoteText("一\r\n二\r\n三\r\n四", { start: 4, end: 2 }).preview).toBe("二\n三")
-  expect(quoteText(`一${"𠮷".repeat(300)}`, { start: 1, end: 1 }).preview).toBe(`一${"𠮷".repeat(239)}`)
+  expect(quoteLines(["一", "二", "三", "四"], { start: 4, end: 2 }).preview).toBe("二\n三")
+  expect(quoteLines([`一${"𠮷".repeat(300)}`], { start: 1, end: 1 }).preview).toBe(`一${"𠮷".repeat(239)}`)
 })

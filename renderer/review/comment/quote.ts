@@ -1,32 +1,48 @@
-// What the prompt is told of commented lines. The agent reads the file as it is now, so only its line numbers count.
+// What the prompt is told of commented lines. The agent reads the file as it is now, so only its line numbers count, and
+// the text finds them again when the file has changed before the prompt is sent.
 
-import type { FileDiffMetadata, Hunk } from "@pierre/diffs"
+import type { FileDiffMetadata } from "@pierre/diffs"
+import { anchorLines, type LineAnchor, type TextLines } from "#renderer/state/file/anchor.ts"
 import type { SelectedLineRange, SelectionSide } from "#renderer/state/file/selection.ts"
 
 export interface Quote {
   /** Nothing when the file has no lines left. */
   selection: { start: number; end: number } | undefined
   preview: string | undefined
+  anchor: LineAnchor
 }
 
 const PREVIEW = { lines: 2, characters: 240 }
 
-export function quoteText(text: string, range: SelectedLineRange): Quote {
-  const first = Math.min(range.start, range.end)
-  const last = Math.min(Math.max(range.start, range.end), first + PREVIEW.lines - 1)
-  return { selection: range, preview: previewOf(text.split("\n", last).slice(first - 1)) }
+export function quoteLines(text: TextLines, range: SelectedLineRange): Quote {
+  const anchor = anchorLines(text, range)
+  return { selection: range, preview: previewOf(anchor.lines), anchor }
 }
 
-/** The preview shows what she selected, also where that was removed. */
+/** The preview shows what the user selected, also where that was removed. */
 export function quoteDiff(diff: FileDiffMetadata, range: SelectedLineRange): Quote {
   const { start, end, side, endSide = side } = range
   const current = (line: number, of: SelectionSide | undefined) => (of === "deletions" ? newLineAt(diff, line) : line)
-  const [first, last] = side === endSide ? [Math.min(start, end), Math.max(start, end)] : [start, start]
-  const count = Math.min(PREVIEW.lines, last - first + 1)
-  return {
-    selection: diff.additionLines.length > 0 ? { start: current(start, side), end: current(end, endSide) } : undefined,
-    preview: previewOf(Array.from({ length: count }, (_, offset) => lineText(diff, first + offset, side)))
+  const selection =
+    diff.additionLines.length > 0 ? { start: current(start, side), end: current(end, endSide) } : undefined
+  const anchor = anchorLines(linesOfDiff(diff), selection ?? { start: 1, end: 0 })
+  const selected = anchorLines(linesOfDiff(diff, side), side === endSide ? range : { start, end: start }).lines
+  const isRemoved = side === "deletions" && side === endSide && selected.join("\n") !== anchor.lines.join("\n")
+  return { selection, preview: previewOf(selected), anchor: isRemoved ? { ...anchor, removed: selected } : anchor }
+}
+
+/** All lines of one side, or as many of them as a partial diff holds. */
+export function linesOfDiff(diff: FileDiffMetadata, side: SelectionSide = "additions"): TextLines {
+  const kind = side === "deletions" ? "deletion" : "addition"
+  const lines = diff[`${kind}Lines`].map((line) => line.replace(/\r?\n$/, ""))
+  if (!diff.isPartial) return lines
+  const known: TextLines[number][] = []
+  for (const hunk of diff.hunks) {
+    const [at, count] = [hunk[`${kind}LineIndex`], hunk[`${kind}Count`]]
+    for (const [offset, line] of lines.slice(at, at + count).entries()) known[hunk[`${kind}Start`] - 1 + offset] = line
   }
+  // What follows the last hunk is not known either.
+  return Array.from({ length: known.length + 1 }, (_, index) => known[index])
 }
 
 /** The line that stands where an old line stood: itself, what replaced it, or what followed it. */
@@ -50,16 +66,10 @@ function newLineAt(diff: FileDiffMetadata, oldLine: number) {
   return oldLine + shift
 }
 
-function lineText(diff: FileDiffMetadata, line: number, side: SelectionSide | undefined) {
-  const kind = side === "deletions" ? "deletion" : "addition"
-  const lines = diff[`${kind}Lines`]
-  if (!diff.isPartial) return lines[line - 1] ?? ""
-  const holds = (hunk: Hunk) => line >= hunk[`${kind}Start`] && line < hunk[`${kind}Start`] + hunk[`${kind}Count`]
-  const hunk = diff.hunks.find(holds)
-  return (hunk && lines[hunk[`${kind}LineIndex`] + line - hunk[`${kind}Start`]]) ?? ""
-}
-
-function previewOf(lines: readonly string[]) {
-  const text = lines.map((line) => line.trimEnd()).join("\n")
+function previewOf(selected: readonly string[]) {
+  const text = selected
+    .slice(0, PREVIEW.lines)
+    .map((line) => line.trimEnd())
+    .join("\n")
   return Array.from(text).slice(0, PREVIEW.characters).join("").trimEnd() || undefined
 }

@@ -2,6 +2,7 @@
 
 import { batch, createSignal } from "solid-js"
 import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
+import type { Quote } from "./quote.ts"
 
 type Range = SelectedLineRange | null
 
@@ -20,12 +21,14 @@ export function createWriting() {
   const [draft, setDraft] = createSignal("")
   const [editing, setEditing] = createSignal<string | null>(null)
   const [commenting, setCommenting] = createSignal<Range>(null, { equals: equalSelectedLines })
-  return { draft, setDraft, editing, setEditing, commenting, setCommenting }
+  /** The lines of the new comment as they were when it was begun. */
+  const [quote, setQuote] = createSignal<Quote>()
+  return { draft, setDraft, editing, setEditing, commenting, setCommenting, quote, setQuote }
 }
 
 export function createLineCommentState(
   store: SelectionStore = createSelectionStore(),
-  { draft, setDraft, editing, setEditing, commenting, setCommenting }: Writing = createWriting()
+  { draft, setDraft, editing, setEditing, commenting, setCommenting, quote, setQuote }: Writing = createWriting()
 ) {
   const [opened, setOpened] = createSignal<string | null>(null)
   /** Changes whenever the user asks for the editor. */
@@ -59,14 +62,16 @@ export function createLineCommentState(
     calls,
     opened,
     commenting,
+    quote,
     selected: () => store.selected() ?? null,
     select,
     openComment: open,
     toggleComment: (id: string, range: SelectedLineRange) => open(opened() === id ? null : id, range),
     /** A draft that is moved to other lines keeps its text. */
-    openDraft: (range: SelectedLineRange) =>
+    openDraft: (range: SelectedLineRange, quote: Quote) =>
       batch(() => {
         write(commenting() ? draft() : "", { range })
+        setQuote(quote)
         open(null, range)
         call()
       }),

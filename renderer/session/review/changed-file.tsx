@@ -5,7 +5,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { quoteDiff } from "#renderer/review/comment/quote.ts"
+import { linesOfDiff, quoteDiff } from "#renderer/review/comment/quote.ts"
 import { mediaKindFromPath } from "#renderer/review/file/media/source.ts"
 import Viewer from "#renderer/review/file/viewer.tsx"
 import type { DiffStyle } from "#renderer/review/panel/choice.tsx"
@@ -26,8 +26,7 @@ export function createChangedFile(review: Review, path: string, isExpanded: () =
   const diff = createShownDiff(review, path)
   const { change, fileDiff, loading, failure } = diff
   const quote = (range: SelectedLineRange) => quoteDiff(fileDiff(), range)
-  const lines = () =>
-    fileDiff().isPartial ? undefined : fileDiff().additionLines.map((line) => line.replace(/\r?\n$/, ""))
+  const lines = () => linesOfDiff(fileDiff())
   const isMedia = /image|audio/.test(mediaKindFromPath(path) ?? "")
   // With all lines shown, the changes alone would jump away a moment later.
   const hasLines = createMemo(

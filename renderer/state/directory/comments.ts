@@ -6,8 +6,8 @@ import { snapshot } from "#renderer/kit/state.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { followLines } from "../file/follow.ts"
-import { equalSelectedLines, type SelectedLineRange } from "../file/selection.ts"
+import type { LineAnchor } from "../file/anchor.ts"
+import type { SelectedLineRange } from "../file/selection.ts"
 import { legacyKey } from "../layout/session/prune.ts"
 import { sameList } from "../panel/tab-list.ts"
 import { type SessionPlace, useSessionState } from "./session-cache.ts"
@@ -16,7 +16,10 @@ interface CommentRecord {
   id: string
   time: number
   file: string
+  /** Where the lines stood when the comment was written. */
   selection: SelectedLineRange
+  /** Finds them since. Comments of earlier versions have none, and stay at their line numbers. */
+  anchor?: LineAnchor | undefined
   comment: string
 }
 
@@ -38,7 +41,6 @@ function createComments() {
     add: (input: CommentInput) => session().add(input),
     remove: (file: string, id: string) => session().remove(file, id),
     update: (file: string, id: string, comment: string) => session().update(file, id, comment),
-    follow: (file: string, lines: readonly string[]) => session().follow(file, lines),
     replace: (comments: readonly CommentRecord[]) => session().replace(comments),
     /** Those of the session on show, for work that goes on after the page has moved to another. */
     capture: () => session(),
@@ -64,9 +66,6 @@ function createCommentSession({ scope, directory, sessionID }: SessionPlace) {
   const [focus, setFocus] = createSignal<CommentFocus | null>(null)
   const [active, setActive] = createSignal<CommentFocus | null>(null)
   const all = createMemo(() => Object.values(stored.comments).flatMap((list) => list ?? []), [], { equals: sameList })
-
-  /** The lines among which those of a file's comments are counted. */
-  const texts = new Map<string, readonly string[]>()
 
   function edit(file: string, next: (list: readonly CommentRecord[]) => CommentRecord[]) {
     change(({ comments }) => {
@@ -95,17 +94,6 @@ function createCommentSession({ scope, directory, sessionID }: SessionPlace) {
     edit(file, (list) => list.map((record) => (record.id === id ? { ...snapshot(record), comment } : record)))
   }
 
-  /** The agent goes on writing, and a comment must not end up at another paragraph. */
-  function follow(file: string, lines: readonly string[]) {
-    const before = texts.get(file)
-    if (list(file).length === 0) return void texts.delete(file)
-    texts.set(file, lines)
-    if (!before) return
-    const moved = list(file).map((record) => ({ ...record, selection: followLines(record.selection, before, lines) }))
-    if (moved.some(({ selection }, at) => !equalSelectedLines(selection, list(file)[at]?.selection)))
-      edit(file, () => moved.map(snapshot))
-  }
-
   function replace(records: readonly CommentRecord[]) {
     const byFile = Object.fromEntries(Map.groupBy(records.map(snapshot), (record) => record.file))
     batch(() => {
@@ -116,7 +104,7 @@ function createCommentSession({ scope, directory, sessionID }: SessionPlace) {
   }
 
   const list = (file: string) => listOf(stored.comments, file)
-  return { ready, list, all, add, remove, update, follow, replace, focus, setFocus, active, setActive }
+  return { ready, list, all, add, remove, update, replace, focus, setFocus, active, setActive }
 }
 
 /** A file may be called "constructor", which every object has already. */

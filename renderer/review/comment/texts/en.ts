@@ -7,6 +7,7 @@ const texts = {
   "ui.lineComment.lines": "Lines {{from}}–{{to}}",
   "ui.lineComment.oldLine": "Old line {{line}}",
   "ui.lineComment.oldLines": "Old lines {{from}}–{{to}}",
+  "ui.lineComment.lost": "Text changed or removed",
   "ui.lineComment.span": "{{from}} – {{to}}"
 } as const
 export default texts

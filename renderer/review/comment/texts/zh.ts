@@ -10,5 +10,6 @@ export default {
   "ui.lineComment.lines": "第 {{from}}–{{to}} 行",
   "ui.lineComment.oldLine": "原第 {{line}} 行",
   "ui.lineComment.oldLines": "原第 {{from}}–{{to}} 行",
+  "ui.lineComment.lost": "原文已改动或删除",
   "ui.lineComment.span": "{{from}}至{{to}}"
 } satisfies Translation<typeof en>

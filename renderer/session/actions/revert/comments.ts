@@ -19,14 +19,15 @@ export function useReturnedComments() {
         context.removeComment(path, commentID)
         comments.remove(path, commentID)
       }
-      for (const { path, selection, comment, preview, origin } of messageComments(parts)) {
+      for (const { path, selection, anchor, comment, preview, origin } of messageComments(parts)) {
         const commentID = RETURNED + crypto.randomUUID()
-        context.add({ type: "file", path, selection, comment, commentID, commentOrigin: origin, preview })
+        context.add({ type: "file", path, selection, anchor, comment, commentID, commentOrigin: origin, preview })
         if (selection)
           comments.add({
             id: commentID,
             file: path,
             selection: { start: selection.startLine, end: selection.endLine },
+            anchor,
             comment
           })
       }

@@ -9,7 +9,7 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useFileComponent } from "#renderer/platform/file-component.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
-import { quoteText } from "#renderer/review/comment/quote.ts"
+import { quoteLines } from "#renderer/review/comment/quote.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
@@ -78,11 +78,12 @@ function Source(props: FileViewProps & { content: FileContent }) {
   const { path, review } = untrack(() => ({ ...props }))
   const tab = file.tab(path)
   const scroll = createScrollSync(view().scroll(tab), (position) => view().setScroll(tab, position))
+  const lines = () => contents().split(/\r?\n/)
   const comments = useLineComments({
     path,
     origin: "file",
-    quote: (range) => quoteText(contents(), range),
-    lines: () => contents().split(/\r?\n/),
+    quote: (range) => quoteLines(lines(), range),
+    lines,
     // Kept with the file, where the command that adds the selection to the prompt looks for it.
     note: review.noteOf(tab, {
       selected: () => file.selectedLines(path),

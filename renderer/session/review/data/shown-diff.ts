@@ -2,7 +2,7 @@
 
 import type { FileDiffMetadata } from "@pierre/diffs"
 import { batch, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
-import { artifactBytes, decodeText } from "#renderer/review/artifact/content.ts"
+import { textOfFile } from "#renderer/review/artifact/content.ts"
 import { parseChangeAside } from "#renderer/review/diff/aside.ts"
 import { parseChange, patchHead } from "#renderer/review/diff/patch.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -51,9 +51,7 @@ export function createShownDiff(review: Review, path: string) {
   async function readText(record: Change) {
     // The patch of an added or deleted file holds all of it.
     if (record.status !== "modified" || record.additions + record.deletions === 0 || lacksLines(record)) return
-    const { data } = await sdk().client.file.read({ path })
-    // A text in an old Chinese encoding comes as bytes.
-    return data.type === "text" ? data.content : decodeText(artifactBytes(data))
+    return textOfFile((await sdk().client.file.read({ path })).data)
   }
 
   function finish(error: unknown) {

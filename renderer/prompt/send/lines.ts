@@ -1,0 +1,47 @@
+// Where the lines that go with a prompt stand by the time it is sent. It may have waited, and their files have changed.
+
+import { anchorLines, findLines, type LineAnchor, type TextLines } from "#renderer/state/file/anchor.ts"
+import type { ContextItemInput } from "../state/items.ts"
+import { selectionFromLines } from "../state/parts.ts"
+
+export interface FoundItem extends ContextItemInput {
+  /** What the user selected, where the file no longer says so. */
+  formerText?: string | undefined
+}
+
+/** Each file is read once. Where the lines are gone, the item is left without a selection. */
+export function findSelectedLines(items: readonly ContextItemInput[], readText: (path: string) => Promise<string>) {
+  const texts = new Map<string, Promise<TextLines>>()
+
+  async function read(path: string) {
+    try {
+      return (await readText(path)).split(/\r?\n/)
+    } catch (error) {
+      console.warn("Could not look for the selected lines of a file", { path, error })
+      return []
+    }
+  }
+
+  return Promise.all(
+    items.map(async (item): Promise<FoundItem> => {
+      const { path, anchor, selection } = item
+      // Items of earlier versions have only their line numbers.
+      if (!anchor) return item
+      const text = texts.get(path) ?? read(path)
+      texts.set(path, text)
+      return {
+        ...item,
+        ...find(anchor, { start: selection?.startLine ?? 1, end: selection?.endLine ?? 1 }, await text)
+      }
+    })
+  )
+}
+
+function find(anchor: LineAnchor, last: { start: number; end: number }, text: TextLines) {
+  const found = findLines(anchor, last, text)
+  const isSame = found && anchorLines(text, found).lines.join("\n") === anchor.lines.join("\n")
+  return {
+    selection: found && selectionFromLines(found),
+    formerText: (anchor.removed ?? (isSame ? undefined : anchor.lines))?.join("\n")
+  }
+}

@@ -1,0 +1,117 @@
+// Finds lines again after their file has changed: by what they said, and by what stood around them.
+
+import { isRecord } from "#common/json.ts"
+
+/** Both ends are included, in either order. */
+interface Lines {
+  start: number
+  end: number
+}
+
+/** A diff that was made with a few lines of context knows only some lines of its file. */
+export type TextLines = readonly (string | undefined)[]
+
+/** What some lines said when the user chose them. It stays the same, however often the file changes. */
+export interface LineAnchor {
+  /** The first of them, where there are very many. */
+  lines: readonly string[]
+  count: number
+  /** The neighbours, the nearest one first. */
+  above: readonly string[]
+  below: readonly string[]
+  /** What the user chose, where that was removed before: `lines` then hold what has taken its place. */
+  removed?: readonly string[] | undefined
+}
+
+const MAX_LINES = 100
+const NEIGHBOURS = 6
+/** A notebook keeps a whole picture in one line. */
+const MAX_LENGTH = 2000
+/** Lines with this many characters are known again also among new neighbours. */
+const DISTINCT_LENGTH = 24
+/** What has taken the place of some lines is hardly longer than they by more. */
+const MAX_GROWTH = 30
+
+export function anchorLines(text: TextLines, range: Lines): LineAnchor {
+  const [first, after] = [firstOf(range), Math.max(range.start, range.end)]
+  return {
+    lines: knownLines(text.slice(first, Math.min(after, first + MAX_LINES))),
+    count: after - first,
+    above: knownLines(text.slice(Math.max(0, first - NEIGHBOURS), first).toReversed()),
+    below: knownLines(text.slice(after, after + NEIGHBOURS))
+  }
+}
+
+/**
+ * Where the lines stand in `text`, or what has taken their place between the same neighbours. Undefined when neither is
+ * certain, as any other lines would be the wrong ones. Of equal places the one nearest to `last` counts.
+ */
+export function findLines(anchor: LineAnchor, last: Lines, text: TextLines): Lines | undefined {
+  const now = text.map((line) => line && cut(line))
+  return findSame(anchor, firstOf(last), now) ?? findReplaced(anchor, firstOf(last), now)
+}
+
+function findSame({ lines, count, above, below }: LineAnchor, near: number, now: TextLines): Lines | undefined {
+  if (lines.length === 0) return undefined
+  const places = now.flatMap((_, at) => (lines.every((line, offset) => now[at + offset] === line) ? at : []))
+  const sharedBelow = (at: number) => (count > lines.length ? 0 : countShared(below, now, at + count, 1))
+  const start =
+    findBest(places, near, (at) => countShared(above, now, at - 1, -1) + sharedBelow(at)) ??
+    (places.length === 1 && (isDistinct(lines) || !hasText([...above, ...below])) ? places[0] : undefined)
+  if (start === undefined) return undefined
+  const end = count > lines.length ? findBelow(below, start + lines.length, start + count, now) : undefined
+  return { start: start + 1, end: Math.min(end ?? start + count, now.length) }
+}
+
+function findReplaced({ count, above, below }: LineAnchor, near: number, now: TextLines): Lines | undefined {
+  const start = findBest([...now.keys(), now.length], near, (at) => countShared(above, now, at - 1, -1))
+  if (start === undefined && above.length > 0) return undefined
+  const end = findBelow(below, start ?? 0, (start ?? near) + count, now)
+  if (end === undefined && (below.length > 0 || start === undefined)) return undefined
+  // At either end of the file there are neighbours on one side alone.
+  const [from, to] = [start ?? Math.max(0, end! - count), end ?? Math.min(start! + count, now.length)]
+  const replacement = now.slice(from, to)
+  const isCertain = replacement.length <= count + MAX_GROWTH && !replacement.includes(undefined)
+  return isCertain && hasText(replacement) ? { start: from + 1, end: to } : undefined
+}
+
+/** Where the lines end whose neighbours below are known. */
+function findBelow(below: readonly string[], from: number, near: number, now: TextLines) {
+  const places = [...now.keys()].slice(from)
+  return findBest(places, near, (at) => countShared(below, now, at, 1))
+}
+
+/** The place with the most shared neighbours, if any has some. */
+function findBest(places: readonly number[], near: number, score: (at: number) => number) {
+  const ranked = places.map((at) => ({ at, score: score(at), distance: Math.abs(at - near) }))
+  const [best] = ranked.filter(({ score }) => score > 0).sort((a, b) => b.score - a.score || a.distance - b.distance)
+  return best?.at
+}
+
+/** Blank lines alone are no sign: they stand everywhere. */
+function countShared(neighbours: readonly string[], now: TextLines, from: number, step: 1 | -1) {
+  let shared = 0
+  while (shared < neighbours.length && neighbours[shared] === now[from + step * shared]) shared++
+  return hasText(neighbours.slice(0, shared)) ? shared : 0
+}
+
+/** For what others may have written. */
+export const isAnchor = (value: unknown): value is LineAnchor =>
+  isRecord(value) &&
+  typeof value["count"] === "number" &&
+  [value["lines"], value["above"], value["below"], value["removed"] ?? []].every(Array.isArray)
+
+const firstOf = ({ start, end }: Lines) => Math.min(start, end) - 1
+
+const hasText = (lines: TextLines) => lines.some((line) => line?.trim())
+
+const isDistinct = (lines: readonly string[]) => lines.join("").trim().length >= DISTINCT_LENGTH
+
+function knownLines(lines: TextLines) {
+  const end = lines.indexOf(undefined)
+  return lines.slice(0, end < 0 ? undefined : end).map((line) => cut(line ?? ""))
+}
+
+/** Never inside a surrogate pair, and without the mark that some programs put at the start of a file. */
+const cut = (line: string) =>
+  (line.length > MAX_LENGTH ? line.slice(0, MAX_LENGTH).replace(/\p{Surrogate}$/u, "") : line).replace("\uFEFF", "")

@@ -3,10 +3,11 @@
 import { expect, onTestFinished, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { keepKeyboardPlace } from "#renderer/kit/keyboard-place.ts"
+import { sendEvent } from "#renderer/platform/event/window.ts"
 import { chinesePdf } from "#renderer/test/files/make.ts"
 import { type LatexService, REFUSED, startLatexProject } from "#renderer/test/latex/service.ts"
 import { mount } from "#renderer/test/platform.tsx"
-import { LatexReviewCoordinatorProvider } from "../review/coordinator.ts"
+import { LatexReviewCoordinatorProvider, type ProjectTab, useLatexReviewCoordinator } from "../review/coordinator.ts"
 import { LatexCanvasContent } from "./canvas.tsx"
 
 const FILES = { "main.tex": "正文", "ch/一.tex": "第一章", "refs.bib": "" }
@@ -15,11 +16,13 @@ const item = (name: string) => page.getByRole("menuitem", { name, exact: true })
 const row = (name: string) => page.getByRole("treeitem", { name, exact: false })
 const field = (name: string) => page.getByRole("textbox", { name, exact: true })
 
-async function openCanvas(service: LatexService) {
+async function openCanvas(service: LatexService, text = "正文") {
   await page.viewport(1000, 700)
   onTestFinished(() => localStorage.clear())
-  const { container } = await mount(() => (
-    <LatexReviewCoordinatorProvider account="user-1" tabsOf={() => []}>
+  const tab: ProjectTab = { id: "tab", loading: false, dirty: false, failed: false, editor: undefined }
+  function Tab() {
+    const reviews = useLatexReviewCoordinator()
+    return (
       <LatexCanvasContent
         bridge={{ latex: service.latex }}
         accountID="user-1"
@@ -28,20 +31,28 @@ async function openCanvas(service: LatexService) {
         sessionID="ses_1"
         active
         deleting={false}
-        reviewing={false}
+        reviewing={reviews.locked(service.id)}
         selectionScope="conversation"
         selectionActive
         onSelectFile={() => undefined}
         onWorkspaceState={() => undefined}
-        registerEditor={() => () => undefined}
+        registerEditor={(editor) => {
+          tab.editor = editor
+          return () => undefined
+        }}
       />
+    )
+  }
+  const { container, unmount } = await mount(() => (
+    <LatexReviewCoordinatorProvider account="user-1" tabsOf={() => [tab]}>
+      <Tab />
     </LatexReviewCoordinatorProvider>
   ))
   container.style.cssText = "display: grid; height: 700px"
   keepKeyboardPlace(container)
-  await expect.element(field("main.tex")).toHaveTextContent("正文")
+  await expect.element(field("main.tex")).toHaveTextContent(text)
   await expect.element(button("定位到 PDF")).toBeEnabled()
-  return container
+  return { container, unmount }
 }
 
 async function actionsOf(name: string) {
@@ -239,7 +250,7 @@ test("what went wrong is read from its beginning, however little room there is",
   const errors = [{ message: "Undefined control sequence. ".repeat(20), file: "main.tex", line: 1 }]
   service.latex.status.mockResolvedValue({ ok: true, value: [{ id: "j1", status: "failed", created_at: "T1" }] })
   service.latex.log.mockResolvedValue({ ok: true, value: { errors } })
-  const container = await openCanvas(service)
+  const { container } = await openCanvas(service)
   await page.viewport(500, 500)
   await button("查看编译问题").click()
   await expect.element(button("定位错误")).toHaveFocus()
@@ -329,4 +340,62 @@ test("in a narrow tab the files lie over the text until one is chosen or the tex
   await expect.element(field("ch/一.tex")).toHaveFocus()
   await page.viewport(1000, 700)
   await expect.element(row("一.tex")).toBeVisible()
+})
+
+test("a deleted chapter comes back by undo after a look into other files, at a picture, and after the tab was closed", async () => {
+  const service = await startLatexProject({ ...FILES, "图.png": "\0" })
+  const { unmount } = await openCanvas(service)
+  async function lookInto(name: string) {
+    await row(name).click()
+    await expect.element(row(name)).toHaveAttribute("aria-selected", "true")
+  }
+  const erase = async () => {
+    await field("main.tex").click()
+    await userEvent.keyboard("{ControlOrMeta>}a{/ControlOrMeta}{Delete}")
+    await expect.poll(() => service.stored()).toBe("")
+  }
+  async function undo() {
+    await expect.element(field("main.tex")).not.toHaveAttribute("aria-readonly", "true")
+    await field("main.tex").click()
+    await userEvent.keyboard("{ControlOrMeta>}z{/ControlOrMeta}")
+    await expect.poll(() => service.stored()).toBe("正文")
+  }
+  await erase()
+  for (const name of ["refs.bib", "图.png", "main.tex"]) await lookInto(name)
+  await undo()
+  await erase()
+  unmount()
+  await openCanvas(service, "")
+  await undo()
+})
+
+test("she goes on typing while a suggestion is accepted, and neither waits for the running compile", async () => {
+  const service = await startLatexProject(FILES)
+  service.latex.status.mockResolvedValue({ ok: true, value: [{ id: "j1", status: "compiling" }] })
+  const held = Promise.withResolvers<void>()
+  service.latex.reviewEdits.mockImplementation(async (_, selection) => {
+    await held.promise
+    const edit_ids = "editIDs" in selection ? selection.editIDs : []
+    return service.request("POST", "/pending-edits/accept", { edit_ids })
+  })
+  await openCanvas(service)
+  const { version: expected_version } = await service.read("main.tex")
+  const given = { path: "main.tex", expected_version, start: 0, end: 2, old_text: "正文", new_text: "全文" }
+  await service.request("POST", "/native-tools", {
+    request_id: "1",
+    operations: [{ operation: "replace_latex_range", arguments: given }]
+  })
+  sendEvent("quorvel:tool-result", { module: "latex", title: "", projectID: service.id })
+  await expect.element(button("停止编译")).toBeVisible()
+
+  await field("main.tex").click()
+  await userEvent.keyboard("{ControlOrMeta>}{End}{/ControlOrMeta}")
+  await button("接受").first().click()
+  await userEvent.keyboard("ab")
+  await expect.poll(() => service.latex.reviewEdits.mock.calls.length).toBe(1)
+  await userEvent.keyboard("cd")
+  held.resolve()
+  await userEvent.keyboard("ef")
+  await expect.poll(() => service.stored()).toBe("全文abcdef")
+  await expect.element(field("main.tex")).toHaveTextContent("全文abcdef")
 })

@@ -32,12 +32,20 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
   const [editor, setEditor] = createSignal<LatexEditorCommands>()
   const files = createFileList(tabWidth)
 
-  const isProjectLocked = () => props.deleting || props.reviewing || review.state.busy
+  const isDeciding = () => props.reviewing || review.state.busy
+  const isProjectLocked = () => props.deleting || isDeciding()
   const isInReview = () => review.state.busy || review.preview() !== undefined
   const isLocked = () => isProjectLocked() || isInReview()
   createComputed(() => compilation.setLocked(isInReview()))
 
-  const canEdit = () => controller.editable() && !isLocked()
+  const fileKey = createMemo(() => {
+    const fileID = state.files.find(({ path }) => path === state.path)?.id
+    return fileID && JSON.stringify([props.backend, props.accountID, fileID])
+  })
+
+  /** The service merges what is typed into a shared text during a decision. */
+  const mustRest = () => isDeciding() && !controller.sharedText()
+  const canEdit = () => controller.editable() && !props.deleting && !review.preview() && !mustRest()
   const showsOpenText = () => state.version > 0 && !state.loading && !state.asset && !review.preview()
   const canLocate = () => !isInReview() && !state.loading && !state.composing
   const canRequestFix = () => controller.writable() && !isLocked() && canLocate() && props.active
@@ -112,6 +120,7 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
     editor,
     setEditor,
     files,
+    fileKey,
     isProjectLocked,
     isLocked,
     canEdit,

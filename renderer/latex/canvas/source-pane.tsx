@@ -27,6 +27,7 @@ export function SourcePane(props: { canvas: Canvas; active: boolean }) {
   const OpenText = () => (
     <LatexEditor
       path={state.path}
+      fileKey={canvas.fileKey()}
       label={state.path || t("quorvel.latex.source")}
       value={state.content}
       shared={controller.sharedText()}

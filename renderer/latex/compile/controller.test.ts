@@ -134,8 +134,28 @@ describe("a compile", () => {
     service.latex.compile.mockResolvedValueOnce({ ok: false, code: "disk-full" })
     expect([await tab.compile(), tab.job().failure]).toEqual([false, "disk-full"])
     tab.setLocked(true)
-    expect([await tab.compile(), await tab.compileReviewed("论文.tex")]).toEqual([false, true])
+    expect(await tab.compile()).toBe(false)
+    await tab.compileReviewed("论文.tex")
     expect(service.latex.compile).toHaveBeenLastCalledWith("P", "论文.tex")
+  })
+
+  test("follows a review as soon as it can: after the one that runs, and after half-typed pinyin", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    const started = () => service.latex.compile.mock.calls.length
+    await tab.compile()
+    await tab.compileReviewed()
+    expect(started()).toBe(1)
+    await service.end("success")
+    expect(started()).toBe(2)
+    await service.end("success")
+
+    tab.set({ composing: true })
+    await tab.compileReviewed()
+    expect(started()).toBe(2)
+    tab.set({ composing: false })
+    await pass(0)
+    expect(started()).toBe(3)
   })
 
   test("goes on when cancelling is refused, and ends without a failure when it is not", async () => {

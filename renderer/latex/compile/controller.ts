@@ -77,6 +77,12 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     return project.start(prepare, mainFile)
   }
 
+  /** Later, if the text before the agent's edits is still being compiled, or the user is typing pinyin. */
+  async function compileReviewed(mainFile?: string) {
+    if (isRunning() || isBlocked(true)) setAsked(true)
+    else await compile(mainFile, true)
+  }
+
   function saveFirst() {
     if (state.asset) return !source.dirty()
     return source.dirty() || state.saving ? source.save() : true
@@ -154,7 +160,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     preference,
     compile,
     /** After the agent's edits were accepted, while the canvas is still locked. */
-    compileReviewed: (mainFile?: string) => compile(mainFile, true),
+    compileReviewed,
     betweenCompiles,
     /** A change to the project waits for the end of the running compile. */
     isAwaited: () => rest() !== undefined,

@@ -1,6 +1,6 @@
 // What makes CodeMirror an editor: history, cursor, line numbers and keys.
 
-import { defaultKeymap, history, historyKeymap, indentWithTab, simplifySelection } from "@codemirror/commands"
+import { defaultKeymap, historyKeymap, indentWithTab, simplifySelection } from "@codemirror/commands"
 import { bracketMatching } from "@codemirror/language"
 import { Compartment, EditorSelection, EditorState, type Extension, type StateCommand } from "@codemirror/state"
 import {
@@ -12,12 +12,13 @@ import {
   keymap,
   lineNumbers
 } from "@codemirror/view"
+import { undoHistory } from "./text/history.ts"
 import { lineEndings } from "./text/line-endings.ts"
 import { editorTheme } from "./theme.ts"
 
 export const editingBasics = (save: () => void): Extension => [
   lineEndings,
-  history(),
+  undoHistory,
   severalCursors(),
   dropCursor(),
   lineNumbers(),

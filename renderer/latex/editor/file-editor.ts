@@ -1,11 +1,13 @@
 // The CodeMirror view of one file, kept in step with the editor's props for as long as its reactive owner lives.
 
-import { Compartment, EditorState, type Extension, type StateEffect } from "@codemirror/state"
+import { Compartment, EditorState, type Extension } from "@codemirror/state"
 import { EditorView } from "@codemirror/view"
 import { createComputed, createEffect, createMemo, getOwner, on, onCleanup, untrack } from "solid-js"
+import type { Text as SharedText } from "yjs"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createLatexEditorPreference } from "../preference.ts"
 import { editingBasics } from "./basics.ts"
+import { type LeftEditor, storeHistory } from "./left.ts"
 import { controlOwner } from "./overlay/controls.ts"
 import { latexErrors, setLatexErrors } from "./overlay/errors.ts"
 import { lostBehindPercent } from "./overlay/percent.ts"
@@ -14,19 +16,16 @@ import { latexSelectionChat } from "./overlay/quote.tsx"
 import { latexSearch, openSearch } from "./overlay/search.tsx"
 import type { LatexEditorCommands, LatexEditorProps, LatexJump } from "./props.ts"
 import { adoptText, bindSharedText, isUserEdit, type SharedBinding } from "./text/binding.ts"
+import { pastOf, resumeHistory } from "./text/history.ts"
 import { isLatex, latexHighlighting } from "./text/language.ts"
-
-/** Where she was in a file. */
-export interface Place {
-  cursor: number
-  scroll: StateEffect<unknown>
-}
 
 /** The `at` of each jump that was made. It outlives the editors, so that a new one does not make an old jump again. */
 const madeJumps = new WeakMap<LatexJump, number>()
 
-export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, lastPlace: Place | undefined) {
+export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, last: LeftEditor | undefined) {
   let binding: SharedBinding | undefined
+  /** What it has not taken over yet. */
+  let pending = last
   const settings = new Compartment()
   const currentSettings = createSettings(props)
   const view = new EditorView({
@@ -39,7 +38,8 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
       latexSearch,
       latexProposals,
       latexErrors,
-      latexSelectionChat(props)
+      latexSelectionChat(props),
+      props.fileKey ? storeHistory(props.fileKey) : []
     ],
     dispatchTransactions(transactions) {
       view.update(transactions)
@@ -58,7 +58,16 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
     binding = text && bindSharedText(view, text)
     if (binding) onCleanup(binding.release)
     else createComputed(() => adoptText(view, props.value))
+    if (text) resume(text)
   })
+  // Without a shared text. Before it can be changed, the text shown may still be replaced by the shared one.
+  createEffect(() => !shared() && !props.disabled && resume())
+
+  function resume(text?: SharedText) {
+    resumeHistory(view, pending, text)
+    pending = undefined
+  }
+
   createComputed(on(currentSettings, (next) => view.dispatch({ effects: settings.reconfigure(next) }), { defer: true }))
 
   // A file is empty and locked while it is being read.
@@ -66,7 +75,7 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
   createEffect(
     on(hasArrived, (arrived) => {
       if (!arrived) return
-      if (lastPlace) returnTo(view, lastPlace)
+      if (last) returnTo(view, last)
       followErrors(view, props)
       followReview(view, props)
       followJumps(view, props)
@@ -85,9 +94,13 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
     find: () => void openSearch(view),
     line: () => view.state.doc.lineAt(view.state.selection.main.head).number
   }
-  const place = (): Place | undefined =>
-    view.state.doc.length > 0 ? { cursor: view.state.selection.main.head, scroll: view.scrollSnapshot() } : undefined
-  return { commands, place }
+  const leave = (): LeftEditor =>
+    pending ?? {
+      ...pastOf(view, binding?.shared),
+      cursor: view.state.selection.main.head,
+      scroll: view.scrollSnapshot()
+    }
+  return { commands, leave }
 }
 
 /** The PDF or an error that opens below takes room, but not that of the line she is at. */
@@ -138,8 +151,9 @@ function reportComposition(props: LatexEditorProps) {
   })
 }
 
-function returnTo(view: EditorView, { cursor, scroll }: Place) {
-  view.dispatch({ selection: { anchor: Math.min(cursor, view.state.doc.length) }, effects: scroll })
+function returnTo(view: EditorView, { cursor, scroll }: LeftEditor) {
+  const anchor = Math.min(cursor, view.state.doc.length)
+  view.dispatch({ selection: { anchor }, effects: scroll ?? EditorView.scrollIntoView(anchor, { y: "center" }) })
 }
 
 function followErrors(view: EditorView, props: LatexEditorProps) {

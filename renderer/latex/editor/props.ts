@@ -6,6 +6,8 @@ import type { LatexPendingEdit } from "../review/records.ts"
 export interface LatexEditorProps {
   /** Another path is another document with its own undo history, unless `shared` stays the same. */
   path: string
+  /** Its next editor, in whatever tab, takes over the cursor and the undo history that this one leaves. */
+  fileKey?: string | undefined
   label: string
   value: string
   /** While it is given the editor reads and writes it change by change, and `value` only follows. */

@@ -91,7 +91,7 @@ export function createLatexReviewCoordinator(props: CoordinatorProps) {
 async function ready({ editor, ...tab }: ProjectTab) {
   if (tab.loading) return false
   if (!editor) return !tab.dirty && !tab.failed
-  return (await (editor.prepareReview?.() ?? editor.save())) && !editor.dirty()
+  return editor.prepareReview ? editor.prepareReview() : (await editor.save()) && !editor.dirty()
 }
 
 const refusal = (code: DesktopFailureCode) => ({ ok: false, code }) as const

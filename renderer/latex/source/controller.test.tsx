@@ -233,9 +233,9 @@ describe("without a session", () => {
     const { service, latex, tab } = await opened({ isShared: false })
     await tab.controller.openFile("ch/一.tex")
     const outcome = { files: [{ path: "ch/一.tex", content: "审阅后", version: 1 }] }
-    expect([await tab.controller.applyReview(outcome), tab.state.content]).toEqual([true, "审阅后"])
+    expect([await tab.editor.applyReview(outcome), tab.state.content]).toEqual([true, "审阅后"])
     tab.type("未存")
-    expect(await tab.controller.applyReview(outcome)).toBe(false)
+    expect(await tab.editor.applyReview(outcome)).toBe(false)
 
     void tab.controller.openFile("main.tex")
     await press("取消")

@@ -12,7 +12,7 @@ import { createProject } from "./project/project.ts"
 import type { LatexTabProps } from "./props.ts"
 import { useLatexRecovery } from "./recovery.tsx"
 import { reportToWorkbench } from "./reports.ts"
-import { applyLatexReview } from "./save/review.ts"
+import { createLatexReviewing } from "./save/review.ts"
 import { createLatexSaver } from "./save/saver.ts"
 
 export type LatexController = ReturnType<typeof createLatexState>
@@ -25,7 +25,6 @@ export function createLatexState(props: LatexTabProps) {
   const saver = createLatexSaver(tab, file)
   const switching = createSwitching(tab, file, saver)
   const actions = createLatexFileActions(tab, { project, file, saver, switching })
-  const applyReview = applyLatexReview(tab, project, file)
   const [{ dirty }, { save }, { refreshFiles, refreshPDF }] = [file, saver, project]
   const compilation = createLatexCompileController(props, { state, setState, writable, dirty, save, refreshPDF })
   const { betweenCompiles } = compilation
@@ -35,7 +34,7 @@ export function createLatexState(props: LatexTabProps) {
     const isOtherWorkRunning = transfers.busy() || (state.saving && !saver.saving())
     return !state.loading && !isOtherWorkRunning && saver.settle()
   }
-  const prepareReview = () => betweenCompiles(prepareDelete)
+  const { prepareReview, applyReview } = createLatexReviewing(tab, { project, file, settle: prepareDelete })
 
   createComputed(() => setState({ pdfPage: props.pdfPage }))
   followTab(tab, project, file, switching)
@@ -61,8 +60,8 @@ export function createLatexState(props: LatexTabProps) {
     save,
     loadRemote: saver.loadRemote,
     keepLocal: saver.keepLocal,
-    prepareReview,
-    applyReview,
+    /** Stores everything, with no compile running. */
+    settle: () => betweenCompiles(prepareDelete),
 
     compile: compilation.compile,
     compilation,

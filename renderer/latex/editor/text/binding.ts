@@ -4,9 +4,11 @@ import { isolateHistory } from "@codemirror/commands"
 import { type ChangeSpec, type Text, Transaction } from "@codemirror/state"
 import type { EditorView } from "@codemirror/view"
 import type * as Y from "yjs"
-import { smallestChange, splitsPair } from "#common/latex/change.ts"
+import { changesOfDelta, smallestChange, splitsPair } from "#common/latex/change.ts"
+import { undoableEdits } from "#common/latex/undoable.ts"
 import { EDIT_ORIGIN } from "../../source/shared/origin.ts"
 import { isAccepted } from "../overlay/proposals.ts"
+import { takeUndoableEdits } from "./history.ts"
 
 export type SharedBinding = ReturnType<typeof bindSharedText>
 
@@ -23,19 +25,13 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
   // The origin can't tell our own changes: two tabs on one file share the text, and the origin too.
   let own: Y.Transaction | undefined
 
-  function pull(event: Y.YTextEvent) {
-    if (event.transaction === own) return
-    const changes: { from: number; to: number; insert: string }[] = []
-    let position = 0
-    for (const { retain = 0, delete: deleted = 0, insert } of event.delta) {
-      position += retain
-      // A deletion and an insertion in one place are one change: a cursor behind the old text is then behind the new one.
-      let change = changes.at(-1)
-      if (change?.to !== position) changes.push((change = { from: position, to: position, insert: "" }))
-      if (typeof insert === "string") change.insert += insert
-      change.to = position += deleted
-    }
-    applyForeign(view, changes)
+  function pull({ transaction, delta }: Y.YTextEvent) {
+    if (transaction === own) return
+    const edits = undoableEdits(transaction.doc)
+    const bringsEdit = edits.length > 0 && transaction.changed.has(edits)
+    applyForeign(view, changesOfDelta(delta), bringsEdit && hasOneAuthor(transaction))
+    // Later, as another tab may be bound to the same text.
+    if (bringsEdit) queueMicrotask(() => takeUndoableEdits(shared))
   }
 
   function push({ changes, startState: { doc: before }, newDoc: after }: Transaction) {
@@ -53,15 +49,20 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
 
   adoptText(view, shared.toString())
   shared.observe(pull)
-  return { push, release: () => shared.unobserve(pull) }
+  return { shared, push, release: () => shared.unobserve(pull) }
 }
 
-/** Her Ctrl+Z takes back a proposal that she has just accepted, but never a colleague's text. */
-function applyForeign(view: EditorView, spec: ChangeSpec) {
+/** Undo takes back what the service has changed for the user, and what she has just accepted, never a colleague's text. */
+function applyForeign(view: EditorView, spec: ChangeSpec, isUndoable = false) {
   const changes = view.state.changes(spec)
-  const history = isAccepted(view.state, changes) ? isolateHistory.of("full") : Transaction.addToHistory.of(false)
+  const isHers = isUndoable || isAccepted(view.state, changes)
+  const history = isHers ? isolateHistory.of("full") : Transaction.addToHistory.of(false)
   view.dispatch({ changes, annotations: [Transaction.remote.of(true), history], filter: false })
 }
+
+/** After an interruption, an edit of the service can come together with the text of others, which undo must not take. */
+const hasOneAuthor = ({ beforeState, afterState }: Y.Transaction) =>
+  [...afterState].filter(([author, clock]) => clock > (beforeState.get(author) ?? 0)).length === 1
 
 const isInsidePair = (text: Text, offset: number) =>
   offset > 0 && splitsPair(text.sliceString(offset - 1, offset + 1), 1)

@@ -41,9 +41,11 @@ export function createOpenFile(tab: TabContext, project: Project) {
 
   /** Drops unsaved text without asking. Rejects when the file can't be read. */
   async function open(path: string) {
+    // A file that is read again keeps its text until then, or its cursor and undo history would lose their places.
+    const content = path === state.path ? state.saved : ""
     batch(() => {
       close()
-      setState({ path, loading: true, error: "", deletePath: "" })
+      setState({ path, content, saved: content, loading: true, error: "", deletePath: "" })
     })
     const isOpen = hold()
     try {

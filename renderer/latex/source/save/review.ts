@@ -1,4 +1,4 @@
-// Brings the result of an accepted or rejected proposal into the open file.
+// Readies the open file for a decision on proposals, and brings the result into it.
 
 import type { ReviewOutcome } from "#common/latex/records.ts"
 import type { TabContext } from "../context.ts"
@@ -7,8 +7,23 @@ import type { Project } from "../project/project.ts"
 
 type ChangedFile = NonNullable<ReviewOutcome["files"]>[number]
 
-/** The answer tells whether the tab took the result. It rejects when the file list can't be read afterwards. */
-export function applyLatexReview({ state, setState, isCurrent }: TabContext, project: Project, file: OpenFile) {
+/** `settle` stores the open text, for which nobody may type. */
+export function createLatexReviewing(
+  { state, setState, isCurrent }: TabContext,
+  { project, file, settle }: { project: Project; file: OpenFile; settle: () => Promise<boolean> }
+) {
+  let sharedBefore = ""
+
+  /** The service merges what is typed into a shared text with what it is about to change there. */
+  async function prepareReview() {
+    const session = file.joined()
+    if (!session) return settle()
+    const isStored = (await session.waitForSync()) && (await session.waitForPersistence())
+    sharedBefore = session.content()
+    return isStored
+  }
+
+  /** The answer tells whether the tab took the result. It rejects when the file list can't be read afterwards. */
   async function applyReview({ files = [] }: Pick<ReviewOutcome, "files">) {
     const changed = files.find(({ path }) => path === state.path)
     if (changed && isCurrent() && !(await take(changed))) return false
@@ -24,11 +39,12 @@ export function applyLatexReview({ state, setState, isCurrent }: TabContext, pro
       setState({ version: Math.max(version, state.version) })
       return true
     }
-    if (file.dirty()) return false
+    // What has been typed meanwhile is not in the result, which would replace it.
+    if (file.dirty() || (session && session.content() !== sharedBefore)) return false
     session?.replace(content)
     setState({ content, saved: content, version })
     return true
   }
 
-  return applyReview
+  return { prepareReview, applyReview }
 }

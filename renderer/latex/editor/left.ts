@@ -1,0 +1,70 @@
+// What the editor of a file leaves to the next one. The undo history of the last edited file also survives a crash.
+
+import { historyField } from "@codemirror/commands"
+import { EditorState, type StateEffect } from "@codemirror/state"
+import { ViewPlugin } from "@codemirror/view"
+import { isRecord, parseJson } from "#common/json.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
+import { isUserEdit } from "./text/binding.ts"
+import { type Past, undoHistory } from "./text/history.ts"
+
+export interface LeftEditor extends Past {
+  cursor: number
+  scroll?: StateEffect<unknown>
+}
+
+export const HISTORY_KEY = "quorvel.latex.undo"
+const STORE_AFTER_MS = 1000
+/** In characters. Unsaved text needs the rest of the storage. */
+const MAX_STORED = 1_000_000
+const FIELDS = { history: historyField }
+
+const left = new Map<string, LeftEditor>()
+/** Files that this page has edited itself, so that what is stored of them is not of an earlier page. */
+const known = new Set<string>()
+
+export const leaveEditor = (fileKey: string, editor: LeftEditor) => void left.set(fileKey, editor)
+
+/** Gives it away once: two editors would take the same change back twice. */
+export function takeLeftEditor(fileKey: string) {
+  const editor = left.get(fileKey) ?? (known.has(fileKey) ? undefined : readStored(fileKey))
+  left.delete(fileKey)
+  known.add(fileKey)
+  return editor
+}
+
+export const storeHistory = (fileKey: string) =>
+  ViewPlugin.define(({ state }) => {
+    let timer: number | undefined
+    function store() {
+      timer = undefined
+      const text = JSON.stringify(state.toJSON(FIELDS))
+      if (text.length > MAX_STORED) removeLocal(HISTORY_KEY)
+      else writeLocal(HISTORY_KEY, { fileKey, state: text })
+    }
+    return {
+      update(update) {
+        state = update.state
+        if (update.transactions.some(isUserEdit)) timer ??= setTimeout(store, STORE_AFTER_MS)
+      },
+      destroy() {
+        if (timer === undefined) return
+        clearTimeout(timer)
+        store()
+      }
+    }
+  })
+
+function readStored(fileKey: string): LeftEditor | undefined {
+  const stored = readLocal(HISTORY_KEY)
+  if (!isRecord(stored) || stored["fileKey"] !== fileKey) return undefined
+  try {
+    const extensions = [undoHistory, EditorState.lineSeparator.of("\n")]
+    const state = EditorState.fromJSON(parseJson(String(stored["state"])), { extensions }, FIELDS)
+    return { text: state.doc, history: state.field(historyField), cursor: state.selection.main.head }
+  } catch (error) {
+    failed("read a stored undo history")(error)
+    return undefined
+  }
+}

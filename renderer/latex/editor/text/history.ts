@@ -1,0 +1,93 @@
+// The undo history of a file outlives its editor. The next one takes it over, brings in what has changed since, and adds
+// the edits that the service has made for the user meanwhile.
+
+import { history, historyField, isolateHistory } from "@codemirror/commands"
+import { ChangeSet, Compartment, EditorState, type Text, Transaction } from "@codemirror/state"
+import type { EditorView } from "@codemirror/view"
+import * as Y from "yjs"
+import { changesOfDelta, smallestChange } from "#common/latex/change.ts"
+import { type UndoableEdit, undoableEdits } from "#common/latex/undoable.ts"
+import { EDIT_ORIGIN } from "../../source/shared/origin.ts"
+
+export interface Past {
+  text: Text
+  history: unknown
+  /** The encoded document of the shared text. It tells exactly what others have changed since. */
+  document?: Uint8Array | undefined
+}
+
+const resumed = new Compartment()
+
+export const undoHistory = [history(), resumed.of([])]
+
+export const pastOf = ({ state }: EditorView, shared?: Y.Text): Past => ({
+  text: state.doc,
+  history: state.field(historyField),
+  document: shared?.doc ? Y.encodeStateAsUpdate(shared.doc) : undefined
+})
+
+/** The view already shows the text as it is now. Without a `past`, its own history goes on. */
+export function resumeHistory(view: EditorView, past: Past | undefined, shared: Y.Text | undefined) {
+  const now = view.state.doc
+  const edits = shared ? takeUndoableEdits(shared) : []
+  if (!past && edits.length === 0) return
+  const { text, history, document } = past ?? pastOf(view)
+  const { start, steps } = retrace(edits, now)
+
+  let state = EditorState.create({
+    doc: text,
+    extensions: [undoHistory, historyField.init(() => history), EditorState.lineSeparator.of("\n")]
+  })
+  if (!start.eq(text)) {
+    const exact = start === now && document && shared ? changesSince(document, shared, text) : undefined
+    const changes = exact?.apply(text).eq(start) ? exact : smallestChange(text.toString(), start.toString())
+    state = state.update({ changes, annotations: Transaction.addToHistory.of(false) }).state
+  }
+  for (const { changes, from } of steps) {
+    // Undo leads to where the cursor was.
+    state = state.update({ selection: { anchor: from }, annotations: Transaction.addToHistory.of(false) }).state
+    state = state.update({ changes, annotations: isolateHistory.of("full") }).state
+  }
+  const result = state.field(historyField)
+  view.dispatch({ effects: resumed.reconfigure(historyField.init(() => result)) })
+}
+
+/** Once an editor shows them, their places are no longer true for any other. */
+export function takeUndoableEdits({ doc }: Y.Text) {
+  const list = doc && undoableEdits(doc)
+  const edits = list?.toArray() ?? []
+  if (edits.length > 0) doc?.transact(() => list?.delete(0, edits.length), EDIT_ORIGIN)
+  return edits
+}
+
+/** Goes back from the text of now to the one before the first edit, or before the first that still fits. */
+function retrace(edits: readonly UndoableEdit[], now: Text) {
+  const steps: { changes: ChangeSet; from: number }[] = []
+  let start = now
+  for (const { length, replaced } of edits.toReversed()) {
+    const isThere = ({ from, inserted }: (typeof replaced)[number]) =>
+      start.sliceString(from, from + inserted.length) === inserted
+    const [first] = replaced
+    if (!first || start.length !== length || !replaced.every(isThere)) break
+    const back = ChangeSet.of(
+      replaced.map(({ from, inserted, removed }) => ({ from, to: from + inserted.length, insert: removed })),
+      length,
+      "\n"
+    )
+    steps.unshift({ changes: back.invert(start), from: first.from })
+    start = back.apply(start)
+  }
+  return { start, steps }
+}
+
+/** From the text of an earlier state of the shared document to the one of now. */
+function changesSince(earlier: Uint8Array, shared: Y.Text, text: Text) {
+  const document = new Y.Doc({ gc: false })
+  Y.applyUpdate(document, earlier)
+  const copy = document.getText(Y.findRootTypeKey(shared))
+  if (copy.length !== text.length || !shared.doc) return undefined
+  let changes: ReturnType<typeof changesOfDelta> = []
+  copy.observe(({ delta }) => (changes = changesOfDelta(delta)))
+  Y.applyUpdate(document, Y.encodeStateAsUpdate(shared.doc, Y.encodeStateVector(document)))
+  return ChangeSet.of(changes, text.length, "\n")
+}

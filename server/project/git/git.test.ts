@@ -100,6 +100,19 @@ it.live(
     }).pipe(provided)
 )
 
+it.live("keeps the line ends of a new PDF that git takes for text, also on the way to another computer", () =>
+  Effect.gen(function* () {
+    const { change } = yield* Git
+    const source = newRepository("echo '* text=auto' > .gitattributes")
+    const target = newFolder(`git clone -q '${source}' .`)
+    sh(source, String.raw`printf '%%PDF\r\n' > 图.pdf; echo 二 > 论文.md`)
+    const changes = yield* change.capture({ repository: { worktree: source }, path: source })
+    assert.include(changes, "b/论文.md")
+    yield* change.apply({ repository: { worktree: target }, path: target, changes })
+    assert.deepStrictEqual(stateOf(target), stateOf(source))
+  }).pipe(provided)
+)
+
 it.live("leaves a checkout as it was when a part of the changes has no place there", () =>
   Effect.gen(function* () {
     const { change } = yield* Git
@@ -121,7 +134,7 @@ it.live.each([
   [
     "a file with CR LF where git writes LF",
     "echo '* text=auto' > .gitattributes",
-    String.raw`printf '%%PDF\r\n' > 图.pdf`
+    String.raw`printf '%%PDF\r\n' | tee 图.pdf a.pdf`
   ],
   ["a file without CR where git writes CR LF", "true", "git config core.autocrlf true; echo 二 > 图.pdf"],
   [

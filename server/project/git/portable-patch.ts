@@ -11,33 +11,50 @@ import { GitError, type GitOptions } from "#server/project/git/run.ts"
 
 /** Of a comparison with the working tree, which is the `cwd` of the place. */
 export const readPortablePatch = Effect.fnUntraced(function* (compared: ReadonlyArray<string>, place: GitOptions) {
-  const plain = yield* readPatch(["--binary", "--full-index", ...compared], place)
-  if (isUtf8(plain.bytes)) return plain.bytes.toString()
+  const args = ["--binary", "--full-index", ...compared]
+  const plain = yield* readPatch(args, place)
+  // A name in GBK has to be escaped.
   const config = [...(place.config ?? []), "core.quotepath=true"]
-  const quoted = yield* readPatch(["--binary", "--full-index", ...compared], { ...place, config })
-  const chunks = yield* Effect.forEach(splitGitPatch(quoted), (chunk) =>
+  const patch = isUtf8(plain.bytes) ? plain : yield* readPatch(args, { ...place, config })
+  const chunks = yield* Effect.forEach(splitGitPatch(patch), (chunk) =>
     Effect.tryPromise({
-      try: async () => (isUtf8(chunk) ? chunk.toString() : asBinaryPatch(place.cwd, chunk)),
+      try: async () => {
+        const isWhole = isUtf8(chunk) && !(await lacksLineEnds(place.cwd, chunk))
+        return isWhole ? chunk.toString() : asBinaryPatch(place.cwd, chunk)
+      },
       catch: (cause) => new GitError({ message: `Failed to capture the change of ${fileFromPatchChunk(chunk)}`, cause })
     })
   )
   return chunks.join("")
 })
 
+/** Git may take a new PDF for text, and leaves its CR LF out. */
+const lacksLineEnds = async (worktree: string, chunk: Buffer) => {
+  const id = /^new file mode 100\d+\nindex 0+\.\.(\w+)/m.exec(headerOf(chunk))?.[1]
+  if (id === undefined) return false
+  const content = await readFile(pathOf(worktree, fileFromPatchChunk(chunk)!)).catch(() => Buffer.alloc(0))
+  if (!content.includes("\r\n")) return false
+  return blobID(Buffer.from(content.toString("latin1").replaceAll("\r\n", "\n"), "latin1"), id) === id
+}
+
 /** Keeps the header, and puts the whole new content in the place of the hunks. */
 const asBinaryPatch = async (worktree: string, chunk: Buffer) => {
-  const header = chunk.toString("latin1", 0, chunk.indexOf("\n--- ") + 1)
+  const header = headerOf(chunk)
   if (header.includes("\ndeleted file mode ")) return header + literal(Buffer.alloc(0))
   const path = pathOf(worktree, fileFromPatchChunk(chunk)!)
   const content = await ((await lstat(path)).isSymbolicLink() ? readlink(path, "buffer") : readFile(path))
   // Git checks the result against this id, and its own is that of the content after line ends were converted.
-  const idLike = (old: string) => blobID(content, old.length === 40 ? "sha1" : "sha256")
-  return header.replace(/^index (\w+)\.\.\w+/m, (_, old: string) => `index ${old}..${idLike(old)}`) + literal(content)
+  return header.replace(/^index (\w+)\.\.\w+/m, (_, old) => `index ${old}..${blobID(content, old)}`) + literal(content)
 }
 
-/** Git's own, if it stores the content as it is. */
-export const blobID = (content: Buffer, algorithm: "sha1" | "sha256" = "sha1") =>
-  createHash(algorithm).update(`blob ${content.length}\0`).update(content).digest("hex")
+const headerOf = (chunk: Buffer) => chunk.toString("utf8", 0, chunk.indexOf("\n--- ") + 1)
+
+/** Git's own, if it stores the content as it is. Repositories with longer ids than usual have another algorithm. */
+export const blobID = (content: Buffer, other = "") =>
+  createHash(other.length === 64 ? "sha256" : "sha1")
+    .update(`blob ${content.length}\0`)
+    .update(content)
+    .digest("hex")
 
 /** Deflated, in lines of up to 52 bytes; each begins with a letter for its length. */
 const literal = (content: Buffer) => {

@@ -27,7 +27,7 @@ export class SnapshotError extends Schema.TaggedError<SnapshotError>()("Snapshot
 export class Snapshot extends Context.Service<
   Snapshot,
   {
-    /** Takes a folder's first snapshot, the slow one, in the background. */
+    /** Takes a snapshot that will be slow in the background: a folder's first one, or one with a large file. */
     readonly prepare: () => Effect.Effect<void>
     /** Records the folder as it is. Nothing when snapshots are off or this one failed; the log says why. */
     readonly track: () => Effect.Effect<Capture | undefined>
@@ -88,10 +88,15 @@ function* make() {
 
   const prepare = Effect.fnUntraced(function* () {
     const instance = yield* currentInstance
-    if (prepared.has(instance)) return
+    const isFirst = !prepared.has(instance)
     prepared.add(instance)
+    const work = Effect.gen(function* () {
+      const store = yield* currentStore
+      if (isFirst || (yield* store.isSlow)) yield* track()
+      if (isFirst && (yield* isEnabled)) yield* store.makeRoom
+    })
     // Starting git must not delay the request to the model.
-    yield* Effect.forkIn(Effect.delay(track(), "200 millis"), instance.scope)
+    yield* Effect.forkIn(Effect.delay(Effect.ignore(work, { log: "Warn" }), "200 millis"), instance.scope)
   })
 
   const patch = Effect.fn("Snapshot.patch")(

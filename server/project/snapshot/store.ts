@@ -2,12 +2,13 @@
 
 import { existsSync, mkdirSync, rmSync } from "node:fs"
 import { join } from "node:path"
-import { Effect } from "effect"
+import { Context, Effect } from "effect"
 import { Git } from "#server/project/git/git.ts"
 import { splitNames } from "#server/project/git/name.ts"
 import { type Repository, scopeOf } from "#server/project/git/repository.ts"
 import { gitOutput } from "#server/project/git/run.ts"
 import { type Fingerprint, isSame, takeFingerprint } from "#server/project/snapshot/fingerprint.ts"
+import { dropFormerStates } from "#server/project/snapshot/former-states.ts"
 import { type LeftOut, listLeftOut, stampsOf } from "#server/project/snapshot/left-out.ts"
 import { type Modes, updateModes } from "#server/project/snapshot/modes.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
@@ -26,9 +27,13 @@ export interface Capture {
   readonly time: number
 }
 
-const maximumUntrackedFileBytes = 2 * 1024 ** 2
+/** Enough for a thesis with its pictures. Tests have smaller files. */
+export const MaxSnapshotFileBytes = Context.Reference("@kestrune/MaxSnapshotFileBytes", {
+  defaultValue: () => 100 * 1024 ** 2
+})
 /** More than this is no paper but somebody's photo archive, and would fill the disk a second time. */
 const maximumUntrackedBytes = 2 * 1024 ** 3
+const maximumFormerBytes = 2 * 1024 ** 3
 
 export type Store = Effect.Success<typeof makeStore>
 
@@ -44,6 +49,8 @@ export const makeStore = Effect.gen(function* () {
   const findProject = yield* Effect.cached(
     root === "/" ? Effect.undefined : Effect.uninterruptible(repo.discover(root))
   )
+  /** The large files of the last capture, each with a stamp that changes with it. */
+  let slow: ReadonlyMap<string, string> = new Map()
   let last: { readonly capture: Capture; readonly fingerprint: Fingerprint | undefined } | undefined
 
   /** A server that was killed holds up the next one for a few seconds only. */
@@ -61,6 +68,12 @@ export const makeStore = Effect.gen(function* () {
     }
     return locked(scan([]))
   })
+
+  /** A changed file of many megabytes. To keep it takes up to a second, in which a tool would have to wait. */
+  const isSlow = Effect.map(
+    Effect.suspend(() => stampsOf(worktree, [...slow.keys()])),
+    (stamps) => [...stamps].some(([name, stamp]) => slow.get(name) !== stamp)
+  )
 
   /** Needs the lock. The named files are kept however large or ignored they are. */
   const scan = Effect.fnUntraced(function* (including: ReadonlyArray<string>) {
@@ -92,11 +105,11 @@ export const makeStore = Effect.gen(function* () {
     })
     const tracked = project === undefined || existsSync(index) ? [] : yield* trackedBy(project)
     let modes: Modes = new Map()
-    const { skipped } = yield* storage.refresh({
+    const { skipped, large: staged } = yield* storage.refresh({
       repository,
       scope,
       ignores: project ?? repository,
-      maximumUntrackedFileBytes,
+      maximumUntrackedFileBytes: yield* MaxSnapshotFileBytes,
       maximumUntrackedBytes,
       including: [...tracked, ...including],
       beforeStaging: (names) => Effect.tryPromise(async () => void (modes = await updateModes(repository, names)))
@@ -105,6 +118,7 @@ export const makeStore = Effect.gen(function* () {
       [storage.writeTree(repository), listLeftOut(repository, scope), stampsOf(worktree, skipped)],
       { concurrency: "unbounded" }
     )
+    slow = yield* stampsOf(worktree, [...new Set([...slow.keys(), ...staged])])
     return { hash, modes, leftOut, large }
   })
 
@@ -114,7 +128,9 @@ export const makeStore = Effect.gen(function* () {
       Effect.catch(({ message }) => Effect.as(Effect.logWarning("tracked files not listed", { error: message }), []))
     )
 
-  return { repository, directory, locked, capture, scan }
+  const makeRoom = dropFormerStates(repository, locked, maximumFormerBytes)
+
+  return { repository, directory, locked, capture, scan, isSlow, makeRoom }
 })
 
 /** The index is only a cache: it may be torn, or name objects that the project's repository has pruned since. */

@@ -9,7 +9,7 @@ import { foldersOf, joinNames, lookAt, pathOf, splitNames } from "#server/projec
 import { failingAs, inside, type Repository } from "#server/project/git/repository.ts"
 import { GitError, gitOutput, runGit, withPatterns } from "#server/project/git/run.ts"
 import { enterNames } from "#server/project/git/scratch-index.ts"
-import { impossibleName } from "#server/runtime/file/path.ts"
+import { impossibleName, mimeType } from "#server/runtime/file/path.ts"
 import { isTemporary } from "#server/runtime/file/replace.ts"
 
 interface RefreshInput {
@@ -18,7 +18,7 @@ interface RefreshInput {
   /** A changed file that this repository ignores is dropped. */
   readonly ignores?: Repository | undefined
   readonly maximumUntrackedFileBytes?: number
-  /** The refresh fails when the untracked files together are larger. */
+  /** When the untracked files together are larger, large ones are left out. The refresh fails when that is not enough. */
   readonly maximumUntrackedBytes?: number
   /** Names that are staged however large or ignored they are. */
   readonly including?: ReadonlyArray<string>
@@ -26,7 +26,10 @@ interface RefreshInput {
   readonly beforeStaging?: (names: ReadonlyArray<string>) => Effect.Effect<void, Error>
 }
 
-/** `skipped` are the files that were left out for their size. */
+/** Word files with pictures, scans, data. A folder has few of them, but they are most of what it takes to keep it. */
+export const largeFileBytes = 2 * 1024 ** 2
+
+/** `skipped` are the files that were left out for their size, `large` the others that took long. */
 export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   const { repository, scope, ignores, including = [] } = input
   const place = inside(repository)
@@ -39,26 +42,48 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   const known = new Set([...modified.filter((name) => !ignored.has(name)), ...including])
   const sizes = yield* readableFiles(repository.worktree, new Set([...known, ...untracked]))
 
-  const skipped = untracked.filter(
-    (name) => !known.has(name) && (sizes.get(name) ?? 0) > (input.maximumUntrackedFileBytes || Infinity)
-  )
-  for (const name of skipped) sizes.delete(name)
-  const newBytes = untracked.reduce((sum, name) => sum + (known.has(name) ? 0 : (sizes.get(name) ?? 0)), 0)
-  if (newBytes > (input.maximumUntrackedBytes ?? Infinity)) {
-    return yield* new GitError({ message: `The folder holds too much to keep a copy of it: ${newBytes} bytes` })
+  const sizeOf = (name: string) => sizes.get(name) ?? 0
+  const isLarge = (name: string) => sizeOf(name) > largeFileBytes
+  const isTooLarge = (name: string) => sizeOf(name) > (input.maximumUntrackedFileBytes || Infinity)
+  const added = untracked.filter((name) => !known.has(name))
+  const bytesWithout = (isLeftOut: (name: string) => boolean) =>
+    added.reduce((sum, name) => sum + (isLeftOut(name) ? 0 : sizeOf(name)), 0)
+  // A library of papers must not keep the thesis beside it from being kept.
+  const isLeftOut = [
+    isTooLarge,
+    (name: string) => isTooLarge(name) || (isLarge(name) && isCollected(name)),
+    (name: string) => isTooLarge(name) || isLarge(name)
+  ].find((rule) => bytesWithout(rule) <= (input.maximumUntrackedBytes ?? Infinity))
+  if (isLeftOut === undefined) {
+    return yield* new GitError({
+      message: `The folder holds too much to keep a copy of it: ${bytesWithout(isTooLarge)} bytes`
+    })
   }
+  const skipped = added.filter(isLeftOut)
+  for (const name of skipped) sizes.delete(name)
 
   // These take exact names, and any number of them in linear time; "add" and "rm" match every file with every name.
-  const update = (options: ReadonlyArray<string>, names: ReadonlyArray<string>) =>
+  const update = (options: ReadonlyArray<string>, names: ReadonlyArray<string>, config: ReadonlyArray<string> = []) =>
     names.length === 0
       ? Effect.void
-      : gitOutput(["update-index", ...options, "-z", "--stdin"], { ...place, stdin: joinNames(names) })
+      : gitOutput(["update-index", ...options, "-z", "--stdin"], { ...place, config, stdin: joinNames(names) })
   const dropped = changes.map(({ path }) => path).filter((name) => !sizes.has(name))
   yield* input.beforeStaging?.([...dropped, ...sizes.keys()]) ?? Effect.void
   yield* update(["--force-remove"], [...dropped, ...placeholders])
-  yield* update(["--add", "--remove", "--replace"], [...sizes.keys()])
-  return { skipped }
+  const names = [...sizes.keys()]
+  const large = names.filter(isLarge)
+  const add = ["--add", "--remove", "--replace"]
+  yield* update(
+    add,
+    names.filter((name) => !isLarge(name))
+  )
+  // They are compressed already, and trying it again would take three times as long.
+  yield* update(add, large, ["core.looseCompression=0"])
+  return { skipped, large }
 }, failingAs("refresh"))
+
+/** Read or looked at, but seldom changed. */
+const isCollected = (name: string) => /^(image|audio|video)\/|\/pdf$/.test(mimeType(name))
 
 /** Git does not look into a repository inside the working tree until the index names something in there. */
 const listUntracked = Effect.fnUntraced(function* ({ repository, scope, ignores }: RefreshInput) {

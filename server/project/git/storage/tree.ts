@@ -57,10 +57,12 @@ export const treeDiff = Effect.fnUntraced(function* (input: TreeDiffInput) {
   const names = changed.map(({ path }) => path)
   const fitArguments = names.join("").length < 20_000 && names.every((name) => name.isWellFormed())
   const compared = [...(yield* trees(input)), ...(changed.length < all.length && fitArguments ? names : [])]
+  // Nobody reads the changes of a longer text, and a thesis in Word need not be read to see that it is none.
+  const place = { ...inside(repository), config: ["core.bigFileThreshold=16m"] }
   const [counts, patches] = yield* Effect.all(
     [
-      Effect.map(gitOutput([...plainDiff, "--numstat", "-z", ...compared], inside(repository)), parseCounts),
-      Effect.map(readPatch(compared, inside(repository), input), patchesByFile)
+      Effect.map(gitOutput([...plainDiff, "--numstat", "-z", ...compared], place), parseCounts),
+      Effect.map(readPatch(compared, place, input), patchesByFile)
     ],
     { concurrency: 2 }
   )

@@ -1,12 +1,13 @@
 import { splitProps } from "solid-js"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
+import type { TooltipProps } from "#renderer/kit/popup/tooltip.tsx"
 import { IconButton, type IconButtonProps } from "./button.tsx"
 
 /** A quiet icon button whose label is its name and its tooltip. */
-export function ToolButton(props: IconButtonProps & { label: string }) {
-  const [own, rest] = splitProps(props, ["label"])
+export function ToolButton(props: IconButtonProps & { label: string; hintPlacement?: TooltipProps["placement"] }) {
+  const [own, rest] = splitProps(props, ["label", "hintPlacement"])
   return (
-    <ControlHint value={own.label}>
+    <ControlHint value={own.label} placement={own.hintPlacement}>
       <IconButton variant="ghost" aria-label={own.label} {...rest} />
     </ControlHint>
   )

@@ -33,10 +33,23 @@ test.each([
   [true, `<li class="toast-v2" data-visible="true" data-removed="false" style="${at(100)}"></li>`],
   [false, `<li class="toast-v2" data-visible="true" data-removed="true" style="${at(100)}"></li>`]
 ])("covered is %s under %s", (isCovered, overlay) => {
+  vi.spyOn(document, "hasFocus").mockReturnValue(true)
+  onTestFinished(() => void vi.restoreAllMocks())
   draw(VIEWPORT + overlay)
   const update = vi.fn()
   observeNativeOverlays(update)()
   expect(update.mock.calls.flat()).toEqual(isCovered ? [true, false] : [false])
+})
+
+test("while she may be typing in a view, a menu covers it, and a hint that opens by itself does not", () => {
+  vi.spyOn(document, "hasFocus").mockReturnValue(false)
+  onTestFinished(() => void vi.restoreAllMocks())
+  const update = vi.fn()
+  for (const role of ["tooltip", "menu"]) {
+    draw(`${VIEWPORT}<div role="${role}" style="${at(100)}"></div>`)
+    observeNativeOverlays(update)()
+  }
+  expect(update.mock.calls.flat()).toEqual([false, true, false])
 })
 
 test.each([VIEWPORT, '<div role="menu"></div>'])(
@@ -108,18 +121,31 @@ test.each([
   expect([pictures(), occlude.mock.lastCall]).toEqual([0, [true, "one"]])
 })
 
-test("a toast comes beside a view in which she may be typing, and over one that leaves no room", async () => {
+test("a toast comes beside a view, and one that leaves no room ends above it until the toast has gone", async () => {
   const { style } = draw('<div data-native-viewport style="position:fixed;inset:0 0 0 auto"></div>').querySelector(
     "div"
   )!
   await mount(ToastRegion)
   const toast = showToast({ title: "已保存", persistent: true })
   onTestFinished(() => dismissToast(toast))
-  const edge = () => innerWidth - document.querySelector(".toast-v2")!.getBoundingClientRect().right
-  style.width = "50px"
-  expect(edge()).toBe(74)
-  style.width = "100%"
-  expect(edge()).toBe(32)
+  const update = vi.fn()
+  onTestFinished(observeNativeOverlays(update))
+  const card = () => document.querySelector(".toast-v2")!.getBoundingClientRect()
+  const edge = () => innerWidth - card().right
+  const foot = () => document.querySelector("[data-native-viewport]")!.getBoundingClientRect().bottom
+  for (let times = 0; times < 2; times++) {
+    style.width = "50px"
+    expect(edge()).toBe(74)
+    await expect.poll(foot).toBe(innerHeight)
+    style.width = "100%"
+    expect(edge()).toBe(32)
+    await expect.poll(() => card().top - foot()).toBeGreaterThan(0)
+  }
+  expect(foot()).toBeGreaterThan(innerHeight / 2)
+  dismissToast(toast)
+  await expect.poll(foot).toBe(innerHeight)
+  expect(update.mock.calls).toEqual([[false]])
   style.display = "none"
-  expect(edge()).toBe(32)
+  showToast({ title: "已保存" })
+  await expect.poll(edge).toBe(32)
 })

@@ -1,6 +1,6 @@
 // Notices when a menu, dialog or toast of the page would be hidden by a native view, which lies above all of the page.
 
-const OVERLAYS = [
+export const OVERLAYS = [
   ...["dialog", "alertdialog", "menu", "listbox", "tooltip"].map((role) => `[role="${role}"]`),
   ...["dialog-overlay", "drawer-overlay", "popover-content", "hover-card-content"].map(
     (name) => `[data-component="${name}"]`
@@ -11,6 +11,11 @@ const OVERLAYS = [
 ].join()
 
 const ATTRIBUTES = ["hidden", "data-state", "style", "class", "role", "aria-modal", "data-visible", "data-removed"]
+
+/** They open by themselves, also while the user types elsewhere. */
+const UNASKED = '[role="tooltip"], .toast-v2'
+/** What stands out behind the front toast, and the distance to the view. */
+const TOAST_MARGIN_PX = 28
 
 /** Tells the first answer at once, and then each change. Answers the function that stops it. */
 export function observeNativeOverlays(update: (isCovered: boolean) => void) {
@@ -24,6 +29,7 @@ export function observeNativeOverlays(update: (isCovered: boolean) => void) {
   function schedule() {
     frame ??= requestAnimationFrame(() => {
       frame = undefined
+      makeRoomForToasts()
       report(isViewCovered())
     })
   }
@@ -31,6 +37,7 @@ export function observeNativeOverlays(update: (isCovered: boolean) => void) {
   const observer = new MutationObserver(schedule)
   observer.observe(document.body, { subtree: true, childList: true, attributeFilter: ATTRIBUTES })
   addEventListener("resize", schedule)
+  makeRoomForToasts()
   report(isViewCovered())
 
   return () => {
@@ -46,6 +53,24 @@ export const nativeViewports = () => [...document.querySelectorAll<HTMLElement>(
 
 export const hasArea = (box: DOMRect) => box.width > 0 && box.height > 0
 
+/** A toast can wait for minutes. Where it finds no room beside a view, the view ends above it and goes on working. */
+function makeRoomForToasts() {
+  const toast = document.querySelector<HTMLElement>('.toast-v2[data-front="true"]:not([data-removed="true"])')
+  for (const viewport of nativeViewports()) {
+    const margin = Number.parseFloat(viewport.style.marginBlockEnd) || 0
+    const wanted = toast ? heightTaken(toast, viewport, margin) : 0
+    if (Math.abs(wanted - margin) >= 1) viewport.style.marginBlockEnd = `${wanted}px`
+  }
+}
+
+function heightTaken(toast: HTMLElement, viewport: HTMLElement, margin: number) {
+  // The toast itself may still be moving to its place at the foot of the pile.
+  const pile = toast.parentElement!.getBoundingClientRect()
+  const { left, right, bottom } = viewport.getBoundingClientRect()
+  const isBeside = pile.right <= left || pile.left >= right
+  return isBeside ? 0 : Math.max(0, bottom + margin - (pile.bottom - toast.offsetHeight - TOAST_MARGIN_PX))
+}
+
 /** A streaming answer changes the page in every frame, so nothing is measured until both kinds of element exist. */
 function isViewCovered() {
   const viewports = nativeViewports()
@@ -60,6 +85,8 @@ const isOpen = (overlay: HTMLElement) => !overlay.hidden && overlay.dataset["sta
 
 function covers(overlay: HTMLElement, region: DOMRect) {
   if (!overlay.checkVisibility({ visibilityProperty: true })) return false
+  // The user may be typing in the view, which would lose the keyboard with its place.
+  if (overlay.matches(UNASKED) && !document.hasFocus()) return false
   if (overlay.ariaModal === "true") return true
   const box = overlay.getBoundingClientRect()
   return box.left < region.right && box.right > region.left && box.top < region.bottom && box.bottom > region.top

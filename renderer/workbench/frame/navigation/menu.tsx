@@ -76,10 +76,15 @@ export function ShellNewMenu() {
 }
 
 export const PlusMenu = (
-  props: ParentProps<{ label: string; open?: boolean; onOpenChange?: (open: boolean) => void }>
+  props: ParentProps<{
+    label: string
+    hintPlacement?: "top"
+    open?: boolean
+    onOpenChange?: (open: boolean) => void
+  }>
 ) => (
   <MenuV2 open={props.open} onOpenChange={props.onOpenChange} placement="bottom-end" gutter={8}>
-    <ControlHint value={props.label}>
+    <ControlHint value={props.label} placement={props.hintPlacement}>
       <MenuV2.Trigger as={IconButton} variant="ghost" icon="plus" aria-label={props.label} />
     </ControlHint>
     <MenuV2.Portal>

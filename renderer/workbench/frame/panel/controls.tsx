@@ -30,9 +30,15 @@ export function PanelControls(props: { toolbarRef: (element: HTMLElement) => voi
         <ToolButton
           icon="dock"
           label={t(state.dockCollapsed ? "quorvel.layout.showAgent" : "quorvel.layout.hideAgent")}
+          hintPlacement="top"
           onClick={() => shell.toggleDock()}
         />
-        <ToolButton icon="equal" label={t("quorvel.layout.reset")} onClick={() => shell.resetLayout()} />
+        <ToolButton
+          icon="equal"
+          label={t("quorvel.layout.reset")}
+          hintPlacement="top"
+          onClick={() => shell.resetLayout()}
+        />
         <Button variant="ghost" size="compact" onClick={() => shell.closePanel()}>
           {t("quorvel.close")}
         </Button>

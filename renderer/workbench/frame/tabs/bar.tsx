@@ -1,4 +1,5 @@
-// The head of the panel region: the open utility panels and the conversation's documents in one strip.
+// The head of the panel region: the open utility panels and the conversation's documents in one strip. Its hints open
+// upwards, as an embedded page may begin right below.
 
 import { createSignal, For, Show } from "solid-js"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
@@ -99,7 +100,7 @@ function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
       onClick={() => workspace.activate(props.tab.id)}
       hideCloseButton={!isShown()}
       closeButton={
-        <ControlHint value={t("quorvel.tabs.close")}>
+        <ControlHint value={t("quorvel.tabs.close")} placement="top">
           <TabsV2.CloseButton
             aria-label={t("quorvel.tabs.close")}
             aria-disabled={workspace.state.closingID !== ""}
@@ -147,7 +148,7 @@ function Tools() {
   return (
     <div data-slot="tools" role="group" aria-label={t("quorvel.tools")}>
       <Show when={hasProductTabs || hasTabs("latex") || offers("browser")}>
-        <PlusMenu label={t("quorvel.tabs.new")}>
+        <PlusMenu label={t("quorvel.tabs.new")} hintPlacement="top">
           <For each={NEW_TABS.filter(hasTabs)}>
             {(module) => (
               <MenuV2.Item onSelect={() => shell.workspace.open({ module }, true, true)}>
@@ -167,8 +168,8 @@ function Tools() {
           </Show>
         </PlusMenu>
       </Show>
-      <ToolButton icon="dock" label={t("quorvel.agentDock")} onClick={toggleConversation} />
-      <ToolButton icon="close" label={t("quorvel.tabs.hide")} onClick={() => shell.hidePanel()} />
+      <ToolButton icon="dock" label={t("quorvel.agentDock")} hintPlacement="top" onClick={toggleConversation} />
+      <ToolButton icon="close" label={t("quorvel.tabs.hide")} hintPlacement="top" onClick={() => shell.hidePanel()} />
     </div>
   )
 }

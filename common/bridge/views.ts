@@ -42,6 +42,8 @@ export const VIEWS_REQUESTS = {
   "quorvel.navigate": request<(action: "back" | "reload" | "home") => void>("quorvel-navigate"),
   /** See `Occlude`. */
   "quorvel.occlude": request<(active: boolean, readyID?: string) => OcclusionPreview | undefined>("quorvel-occlude"),
+  /** Gives the keyboard to the page in the view. */
+  "quorvel.focusView": request<() => void>("quorvel-focus-view"),
 
   /** The state of a roundtable, as its tool reports it, with the `path` of the page on which it is drawn. */
   "quorvel.scholarPreview": request<(preview: JsonRecord) => void>("quorvel-scholar-preview"),
@@ -69,5 +71,7 @@ export const VIEWS_REQUESTS = {
 export const VIEWS_EVENTS = {
   /** Of the view that is shown. */
   "quorvel.subscribe": event<ProductViewState>("quorvel-state"),
+  /** The user was in the view, which has been covered or taken away. What is typed now reaches this page. */
+  "quorvel.subscribeKeyboard": event<void>("quorvel-keyboard"),
   "quorvel.projectManager.subscribe": event<ManagerSelection & { product: ManagerProduct }>("quorvel-manager-selection")
 }

@@ -127,10 +127,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     followUser(tab, {
       window,
       open: (address) => open(address).page.focus(),
-      close() {
-        close(activeID)
-        active()?.page.focus()
-      }
+      close: () => close(activeID)
     })
     if (opener) openers.set(tab, opener)
     if (opener && isSignInAddress(input.address)) signIns.add(tab)
@@ -178,12 +175,14 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     const tab = tabs.get(id)
     if (!tab) return
     const isSeen = stage.holds(tab.view)
+    const hadKeyboard = isSeen && stage.hasKeyboard()
     tabs.delete(id)
     const opener = openerOf(tab)
     const next = opener ?? [...tabs.values()].at(-1)
     if (id !== activeID) changed()
     else if (next) activate(next, isSeen)
     else open(RESEARCH_BROWSER_START_URL, isSeen)
+    if (hadKeyboard) active()?.page.focus()
     if (opener && signIns.has(tab)) setTimeout(showSignedIn, RELOAD_MS, opener)
     tab.end()
   }
@@ -201,6 +200,8 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     if (action === "forward" && history.canGoForward()) history.goForward()
     if (action === "reload") tab.reload()
     if (action === "stop") tab.page.stop()
+    // As in any browser, the user reads or writes on in the page.
+    if (isShown()) tab.page.focus()
   }
 
   function setDirectory(given: unknown) {
@@ -270,7 +271,11 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
       activate(tab)
       tab.page.focus()
     },
-    closeTab: close,
+    closeTab(id: string) {
+      const isSeen = id === activeID && isShown()
+      close(id)
+      if (isSeen) active()?.page.focus()
+    },
     /** Behind another conversation's page, what still comes belongs to the project for which it was asked. */
     setDirectory(given: unknown) {
       if (isShown()) setDirectory(given)

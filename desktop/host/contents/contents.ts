@@ -130,6 +130,12 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
       focused = all.get(this.id)
       await page.frame.call("focus", this.id, isLost)
     })
+  /** Whatever is typed is dropped then. */
+  loseFocus() {
+    if (!this.isFocused()) return
+    focused = undefined
+    this.#frame?.tell("unfocus")
+  }
   /** The protocol's own reload would reload the whole window. */
   reload = () => this.#later("reload", ({ page }) => page.frame.call("reload", this.id))
 

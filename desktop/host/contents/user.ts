@@ -31,16 +31,12 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
       case "key":
         return owner.emit("before-input-event", createEvent(), notice.key)
       case "input":
-        // While the protocol lets a page believe that it has the focus, it tells of no other.
         if (notice.type !== "mouseWheel") viewer.onFocus()
         return owner.emit("input-event", createEvent(), { type: notice.type })
       case "zoom":
         return owner.emit("zoom-changed", createEvent(), notice.direction)
       case "language":
         return viewer.setsLanguage && frame.dress({ language: languageOf(notice.tag) })
-      case "focus":
-        viewer.onFocus()
-        return frame.emit("changed")
       case "window":
         return frame.emit("changed")
       case "context-menu": {

@@ -56,6 +56,8 @@ export type FrameCalls = {
   reload(page: number): void
   /** `isLost`: another page has the keys, whatever the window's page believes. */
   focus(page: number, isLost?: boolean): void
+  /** Takes the keys from whichever page has them. */
+  unfocus(): void
   discardPopup(popup: number): void
   permit(request: number, granted: boolean): void
   dress(look: Look): void
@@ -113,8 +115,7 @@ export type PageNotice =
   | { kind: "context-menu"; pointed: Pointed }
   | { kind: "zoom"; direction: "in" | "out" }
   | { kind: "language"; tag: string }
-  | { kind: "focus" }
-  /** The window may have been moved or left. */
+  /** The window may have been moved, left or entered. */
   | { kind: "window" }
 
 export type ToMain = { channel: string; args: unknown[]; call?: number } | { failed: unknown }

@@ -24,7 +24,7 @@ const frames = new Set<Frame>()
 const opening = new Set<Promise<Frame>>()
 let lastLanguage = languageOf(Intl.DateTimeFormat().resolvedOptions().locale)
 
-export class Frame extends EventEmitter<FrameNotices & { leaving: []; ended: []; vacated: [] }> {
+export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: []; ended: []; vacated: [] }> {
   readonly channel: Channel
   readonly #targetId: string
   readonly #windowId: number
@@ -108,7 +108,13 @@ export class Frame extends EventEmitter<FrameNotices & { leaving: []; ended: [];
   call<Name extends keyof FrameCalls>(name: Name, ...args: Parameters<FrameCalls[Name]>) {
     if (dialogs.has(name)) this.reveal().catch(report("show a window"))
     const expression = `frame.${name}(...${JSON.stringify(args)})`
-    return this.channel.evaluate<Awaited<ReturnType<FrameCalls[Name]>>>(expression, { userGesture: true })
+    const answer = this.channel.evaluate<Awaited<ReturnType<FrameCalls[Name]>>>(expression, { userGesture: true })
+    if (dialogs.has(name))
+      answer.then(
+        () => this.emit("answered"),
+        () => "told to the caller"
+      )
+    return answer
   }
 
   /** A call whose answer nobody waits for. */

@@ -20,6 +20,7 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
 
   removeChildView(view: View) {
     if (view.#parent !== this) return
+    view.#loseFocus()
     view.#parent = undefined
     this.children = this.children.filter((child) => child !== view)
     this.#changed()
@@ -40,6 +41,7 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
   }
 
   setVisible(visible: boolean) {
+    if (!visible) this.#loseFocus()
     this.#visible = visible
     this.#changed()
   }
@@ -65,6 +67,12 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
       }))
       return [...own, ...below]
     })
+  }
+
+  /** As in Electron, no page has the keys then, until the program or the user gives them to one. */
+  #loseFocus() {
+    if (this instanceof WebContentsView) this.webContents.loseFocus()
+    for (const { contents } of this.pages()) contents.loseFocus()
   }
 
   #changed() {

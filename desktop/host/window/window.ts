@@ -157,6 +157,11 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     frame.on("changed", () => void this.#measure(frame).catch(report("measure a window")))
     frame.on("leaving", () => this.close())
     frame.on("ended", () => this.#wentAway())
+    // After a dialog or a menu the frame focuses its active element, which need not be the page that had the keys.
+    frame.on("answered", () => {
+      const page = webContents.getFocusedWebContents()
+      if (page && this.#holds(page)) page.focus()
+    })
     if (frame.isHidden)
       this.#drawn()
         .then(() => frame.reveal())

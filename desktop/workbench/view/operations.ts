@@ -54,6 +54,7 @@ export function viewOperations(started: Promise<DesktopRuntime>, writing: Writin
     "quorvel.resize": serve(({ products }, bounds) => products.resize(bounds)),
     "quorvel.navigate": serve(({ products }, action) => products.navigate(action)),
     "quorvel.occlude": ({ window }, active, readyID) => stageOf(window).occlude(active, readyID),
+    "quorvel.focusView": ({ window }) => stageOf(window).focus(),
 
     "quorvel.scholarPreview": serve(({ products }, preview) => products.scholarPreview(preview)),
     "quorvel.scholarInterject": serve(({ products }, ...interjection) => products.interject(...interjection)),

@@ -19,6 +19,7 @@ function open(zoom = 1) {
     webContents,
     contentView,
     isDestroyed: () => false,
+    isFocused: () => false,
     getContentSize: () => [800, 600]
   })
   return { children, webContents, stage: stageOf(window as unknown as BrowserWindow) }

@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto"
 import type { BrowserWindow, WebContents, WebContentsView } from "electron"
 import type { OcclusionPreview, PageBounds } from "#common/bridge/occlusion.ts"
+import { push } from "#desktop/shell/bridge/push.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { checkedBounds, productBounds } from "./bounds.ts"
 
@@ -49,7 +50,7 @@ function createStage(window: BrowserWindow) {
     const region: Region = { kind, bounds: checkedBounds(bounds) }
     const isCurrent = () => claimed === region && !window.isDestroyed()
     claimed = region
-    if (placed?.region.kind !== kind) clear()
+    if (placed?.region.kind !== kind) passKeyboard(clear)
     return {
       isCurrent,
       place(view, onLeave) {
@@ -66,7 +67,7 @@ function createStage(window: BrowserWindow) {
 
   function hide(kind: ViewKind) {
     if (claimed?.kind === kind) claimed = undefined
-    if (placed?.region.kind === kind) clear()
+    if (placed?.region.kind === kind) passKeyboard(clear)
   }
 
   function resize(kind: ViewKind, bounds: PageBounds) {
@@ -102,6 +103,23 @@ function createStage(window: BrowserWindow) {
     if (!window.isDestroyed() && isAttached(view)) window.contentView.removeChildView(view)
   }
 
+  /** The window's keyboard is with its page or with the view. */
+  const hasKeyboard = () =>
+    placed !== undefined && !window.isDestroyed() && window.isFocused() && !window.webContents.isFocused()
+
+  /** With a view that has the keyboard, Electron takes it from the whole window. */
+  function passKeyboard(takeAway: () => void) {
+    const isDue = hasKeyboard()
+    takeAway()
+    if (!isDue) return
+    push(window, "quorvel.subscribeKeyboard", undefined)
+    window.webContents.focus()
+  }
+
+  function focus() {
+    if (placed && isViewAlive(placed.view) && placed.view.getVisible()) placed.view.webContents.focus()
+  }
+
   const isAttached = (view: WebContentsView) => window.contentView.children.includes(view)
 
   /** See `Occlude`. */
@@ -123,7 +141,8 @@ function createStage(window: BrowserWindow) {
 
   /** Takes the view away from what the page has drawn below it. */
   function uncover(id: string) {
-    if (cover?.id === id && cover.view) detach(cover.view)
+    const view = cover?.id === id && cover.view
+    if (view && isAttached(view)) passKeyboard(() => detach(view))
   }
 
   function pageBounds(view: WebContentsView): PageBounds {
@@ -158,6 +177,10 @@ function createStage(window: BrowserWindow) {
     holds: (view: WebContentsView) => placed?.view === view,
     /** While something of the page is drawn over the region. */
     isCovered: () => cover !== undefined,
+    /** Whether the user is in the view. */
+    hasKeyboard,
+    /** Gives the view the keyboard. */
+    focus,
     occlude,
     /** After the window has closed, when the pages in its views have to end. */
     onClose: (listener: () => void) => void window.once("closed", listener)

@@ -13,7 +13,12 @@ export type WorkbenchBridge = QuorvelApi & ShellBridge & DocumentsBridge
 export interface ShellBridge
   extends
     Pick<QuorvelApi, "info" | "subscribeAccount" | "login" | "logout" | "entryStage" | "hide">,
-    Partial<Pick<QuorvelApi, "occlude" | "navigate" | "scholarPreview" | "scholarInterject">> {
+    Partial<
+      Pick<
+        QuorvelApi,
+        "occlude" | "focusView" | "subscribeKeyboard" | "navigate" | "scholarPreview" | "scholarInterject"
+      >
+    > {
   /** The host of the tabs whose pages are native views. */
   workspaceTabs?: QuorvelApi["workspaceTabs"]
   latex?: LatexBridge

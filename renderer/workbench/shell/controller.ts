@@ -10,6 +10,7 @@ import { createImmersiveController } from "../immersive/controller.ts"
 import { createLatexProjectDeletion } from "../latex/deletion.ts"
 import { registerLatexSessionSync } from "../latex/selection.ts"
 import { createLatexTaskNavigation } from "../latex/task-navigation.ts"
+import { keepKeyboardApart } from "../overlay/keyboard.ts"
 import { createNativePreview } from "../overlay/preview.ts"
 import { observeNativeOverlays } from "../overlay/watch.ts"
 import { createWorkspaceTabs, type WorkspaceTabStore } from "../tabs/store.ts"
@@ -72,10 +73,20 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
     if (tab) void native?.workspaceTabs?.refresh(tab.id).catch(failed("refresh the review's tab"))
   })
 
-  const occlude = native?.occlude
+  const { occlude, focusView, subscribeKeyboard } = native ?? {}
   if (occlude) {
     const preview = createNativePreview({ occlude })
-    onMount(() => onCleanup(observeNativeOverlays(preview)))
+    onMount(() => {
+      const keyboard = focusView && subscribeKeyboard && keepKeyboardApart({ focusView, subscribeKeyboard })
+      const stop = observeNativeOverlays((isCovered) => {
+        void preview(isCovered)
+        keyboard?.report(isCovered)
+      })
+      onCleanup(() => {
+        stop()
+        keyboard?.stop()
+      })
+    })
   }
 
   return {

@@ -1,7 +1,5 @@
 // What dialogs and menus share: their styles, a way to make markup, and a modal layer above all pages.
 
-import { keepFocus } from "./focus.ts"
-
 const styles = ["/font/inter/index.css", "/font/noto-sans-sc/index.css", "/box.css"].map(
   (href) =>
     new Promise((done) =>
@@ -37,7 +35,6 @@ export async function showModal(box: string, dialog: HTMLDialogElement): Promise
     removeEventListener(`dismiss ${box}`, dismiss)
     dialog.remove()
     if (opener instanceof HTMLElement) opener.focus()
-    keepFocus()
     resolve()
   })
   document.body.append(dialog)

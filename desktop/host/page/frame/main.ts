@@ -2,7 +2,6 @@
 // them is loaded when it is first needed.
 
 import type { FrameCalls, FrameNotices, Look, Place } from "../contract.ts"
-import { keepFocus } from "./focus.ts"
 
 type PopupWindow = { attach(view: View): void; discard(): void }
 type PermissionRequest = { url?: string; allow(): void; deny(): void }
@@ -53,7 +52,6 @@ const frame: FrameCalls = {
   },
   remove(page) {
     takeFrom(views, page)?.remove()
-    keepFocus()
   },
   place(next) {
     places = next
@@ -73,7 +71,6 @@ const frame: FrameCalls = {
           height: `${bounds.height}px`
         })
     }
-    keepFocus()
   },
   async zoom(page, factor) {
     const view = views.get(page)
@@ -87,6 +84,14 @@ const frame: FrameCalls = {
     // A click by way of the protocol gives another page the keys, and this one stays the active element.
     if (isLost) view?.blur()
     view?.focus()
+  },
+  unfocus() {
+    // Also the page that a click has given the keys, which need not be the active element.
+    const element = document.createElement("div")
+    element.tabIndex = -1
+    document.body.append(element)
+    element.focus()
+    element.remove()
   },
   discardPopup: (popup) => takeFrom(popups, popup)?.discard(),
   permit: (request, granted) => takeFrom(requests, request)?.[granted ? "allow" : "deny"](),

@@ -40,16 +40,17 @@ export default function watch(toMain: (text: string) => void) {
     { passive: true }
   )
 
-  // At most one of a kind each second: typing and scrolling must not pay for it.
+  // Typing and scrolling are told once a second at most, as they must not pay for it. A click gives a page the keys. The
+  // event "focus" doesn't tell who has them: the protocol can let every page believe that it does.
   const inputs = [
-    ["keydown", "keyDown"],
-    ["mousedown", "mouseDown"],
-    ["wheel", "mouseWheel"]
+    ["keydown", "keyDown", 1000],
+    ["mousedown", "mouseDown", 0],
+    ["wheel", "mouseWheel", 1000]
   ] as const
-  for (const [name, type] of inputs) {
+  for (const [name, type, pauseMs] of inputs) {
     let toldAt = -Infinity
     const hear = ({ isTrusted, timeStamp }: Event) => {
-      if (!isTrusted || timeStamp - toldAt < 1000) return
+      if (!isTrusted || timeStamp - toldAt < pauseMs) return
       toldAt = timeStamp
       tell({ kind: "input", type })
     }
@@ -57,8 +58,7 @@ export default function watch(toMain: (text: string) => void) {
   }
 
   if (window !== top) return
-  addEventListener("focus", () => tell({ kind: "focus" }))
-  addEventListener("blur", () => tell({ kind: "window" }))
+  for (const name of ["focus", "blur"]) addEventListener(name, () => tell({ kind: "window" }))
   addEventListener("DOMContentLoaded", () => {
     const root = document.documentElement
     // Nothing tells that a window was moved, but afterwards the pointer comes back from the title bar.

@@ -137,6 +137,20 @@ it.live(
   }
 )
 
+it.live("leaves alone what is written into a worktree while its files still come", () => {
+  const slow = "echo 'a filter=slow' > .gitattributes; git config filter.slow.smudge 'sleep 2; cat'"
+  const folder = newRepository(`echo 1 | tee a 论文; ${slow}`)
+  return serving(folder, async ({ request }) => {
+    const { directory } = await request<WorktreeInfo>("POST", "/experimental/worktree")
+    const index = join(folder, ".git/worktrees", basename(directory), "index")
+    sh(directory, "echo mine > 论文")
+    await until(() => existsSync(`${index}.lock`))
+    assert.throws(() => sh(directory, "git add 论文"), /index\.lock/)
+    await until(() => existsSync(index))
+    assert.strictEqual(sh(directory, "cat a 论文; git diff --name-only -z"), "1\nmine\n论文\0")
+  })
+})
+
 it.live("names, makes, finds and removes copies, and asks before it throws work away", () => {
   const folder = newRepository("echo 1 > a")
   const parent = newFolder()

@@ -9,7 +9,7 @@ import { Config } from "#server/config/config.ts"
 import { Slug } from "#server/history/session/slug.ts"
 import { GitCommands } from "#server/project/git/commands.ts"
 import { Git } from "#server/project/git/git.ts"
-import { gitOutput, gitValue, withPatterns } from "#server/project/git/run.ts"
+import { gitOutput, gitValue } from "#server/project/git/run.ts"
 import { type WorktreeEntry } from "#server/project/git/worktree.ts"
 import { ProjectDirectories } from "#server/project/identity/directories.ts"
 import { Project } from "#server/project/project.ts"
@@ -21,10 +21,10 @@ import {
   RemoveFailedError,
   ResetFailedError
 } from "#server/project/worktree/error.ts"
+import { fillUnfilled, fillWorktree } from "#server/project/worktree/fill.ts"
 import { canonical, cleanDirectory, homeOfWorktrees } from "#server/project/worktree/folder.ts"
 import { resetCheckout } from "#server/project/worktree/reset.ts"
 import { runStartScripts } from "#server/project/worktree/start-scripts.ts"
-import { fillUnfilled } from "#server/project/worktree/unfilled.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -158,8 +158,7 @@ function* make() {
         )
       })
 
-    const checkout = { cwd: directory, environment: withPatterns }
-    if (!(yield* step("checkout", gitOutput(["reset", "--hard"], checkout, "Failed to populate worktree")))) return
+    if (!(yield* step("checkout", fillWorktree(directory)))) return
     if (!(yield* step("bootstrap", instances.load({ directory })))) return
     yield* events.publish(Event.WorktreeReady, about, place)
     yield* start(directory, extra)

@@ -15,6 +15,7 @@ export interface LeftEditor extends Past {
 }
 
 export const HISTORY_KEY = "quorvel.latex.undo"
+/** Once typing rests: a long paper takes some milliseconds, which a key must not wait for. */
 const STORE_AFTER_MS = 1000
 /** In characters. Unsaved text needs the rest of the storage. */
 const MAX_STORED = 1_000_000
@@ -46,7 +47,9 @@ export const storeHistory = (fileKey: string) =>
     return {
       update(update) {
         state = update.state
-        if (update.transactions.some(isUserEdit)) timer ??= setTimeout(store, STORE_AFTER_MS)
+        if (!update.transactions.some(isUserEdit)) return
+        clearTimeout(timer)
+        timer = setTimeout(store, STORE_AFTER_MS)
       },
       destroy() {
         if (timer === undefined) return

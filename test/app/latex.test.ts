@@ -163,6 +163,63 @@ test("no letter is lost or doubled by an input method, a colleague, undo, or kil
   await isStored("引言𝑦abc。\r\n同事的段落")
 })
 
+test("what the agent rewrites waits for her beside her typing, and what it accepts itself she can take back", async () => {
+  const desk = await sharedDesk()
+  const { app, page } = desk
+  const { canvas, source, button } = partsOf(desk)
+  const project = { product: "latex", action: "create", title: "遥感", engine: "xelatex" } as const
+  const project_id = withID.parse(await ask(page, "quorvel.manageProject", project)).value.id
+  const text = "引言。本文很新。\n方法。\n结论。本文很新。\n"
+  await ask(page, "quorvel.latex.save", project_id, "main.tex", text, 1)
+  const parameters = {
+    project_id,
+    path: "main.tex",
+    content: "引言。本文很新。\n新增一行。\n方法。\n结论。\n",
+    expected_version: 2
+  }
+  desk.model.say({ call: "quorvel_action", with: { name: "latex.write", parameters } }, "请看建议")
+  await desk.send("精简全文")
+  await page.getByText("请看建议", { exact: true }).waitFor()
+  await showProject(desk, project_id, "main.tex")
+  const proposals = canvas.locator("[data-review-id]").filter({ visible: true })
+  await expect.poll(() => proposals.count()).toBe(2)
+  const stored = () => ask(page, "quorvel.latex.read", project_id, "main.tex")
+  expect(await stored()).toMatchObject({ value: { content: text } })
+
+  // Where the new line would stand, and the duplicate that she deletes herself.
+  await source.getByText("方法。").click()
+  await app.press("Home")
+  await app.type("ab")
+  await app.press("Control+End")
+  await app.press("ArrowLeft")
+  for (const _ of "本文很新。") await app.press("Backspace")
+  await expect.poll(() => canvas.locator("[data-conflict]").count()).toBe(1)
+  await button("全部接受").click()
+  await page.getByText("本次未接受任何修改").waitFor()
+  await app.press("Control+z")
+  await button("全部接受").click()
+  await expect.poll(() => proposals.count()).toBe(0)
+  const accepted = "引言。本文很新。\n新增一行。\nab方法。\n结论。\n"
+  await expect.poll(stored).toMatchObject({ value: { content: accepted } })
+
+  const insertion = { path: "main.tex", expected_version: 1, start: 0, end: 3, old_text: "引言。", new_text: "" }
+  const operations = [{ operation: "replace_latex_range", arguments: insertion }]
+  desk.model.say({ call: "quorvel_latex_edit", with: { project_id, operations } }, "有建议")
+  await desk.send("删去引言二字")
+  await page.getByText("有建议", { exact: true }).waitFor()
+  const batch_id = /native-[\da-f-]{36}/.exec(JSON.stringify(await ask(page, "quorvel.latex.pending", project_id)))?.[0]
+  const accept = { name: "latex.accept", parameters: { project_id, batch_id } }
+  desk.model.say({ call: "quorvel_action", with: accept }, "已接受")
+  await desk.send("替我接受")
+  await page.getByText("已接受", { exact: true }).waitFor()
+  await expect.poll(stored).toMatchObject({ value: { content: accepted.slice(3) } })
+  await desk.send("/undo")
+  await page.getByText("助手对这些 LaTeX 文件的修改没有撤回，请到论文里撤销或恢复：main.tex").first().waitFor()
+  await source.getByText("结论。").click()
+  await app.press("Control+z")
+  await expect.poll(stored).toMatchObject({ value: { content: accepted } })
+})
+
 texTest("the agent's calls move the workbench once, and never again when their cards come back", async () => {
   const desk = await sharedDesk()
   const { page, app } = desk
@@ -195,6 +252,7 @@ texTest("the agent's calls move the workbench once, and never again when their c
     with: { project_id, operations: [{ operation, arguments: given }] }
   })
 
+  await ask(page, "quorvel.latex.save", project_id, "main.tex", PAPER, 1)
   // The file that she has opened beside a draft is the one that its first prompt is about.
   await page.getByText("我的文档").click()
   await page.getByText("绿地", { exact: true }).first().click()
@@ -203,7 +261,6 @@ texTest("the agent's calls move the workbench once, and never again when their c
     "写入正文并编译",
     "已开始编译",
     { call: "quorvel_latex_current", with: {} },
-    action("latex.write", { path: "main.tex", content: PAPER, expected_version: 1 }),
     action("latex.compile"),
     action("latex.create_file", { path: "表.tex" }, other)
   )

@@ -85,6 +85,10 @@ export function createProposals(database: Database) {
       database.run("UPDATE latex_proposal SET status = ? WHERE id IN (SELECT value FROM json_each(?))", status, ids)
     },
 
+    /** Whether the user has still to decide on an edit of the file. */
+    isAwaited: (fileID: string) =>
+      database.get("SELECT 1 FROM latex_proposal WHERE file_id = ? AND status = 'pending'", fileID) !== undefined,
+
     /** Takes the pending proposals of a file along with its text. Called while the text before the edits is still stored. */
     follow(fileID: string, after: string, edits: readonly Edit[]) {
       const pending = database

@@ -23,7 +23,7 @@ interface OpenText {
   acknowledge: (acknowledgement: Acknowledgement) => void
   /** The document holds changes that the database lacks. It is kept until they are stored, editors or not. */
   isDirty: boolean
-  /** What it has gained since it was stored, change by change. */
+  /** What it has gained since it was stored, change by change. Kept only while proposals have to follow it. */
   edits: Edit[]
   /** Runs while storing fails. */
   retry?: NodeJS.Timeout | undefined
@@ -177,8 +177,9 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
       const entry: OpenText = { isDirty: false, edits: [], ...earlier, projectID, document, acknowledge }
       open.set(fileID, entry)
       document.on("update", (_, origin) => (entry.isDirty ||= origin !== STORED))
-      document.getText(SHARED_TEXT).observe(({ delta }, { origin }) => {
-        if (origin !== STORED) entry.edits.push(changesOfDelta(delta))
+      document.getText(SHARED_TEXT).observe((event, { origin }) => {
+        // To know the changes, the library walks through the whole text.
+        if (origin !== STORED && proposals.isAwaited(fileID)) entry.edits.push(changesOfDelta(event.delta))
       })
       document.on("destroy", () => release(fileID))
     },

@@ -19,7 +19,7 @@ test.for<[name: string, stored: string, written: string, proposals: number]>([
   ["all new", PAPER, "别的内容", 1],
   ["nothing left", PAPER, "", 1],
   ["an empty file", "", "正文\n", 1],
-  ["CR LF", "甲。\r\n乙。\r\n", "甲。\n丙。\n丁。\n", 1],
+  ["CR LF", "甲。\r\n乙。\r\n", "甲。\n丙。\n丁。\n", 2],
   ["more changes than a request holds", LONG, LONG.replaceAll("段", "节"), 20],
   ["the same text", PAPER, PAPER, 0]
 ])("%s: its proposals, accepted together, make the written text", async ([, stored, written, proposals]) => {

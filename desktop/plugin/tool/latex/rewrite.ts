@@ -11,8 +11,8 @@ import type { ToolScope } from "../tool.ts"
 /** What one request may hold. */
 const MAX_PROPOSALS = 20
 const DIFF_TIMEOUT_MS = 3000
-/** A sentence at the end of a line has the line end with it. */
-const SENTENCES = /(?<=\n)|(?<=[。！？；]|[.!?] )(?!\r?\n)/
+/** A line end stands alone, so that a paragraph can lose its last sentence. */
+const SENTENCES = /(?<=\n|[。！？；]|[.!?] )/
 
 /** The parameters are those of the capability "latex.write". */
 export async function proposeText(parameters: JsonRecord, { client, requestID, options }: ToolScope) {

@@ -13,7 +13,7 @@ export const CAPABILITY_LABELS: Record<CapabilityName, Label> = {
   "latex.files": ["List LaTeX files", "查看 LaTeX 文件列表", "查看 LaTeX 檔案清單"],
   "latex.read": ["Read LaTeX file", "读取 LaTeX 文件", "讀取 LaTeX 檔案"],
   "latex.create_file": ["Create LaTeX file", "新建 LaTeX 文件", "新增 LaTeX 檔案"],
-  "latex.write": ["Overwrite LaTeX file", "改写 LaTeX 文件", "覆寫 LaTeX 檔案"],
+  "latex.write": ["Rewrite LaTeX file", "改写 LaTeX 文件", "改寫 LaTeX 檔案"],
   "latex.rename_file": ["Rename LaTeX file", "重命名 LaTeX 文件", "重新命名 LaTeX 檔案"],
   "latex.delete_file": ["Delete LaTeX file", "删除 LaTeX 文件", "刪除 LaTeX 檔案"],
   "latex.trash": ["List deleted files", "查看回收站", "查看垃圾桶"],

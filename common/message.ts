@@ -205,9 +205,12 @@ export type CompactionPart = typeof CompactionPart.Type
 const PatchPart = Schema.Struct({
   ...partFields,
   type: Schema.Literal("patch"),
+  time: Schema.optionalKey(Schema.Struct({ start: Schema.Finite, end: Schema.Finite })),
   hash: text,
   after: optionalText,
   files: Schema.Array(text),
+  /** Those of the files that the user may have written herself meanwhile. */
+  doubtful: Schema.optionalKey(Schema.Array(text)),
   folders: Schema.optionalKey(Schema.Array(text)),
   /** Permissions before the step, where the snapshot does not tell them. */
   modes: Schema.optionalKey(Schema.Record(text, Schema.Int)),

@@ -21,8 +21,10 @@ import { promptsForCommands } from "#server/mcp/command-prompts.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { ProjectCopy } from "#server/project/copy/copy.ts"
 import { FileSystem } from "#server/project/file/file-system.ts"
+import { removeLeftovers } from "#server/project/leftovers.ts"
 import { Project } from "#server/project/project.ts"
 import { Pty } from "#server/project/pty/pty.ts"
+import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { ProjectV2 } from "#server/project/v2/project.ts"
 import { Vcs } from "#server/project/vcs.ts"
 import { FileWatcher } from "#server/project/watcher/watcher.ts"
@@ -47,6 +49,7 @@ import { SessionRunState } from "#server/session/run-state.ts"
 import { ShareNext } from "#server/session/share/next.ts"
 import { SessionShare } from "#server/session/share/share.ts"
 import { SessionStatus } from "#server/session/status.ts"
+import { StepChanges } from "#server/session/step-changes.ts"
 import { SessionSummary } from "#server/session/summary.ts"
 import { SessionWarp } from "#server/session/warp.ts"
 import { CodeMode } from "#server/tool/code-mode.ts"
@@ -66,7 +69,9 @@ const inits: ReadonlyArray<{ readonly node: LayerNode; readonly init: Effect.Eff
   { node: ShareNext.node, init: ShareNext.use((shares) => shares.init()) },
   { node: MCP.node, init: MCP.use((mcp) => mcp.init()) },
   { node: LSP.node, init: LSP.use((lsp) => lsp.init()) },
-  { node: Formatters.node, init: Formatters.use((formatters) => formatters.init()) }
+  { node: Formatters.node, init: Formatters.use((formatters) => formatters.init()) },
+  { node: Ripgrep.node, init: removeLeftovers },
+  { node: StepChanges.node, init: StepChanges.use((changes) => changes.recover()) }
 ]
 
 /** The life of an open folder, step by step. */

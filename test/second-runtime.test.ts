@@ -165,6 +165,8 @@ it.live("a change waits for the user, is allowed for good, and can be taken back
       const asked = (await turn(id, "改", /^permission\.v2\.asked$/)).at(-1)?.data
       assert.deepInclude(asked, { sessionID: id, action: "edit" })
       assert.strictEqual(readFileSync(file, "utf8"), "白鹭\n")
+      const note = join(server.project, "笔记.md")
+      writeFileSync(note, "她写的\n")
 
       const over = turn(id, "好吗", /^session\.execution\.succeeded$/)
       model.say("很好")
@@ -179,7 +181,10 @@ it.live("a change waits for the user, is allowed for good, and can be taken back
         staged?.files.map(({ path }) => path),
         ["论文.tex"]
       )
-      assert.strictEqual(readFileSync(file, "utf8"), "白鹭\n")
+      assert.deepStrictEqual(
+        [file, note].map((path) => readFileSync(path, "utf8")),
+        ["白鹭\n", "她写的\n"]
+      )
       await request("POST", `session/${id}/revert/clear`)
       assert.strictEqual(readFileSync(file, "utf8"), "苍鹭\n")
     })

@@ -173,20 +173,34 @@ it.live("names the files that it does not reach: ignored ones and those outside 
   )
 )
 
-it.live("says so when a step has no snapshot, since its server was killed or the store can't be made", () =>
-  Effect.flatMap(start, ({ model, server, session, post, read, ask }) =>
+it.live("says so when a step has no snapshot, since the store can't be made", () =>
+  Effect.flatMap(start, ({ model, server, post, ask }) =>
     Effect.promise(async () => {
-      model.say(bash("echo 1 > 论文.tex"), "done", bash("echo 2 > 论文.tex; sleep 3"))
+      model.say(bash("echo 1 > 论文.tex"), "done")
       sh(server.data, "touch snapshot")
       assert.include((await post("revert", { messageID: await ask("go") })).revert?.warning, "without a snapshot")
+    })
+  )
+)
 
-      sh(server.data, "rm snapshot")
-      const asking = ask("again").catch(() => {})
-      await Effect.runPromise(Effect.repeat(Effect.sleep(20), { until: () => read() === "2 0" }))
+it.live("takes back what a command had changed when its server was killed, and nothing that came later", () =>
+  Effect.flatMap(start, ({ model, server, session, post, read, ask }) =>
+    Effect.promise(async () => {
+      model.say(bash("echo 1 > 论文.tex; sleep 3"))
+      const asking = ask("go").catch(() => {})
+      await Effect.runPromise(Effect.repeat(Effect.sleep(20), { until: () => read() === "1 0" }))
       await server.crash()
       await asking
-      const { revert } = await post("revert", { messageID: (await server.messages(session))[0]!.info.id })
-      assert.include(revert?.warning, "without a snapshot")
+      const [question] = await server.messages(session)
+      // Whoever opens the folder again makes up for it.
+      await server.request("GET", "/project/current")
+      const recorded = () =>
+        server.request<Array<FileDiff>>("GET", `/session/${session.id}/diff?messageID=${question!.info.id}`)
+      while ((await recorded()).length === 0) await Effect.runPromise(Effect.sleep(20))
+      sh(server.project, "echo later > 笔记.txt")
+      const { revert } = await post("revert", { messageID: question!.info.id })
+      assert.deepStrictEqual([read(), sh(server.project, "cat 论文.edited-1.tex")], ["0 later", "1\n"])
+      assert.include(revert?.warning, "论文.edited-1.tex")
     })
   )
 )

@@ -6,7 +6,7 @@ import { MessageID, SessionID } from "#common/identifier-schema.ts"
 import { JsonRecord } from "#common/json-schema.ts"
 import { QuestionAnswer, QuestionRequest } from "#common/question.ts"
 import { SessionModel, SessionRevert, TokenUsage } from "#common/session.ts"
-import { ProviderMetadata, SessionError, SessionMessage, ToolContent } from "#common/v2/message.ts"
+import { FileChanges, ProviderMetadata, SessionError, SessionMessage, ToolContent } from "#common/v2/message.ts"
 import { PermissionRepliedV2, PermissionRequestV2 } from "#common/v2/permission.ts"
 import { Prompt } from "#common/v2/prompt.ts"
 import { Delivery, LocationRef } from "#common/v2/session.ts"
@@ -74,7 +74,8 @@ export const SessionEvent = {
     snapshot,
     /** The folder before the step, when the step had begun before it was captured. */
     start: snapshot,
-    files: optional(Schema.Array(text))
+    files: optional(Schema.Array(text)),
+    changes: optional(Schema.Array(FileChanges))
   }),
   StepFailed: durable("step.failed", { ...inStep, error: SessionError }),
 

@@ -111,6 +111,16 @@ export type ToolItem = typeof ToolItem.Type
 const AssistantItem = Schema.Union([TextItem, ReasoningItem, ToolItem])
 export type AssistantItem = typeof AssistantItem.Type
 
+/** What tools have changed between two snapshots; what the user does while they wait for her lies between these. */
+export const FileChanges = Schema.Struct({
+  start: text,
+  end: text,
+  files: Schema.Array(text),
+  /** Those of the files that the user may have written herself meanwhile. */
+  doubtful: optional(Schema.Array(text))
+})
+export type FileChanges = typeof FileChanges.Type
+
 /** One step: one answer of the model, with the calls that it made. */
 const AssistantMessage = of("assistant", {
   metadata,
@@ -118,9 +128,14 @@ const AssistantMessage = of("assistant", {
   model: SessionModel,
   time: span,
   content: Schema.Array(AssistantItem),
-  /** The folder before and after the step, and the files that differ. */
+  /** The folder before and after the step, and the files that its tools have changed. */
   snapshot: optional(
-    Schema.Struct({ start: optional(text), end: optional(text), files: optional(Schema.Array(text)) })
+    Schema.Struct({
+      start: optional(text),
+      end: optional(text),
+      files: optional(Schema.Array(text)),
+      changes: optional(Schema.Array(FileChanges))
+    })
   ),
   finish: optional(text),
   cost: optional(Schema.Finite),

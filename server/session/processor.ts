@@ -24,6 +24,7 @@ import { SessionStatus } from "#server/session/status.ts"
 import { StepChanges, type StepWatch } from "#server/session/step-changes.ts"
 import { type ToolCalls } from "#server/session/tool/calls.ts"
 import { type StepFinish, withToolResults } from "#server/session/tool/results.ts"
+import { type Tool } from "#server/tool/tool.ts"
 
 /** What the turn does next: go on, end, or first make the conversation fit the model again. */
 export type Outcome = "continue" | "stop" | "compact"
@@ -50,8 +51,12 @@ export interface StepProcessor {
   /** Writes a call that the user has asked for into the message, and runs it, as if the model had made it. */
   readonly perform: (call: UserCall, tools: LocalTools) => Effect.Effect<Outcome>
   readonly calls: ToolCalls["outcome"]
-  /** Wraps the work of a tool, so that what it changes can be taken back. */
-  readonly watchFiles: StepWatch["during"]
+  /** Wraps the work of a call, so that what it changes can be taken back. */
+  readonly watchFiles: (
+    tool: Pick<Tool, "id" | "changesFiles">,
+    args: unknown,
+    callID: string
+  ) => ReturnType<StepWatch["during"]>
   /** Shows a running call's news. */
   readonly updateToolCall: ToolCalls["progress"]
   /** Stores how a call has ended, also when the answer was stopped before. */
@@ -197,6 +202,12 @@ function* make() {
       return close
     })
 
+    const watchFiles: StepProcessor["watchFiles"] = (tool, args, callID) => {
+      if (tool.changesFiles?.(args) !== false) return changes.during(tool.id, args)
+      calls.markHarmless(callID)
+      return (work) => work
+    }
+
     return {
       get message() {
         return message
@@ -205,7 +216,7 @@ function* make() {
       process,
       perform,
       calls: calls.outcome,
-      watchFiles: changes.during,
+      watchFiles,
       updateToolCall: calls.progress,
       completeToolCall: calls.settle
     }

@@ -1,20 +1,25 @@
-// Which files each step changes. Snapshots are taken around its writing tools only: a step that reads or talks costs
-// nothing, and what the user types while the model thinks is not taken for the agent's work.
+// Which files each step changes, stored on its answer as patches.
 
-import { Context, Deferred, Effect, Fiber, Latch, Layer, Semaphore } from "effect"
+import { Context, Deferred, Effect, Fiber, Layer, type PlatformError } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { type AssistantMessage, type Part, type StoredMessage } from "#common/message.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
-import { type Capture, type Patch, Snapshot } from "#server/project/snapshot/snapshot.ts"
-import { perInstance } from "#server/runtime/instance/instance.ts"
+import { type Capture, Snapshot } from "#server/project/snapshot/snapshot.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { type NotFoundError } from "#server/runtime/error/not-found.ts"
+import { Hash } from "#server/runtime/hash.ts"
+import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { type Key } from "#server/runtime/storage/key.ts"
+import { Storage } from "#server/runtime/storage/storage.ts"
 import { SessionSummary } from "#server/session/summary.ts"
+import { type Changes, watchWriting } from "#server/session/writing.ts"
 
 export interface StepWatch {
-  /** A tool that can write begins once the step's snapshot is there. */
-  readonly during: (tool: string) => <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
-  /** Stores the step's patch and the turn's summary in the background, while the model is asked again. */
+  /** Wraps the work of a tool. */
+  readonly during: (tool: string, args: unknown) => <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
+  /** Stores the step's patches and the turn's summary in the background, while the model is asked again. */
   readonly end: Effect.Effect<void>
 }
 
@@ -24,41 +29,47 @@ export class StepChanges extends Context.Service<
     readonly watch: (answer: AssistantMessage) => Effect.Effect<StepWatch>
     /** Ends when the changes of all ended steps of the session are stored. */
     readonly settled: (sessionID: string) => Effect.Effect<void>
+    /** Stores what tools had changed in this folder when their server died. */
+    readonly recover: () => Effect.Effect<void, NotFoundError | PlatformError.PlatformError>
   }
 >()("@kestrune/StepChanges") {
   static readonly layer = Layer.effect(StepChanges, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: StepChanges,
     layer: StepChanges.layer,
-    dependencies: [MessageV2.node, Session.node, SessionSummary.node, Snapshot.node]
+    dependencies: [Database.node, MessageV2.node, Session.node, SessionSummary.node, Snapshot.node, Storage.node]
   })
 }
 
-/** Every other tool may write, those of plugins and outside servers too. */
-export const readOnlyTools = new Set([
+/** Every other tool may write, unless it says that it doesn't. The steps of a subagent record what it changes. */
+const readOnlyTools = new Set([
   "glob",
   "grep",
   "invalid",
+  "list_mcp_resource_templates",
+  "list_mcp_resources",
   "lsp",
   "plan_exit",
   "question",
   "read",
+  "read_mcp_resource",
   "skill",
   "StructuredOutput",
+  "task",
   "todowrite",
   "webfetch",
   "websearch"
 ])
 
 /**
- * Whether an answer may have changed files that no patch lists: its snapshots were off or failed, its server was
- * killed, or its subagent went on in the background.
+ * Whether an answer may have changed files that no patch lists: its snapshots were off or failed, or it is a subagent's
+ * that still works.
  */
-export const isUnrecorded = ({ parts }: StoredMessage) => {
+export const isUnrecorded = ({ info, parts }: StoredMessage) => {
+  if (info.role === "assistant" && info.time.completed === undefined) return true
   const starts = parts.filter((part) => part.type === "step-start")
   // A line that the user has run herself is no step, and is not taken back.
-  if (starts.length === 0) return false
-  return parts.some(isBackgroundTask) || (parts.some(mayHaveWritten) && starts.every((part) => !part.snapshot))
+  return starts.length > 0 && parts.some(mayHaveWritten) && starts.every((part) => !part.snapshot)
 }
 
 export const canWrite = (tool: string) => !readOnlyTools.has(tool)
@@ -67,27 +78,36 @@ const mayHaveWritten = (part: Part) =>
   part.type === "tool" &&
   canWrite(part.tool) &&
   part.metadata?.["providerExecuted"] !== true &&
+  part.metadata?.["changesFiles"] !== false &&
   (part.state.status === "completed" || Object.keys(part.state.input).length > 0)
 
-const isBackgroundTask = (part: Part) =>
-  part.type === "tool" &&
-  part.tool === "task" &&
-  part.state.status === "completed" &&
-  part.state.metadata["background"] === true
+type Answer = Pick<AssistantMessage, "id" | "sessionID" | "parentID">
 
-/** The end of a step that is still being recorded. */
+/** Changes that are still being recorded. */
 interface Recording {
-  readonly sessionID: string
-  readonly parentID: string
-  /** The folder after the step; what is written from then on belongs to the next one. */
-  readonly captured: Deferred.Deferred<Capture | undefined>
+  readonly answer: Answer
   readonly fiber: Fiber.Fiber<void>
+  /** The folder after them, where it is still looked at; what is written from then on belongs to the next period. */
+  readonly captured?: Deferred.Deferred<Capture | undefined>
 }
 
+/** Kept while a tool works, for the case that the server dies. */
+interface Note {
+  readonly server: string
+  readonly answer: Answer
+  /** The snapshot before. */
+  readonly hash: string
+  readonly began: number
+}
+
+const notesOf = (directory: string): Key => ["writing", Hash.fast(directory)]
+
 function* make() {
+  const { servers } = yield* Database
   const messages = yield* MessageV2
   const sessions = yield* Session
   const snapshots = yield* Snapshot
+  const storage = yield* Storage
   const summary = yield* SessionSummary
   const currentRecordings = yield* perInstance(
     Effect.acquireRelease(
@@ -100,87 +120,140 @@ function* make() {
     )
   )
   const recordingsOf = (sessionID: string) =>
-    Effect.map(currentRecordings, (all) => [...all].filter((recording) => recording.sessionID === sessionID))
+    Effect.map(currentRecordings, (all) => [...all].filter(({ answer }) => answer.sessionID === sessionID))
+
+  /** Works on in the background, and is awaited by whoever wants to know the session's changes. */
+  const inBackground = Effect.fnUntraced(function* (work: Effect.Effect<void, Error>, about: Omit<Recording, "fiber">) {
+    const recordings = yield* currentRecordings
+    const fiber = yield* work.pipe(Effect.ignoreCause({ log: "Warn" }), Effect.interruptible, Effect.forkDetach)
+    const recording = { ...about, fiber }
+    recordings.add(recording)
+    fiber.addObserver(() => recordings.delete(recording))
+    return fiber
+  })
 
   const watch = Effect.fnUntraced(function* (answer: AssistantMessage) {
-    const { sessionID } = answer
-    const recordings = yield* currentRecordings
-    const first = Semaphore.makeUnsafe(1)
-    const noneRunning = Latch.makeUnsafe(true)
-    let running = 0
-    let hasEnded = false
-    let start: { readonly capture: Capture | undefined } | undefined
+    const notes = notesOf((yield* currentInstance).directory)
+    const recorded: Array<Fiber.Fiber<void>> = []
+    let hasSubagent = false
+    let isComplete = true
+    let first: string | undefined
+    let last: string | undefined
     yield* snapshots.prepare()
 
-    const begin = Effect.gen(function* () {
-      start ??= { capture: yield* captureStart(answer) }
-      // Stopped while it waited: nobody would record what it does now.
-      if (hasEnded) yield* Effect.interrupt
-    }).pipe(first.withPermit)
-
-    const count = (change: number) =>
-      Effect.sync(() => ((running += change) === 0 ? noneRunning.openUnsafe() : noneRunning.closeUnsafe()))
-
-    const end = Effect.gen(function* () {
-      const before = start?.capture
-      hasEnded = true
-      if (before === undefined) return
-      const captured = Deferred.makeUnsafe<Capture | undefined>()
-      // A command that was stopped may write until it has really ended.
-      const patch = Effect.andThen(Effect.timeoutOption(noneRunning.await, "10 seconds"), snapshots.patch(before))
-      const fiber = yield* patch.pipe(
-        Effect.tap((found) => Deferred.succeed(captured, found?.now)),
-        Effect.ensuring(Deferred.succeed(captured, undefined)),
-        Effect.flatMap((found) => (found === undefined ? Effect.void : store(answer, before, found))),
-        Effect.ignoreCause({ log: "Warn" }),
-        Effect.interruptible,
-        Effect.forkDetach
-      )
-      const recording = { sessionID, parentID: answer.parentID, captured, fiber }
-      recordings.add(recording)
-      fiber.addObserver(() => recordings.delete(recording))
+    const lose = Effect.suspend(() => {
+      isComplete = false
+      return mark(answer, "step-start", undefined)
     })
 
-    const during: StepWatch["during"] = (tool) => (work) =>
-      canWrite(tool)
-        ? Effect.andThen(
-            begin,
-            Effect.acquireUseRelease(
-              count(1),
-              () => work,
-              () => count(-1)
-            )
-          )
-        : work
-    return { during, end }
+    const open = Effect.fnUntraced(function* ({ hash }: Capture) {
+      const key = [...notes, generateID("part")]
+      const note: Note = { server: servers.own, answer: idsOf(answer), hash, began: Date.now() }
+      yield* Effect.ignore(storage.write(key, note), { log: "Warn" })
+      if (first === undefined && isComplete) yield* mark(answer, "step-start", hash)
+      first ??= hash
+      return Effect.fnUntraced(function* (changes: Effect.Effect<Changes>) {
+        const captured = Deferred.makeUnsafe<Capture | undefined>()
+        const work = Effect.gen(function* () {
+          const found = yield* changes
+          yield* Deferred.succeed(captured, found?.now)
+          last = found?.now.hash
+          yield* store(note, found)
+        }).pipe(
+          Effect.onError(() => lose),
+          Effect.ensuring(Deferred.succeed(captured, undefined)),
+          Effect.ensuring(Effect.ignore(storage.remove(key), { log: "Warn" }))
+        )
+        recorded.push(yield* inBackground(work, { answer, captured }))
+      })
+    })
+
+    const writing = watchWriting({
+      snapshots,
+      open,
+      capture: Effect.fnUntraced(function* (hasWaited) {
+        const before = yield* captureStart(answer, hasWaited)
+        if (before === undefined) yield* lose
+        return before
+      })
+    })
+
+    const finish = Effect.gen(function* () {
+      yield* Fiber.awaitAll(recorded)
+      if (isComplete && last !== undefined) yield* mark(answer, "step-finish", last)
+      yield* summary.summarize({ sessionID: answer.sessionID, messageID: answer.parentID })
+    })
+
+    return {
+      during: (tool, args) => {
+        hasSubagent ||= tool === "task"
+        return canWrite(tool) ? writing.during(args) : (work) => work
+      },
+      end: Effect.gen(function* () {
+        yield* writing.end
+        if (recorded.length > 0 || hasSubagent) yield* inBackground(finish, { answer })
+      })
+    } satisfies StepWatch
   })
 
   /** A scan that is still running for the turn's last step is as fresh as a new one, and spares the wait for both. */
-  const captureStart = Effect.fnUntraced(function* ({ sessionID, parentID }: AssistantMessage) {
-    const running = (yield* recordingsOf(sessionID)).filter(({ captured }) => !Deferred.isDoneUnsafe(captured))
+  const captureStart = Effect.fnUntraced(function* ({ sessionID, parentID }: Answer, hasWaited: boolean) {
+    const running = (yield* recordingsOf(sessionID)).flatMap(({ answer, captured }) =>
+      captured === undefined || Deferred.isDoneUnsafe(captured) ? [] : [{ answer, captured }]
+    )
     const captures = yield* Effect.forEach(running, ({ captured }) => Deferred.await(captured))
-    const fresh = running.at(-1)?.parentID === parentID ? captures.at(-1) : undefined
+    const fresh = !hasWaited && running.at(-1)?.answer.parentID === parentID ? captures.at(-1) : undefined
     return fresh ?? (yield* snapshots.track())
   })
 
-  /** The snapshots go onto the step also when it has changed nothing: they say that this is known. */
-  const store = Effect.fnUntraced(function* (
-    { sessionID, id: messageID, parentID }: AssistantMessage,
-    before: Capture,
-    { now, patch }: { readonly now: Capture; readonly patch?: Patch }
-  ) {
-    if (patch) yield* sessions.updatePart({ id: generateID("part"), sessionID, messageID, type: "patch", ...patch })
-    for (const part of (yield* messages.get({ sessionID, messageID })).parts) {
-      if (part.type === "step-start") yield* sessions.updatePart({ ...part, snapshot: before.hash })
-      if (part.type === "step-finish") yield* sessions.updatePart({ ...part, snapshot: now.hash })
+  const store = Effect.fnUntraced(function* ({ answer: { id: messageID, sessionID }, began }: Note, found: Changes) {
+    if (found === undefined) return yield* Effect.fail(new Error("the folder could not be compared"))
+    if (found.patch === undefined) return
+    const time = { start: began, end: Date.now() }
+    yield* sessions.updatePart({ id: generateID("part"), sessionID, messageID, type: "patch", ...found.patch, time })
+  })
+
+  /** The snapshots on a step say that its changes are known, also when there are none. */
+  const mark = Effect.fnUntraced(
+    function* ({ sessionID, id: messageID }: Answer, type: "step-start" | "step-finish", hash: string | undefined) {
+      for (const part of (yield* messages.get({ sessionID, messageID })).parts) {
+        if (part.type !== type || part.snapshot === hash) continue
+        const { snapshot: _, ...rest } = part
+        yield* sessions.updatePart({ ...rest, ...(hash !== undefined && { snapshot: hash }) })
+      }
+    },
+    // The user may have deleted the conversation meanwhile.
+    Effect.catchTag("NotFoundError", () => Effect.void)
+  )
+
+  const recover = Effect.gen(function* () {
+    const { directory } = yield* currentInstance
+    for (const key of yield* storage.list(notesOf(directory))) {
+      const note = yield* storage.read<Note>(key)
+      if (servers.isRunning(note.server)) continue
+      const { answer } = note
+      const work = Effect.gen(function* () {
+        const now = yield* snapshots.track()
+        // Of the snapshot only the hash is left: what it doesn't tell counts as unchanged.
+        const found = now && (yield* snapshots.patch({ ...now, hash: note.hash, time: 0 }))
+        const patch = found?.patch && { ...found.patch, doubtful: found.patch.files }
+        yield* store(note, found && { now: found.now, ...(patch && { patch }) })
+        yield* summary.summarize({ sessionID: answer.sessionID, messageID: answer.parentID })
+      }).pipe(
+        Effect.onError(() => mark(answer, "step-start", undefined)),
+        Effect.ensuring(Effect.ignore(storage.remove(key), { log: "Warn" }))
+      )
+      yield* inBackground(work, { answer })
     }
-    if (patch) yield* summary.summarize({ sessionID, messageID: parentID })
   })
 
   return StepChanges.of({
     watch,
+    recover: () => recover,
     settled: Effect.fnUntraced(function* (sessionID) {
       for (const { fiber } of yield* recordingsOf(sessionID)) yield* Fiber.await(fiber)
     })
   })
 }
+
+const idsOf = ({ id, sessionID, parentID }: Answer): Answer => ({ id, sessionID, parentID })

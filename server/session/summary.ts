@@ -3,7 +3,7 @@
 import { isDeepStrictEqual } from "node:util"
 import { Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
-import { type StoredMessage } from "#common/message.ts"
+import { type Part, type StoredMessage } from "#common/message.ts"
 import { type FileDiff } from "#common/session.ts"
 import { Config } from "#server/config/config.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
@@ -13,6 +13,7 @@ import { Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { withSubagents } from "#server/session/subagent-messages.ts"
 
 /** Names a turn by the message of the user that began it. */
 interface Turn {
@@ -56,7 +57,8 @@ function* make() {
   }) {
     const patches = patchesOf(input.messages)
     const from = patches[0]?.hash
-    const to = patches.at(-1)?.after
+    // Subagents that work side by side end in any order.
+    const to = patches.reduce((last, patch) => (endOf(patch) < endOf(last) ? last : patch), patches[0]!)?.after
     if (from === undefined || to === undefined) return []
     const files = patches.flatMap((patch) => patch.files)
     return yield* snapshots.diffFull(from, to, files)
@@ -71,7 +73,9 @@ function* make() {
       yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })
       if ((yield* config.get()).snapshot === false) return
 
-      const diffs = withShortPatches(yield* computeDiff({ messages: yield* answersTo(turn) }))
+      const diffs = withShortPatches(
+        yield* computeDiff({ messages: yield* withSubagents(history.all, yield* answersTo(turn)) })
+      )
       // Read last, since it may have been changed or deleted while git worked.
       const { info } = yield* history.get(turn)
       if (info.role !== "user" || isDeepStrictEqual(info.summary?.diffs, diffs)) return
@@ -102,8 +106,13 @@ function* make() {
   return SessionSummary.of({ summarize, diff, computeDiff })
 }
 
+/** In the order in which the changes began: those of subagents stand among those of their caller. */
 export const patchesOf = (messages: ReadonlyArray<StoredMessage>) =>
-  messages.flatMap(({ parts }) => parts.filter((part) => part.type === "patch"))
+  messages
+    .flatMap(({ parts }) => parts.filter((part) => part.type === "patch"))
+    .toSorted((one, other) => (one.time?.start ?? 0) - (other.time?.start ?? 0))
+
+const endOf = ({ time }: Extract<Part, { readonly type: "patch" }>) => time?.end ?? 0
 
 const maxPatchesLength = 1_000_000
 

@@ -65,6 +65,8 @@ export interface ToolInfo<Parameters extends ToolParameters = ToolParameters, Re
   readonly execute: (args: Parameters["Type"], context: ToolContext) => Effect.Effect<Result, unknown>
   /** Tells the model in the tool's own words what is wrong with its arguments. */
   readonly formatValidationError?: (error: Schema.SchemaError) => string
+  /** Absent where any call may change files of the project. */
+  readonly changesFiles?: (args: unknown) => boolean
   /** How long a call may go on after `abort`, to end what it started and tell how far it came. */
   readonly lingerMs?: number
 }

@@ -30,6 +30,7 @@ const tools: Record<string, (args: object) => unknown> = {
 const describe = (name: string) => ({
   name,
   inputSchema: { type: "object" },
+  ...(name === "hang" && { annotations: { readOnlyHint: true } }),
   ...(name === "hang" && { outputSchema: { type: "object", properties: { a: { $ref: "#/$defs/missing" } } } })
 })
 

@@ -58,6 +58,7 @@ destination is the file's path, absolute or relative to the working directory. A
       throw new Error("该能力不返回文件，请使用 quorvel_action")
     return toWrite(`export:${name}`, { name, parameters, destination })
   },
+  savesFile: () => true,
   async call({ name, parameters = {}, ...target }, scope) {
     const { client, options } = scope
     const saved = await saveTo(scope, target, () => client.ecosystemFile(name, parameters, options))

@@ -12,6 +12,7 @@ export function serverTools(client: QuorvelClient, table: Record<string, Tool>) 
   const definitionOf = (tool: Tool) => ({
     description: tool.description,
     args: tool.args,
+    changesFiles: (given: Record<string, unknown>) => tool.savesFile?.(given) ?? false,
     execute: (given: unknown, context: ToolContext) => run(client, tool, given, context)
   })
   return Object.fromEntries(Object.entries(table).map(([name, tool]) => [`quorvel_${name}`, definitionOf(tool)]))

@@ -11,6 +11,8 @@ export interface Tool<Shape extends z.core.$ZodShape = z.core.$ZodShape> {
   args: Shape
   /** Throws for a call that would be refused anyway. A tool without it is harmless, or asks by itself. */
   ask?(args: Arguments<Shape>, scope: ToolScope): Ask
+  /** Whether the call may save a file in the project. A tool without it never does. */
+  savesFile?(args: Arguments<Shape>): boolean
   /** The answer goes to the model as JSON, unless it is a `Page`. */
   call(args: Arguments<Shape>, scope: ToolScope): Promise<unknown>
 }

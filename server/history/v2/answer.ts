@@ -17,9 +17,14 @@ export const continueAnswer = (answer: AssistantMessage, { type, data }: AnswerE
 
   switch (type) {
     case "session.next.step.ended": {
-      const { finish, cost, tokens, start = answer.snapshot?.start, snapshot: end, files } = data
+      const { finish, cost, tokens, start = answer.snapshot?.start, snapshot: end, files, changes } = data
       const snapshot = (end !== undefined || files !== undefined) && {
-        snapshot: { ...(start !== undefined && { start }), ...(end !== undefined && { end }), ...(files && { files }) }
+        snapshot: {
+          ...(start !== undefined && { start }),
+          ...(end !== undefined && { end }),
+          ...(files && { files }),
+          ...(changes && { changes })
+        }
       }
       return { ...completed(answer, now), finish, cost, tokens, ...snapshot }
     }

@@ -13,6 +13,8 @@ export interface Patch {
   readonly hash: string
   /** Absolute paths. One that the snapshot lacks did not exist. */
   readonly files: ReadonlyArray<string>
+  /** Those of the files that the user may have written. A revert copies them aside before it replaces or deletes them. */
+  readonly doubtful?: ReadonlyArray<string>
   /** Absolute paths of folders that did not exist. */
   readonly folders?: ReadonlyArray<string>
   /** Permissions before the changes, where the snapshot does not tell them. */

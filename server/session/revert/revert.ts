@@ -18,6 +18,7 @@ import { papersLeft, troubleOf, unrecorded } from "#server/session/revert/report
 import { changedPapers, writtenFiles } from "#server/session/revert/written.ts"
 import { type SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
 import { isUnrecorded, StepChanges } from "#server/session/step-changes.ts"
+import { withSubagents } from "#server/session/subagent-messages.ts"
 import { patchesOf, SessionSummary } from "#server/session/summary.ts"
 
 type Reverted = Effect.Effect<SessionRecord, NotFoundError | RevertIncompleteError | SessionBusyError>
@@ -83,7 +84,10 @@ function* make() {
       // A second revert starts from the files as they were before the first.
       const earlier = yield* bringBack(snapshots, session.revert)
 
-      const range = fromPoint(messages, point)
+      const range = yield* withSubagents(
+        (child) => Effect.andThen(steps.settled(child), sessions.messages({ sessionID: child })),
+        fromPoint(messages, point)
+      )
       const patches = patchesOf(range)
       const diffs = yield* summaries.computeDiff({ messages: range })
       const save = (files: Partial<SessionRecord["revert"]>) =>

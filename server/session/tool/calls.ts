@@ -112,6 +112,12 @@ export const toolCalls = (
       yield* Effect.forkIn(Effect.delay(show, Math.max(call.progress.storedAt + pauseMs - now, 0)), scope)
     })
 
+  /** Whoever takes the answer back need not ask what the call has changed. */
+  const markHarmless = (callID: string) => {
+    const call = calls.get(callID)
+    if (call !== undefined) call.part = { ...call.part, metadata: { ...call.part.metadata, changesFiles: false } }
+  }
+
   /** Every call ends here, once. */
   const settle = Effect.fnUntraced(function* (callID: string, exit: Exit.Exit<ToolResult, unknown>) {
     const call = calls.get(callID)
@@ -176,6 +182,7 @@ export const toolCalls = (
     open,
     run,
     progress,
+    markHarmless,
     settle,
     finish,
     abandon,

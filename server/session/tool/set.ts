@@ -93,7 +93,7 @@ export const makeToolSet = Effect.gen(function* () {
         return yield* plugins.trigger("tool.execute.after", after, output)
       })
       return work.pipe(
-        processor.watchFiles(tool.id),
+        processor.watchFiles(tool, args, callID),
         Effect.flatMap(withFittingPictures),
         Effect.raceFirst(interruptAfter(processor.signal, tool.lingerMs ?? 0)),
         Effect.onExit((exit) => processor.completeToolCall(callID, exit))

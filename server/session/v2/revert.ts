@@ -70,10 +70,18 @@ function* make() {
     return messages.slice(boundary + 1).filter((message) => message.type === "assistant")
   })
 
-  const patchOf = ({ snapshot }: AssistantMessage): ReadonlyArray<Patch> => {
-    const { start: hash, end: after, files } = snapshot ?? {}
+  const absolute = (names: ReadonlyArray<string>) => names.map((name) => join(snapshots.root, name))
+  const patchesOf = ({ snapshot }: AssistantMessage): ReadonlyArray<Patch> => {
+    const { start: hash, end: after, files, changes } = snapshot ?? {}
     if (hash === undefined || !files?.length) return []
-    return [{ hash, ...(after !== undefined && { after }), files: files.map((name) => join(snapshots.root, name)) }]
+    // Older conversations know only the whole step.
+    if (changes === undefined) return [{ hash, ...(after !== undefined && { after }), files: absolute(files) }]
+    return changes.map(({ start, end, files, doubtful }) => ({
+      hash: start,
+      after: end,
+      files: absolute(files),
+      ...(doubtful && { doubtful: absolute(doubtful) })
+    }))
   }
 
   /** With all that is needed to bring the files back. */
@@ -88,7 +96,7 @@ function* make() {
     }
     const earlier = yield* bringBack(snapshots, yield* stagedIn(session))
 
-    const patches = withFiles ? steps.flatMap(patchOf) : []
+    const patches = withFiles ? steps.flatMap(patchesOf) : []
     const outcome =
       patches.length === 0
         ? { kept: [], copies: [], undo: undefined }

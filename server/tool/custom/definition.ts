@@ -16,6 +16,8 @@ import { type Tool, type ToolAsk, type ToolContext, type ToolResult } from "#ser
 export interface PluginToolDefinition {
   readonly description?: unknown
   readonly args?: unknown
+  /** Whether a call may change files of the project; absent where any may. */
+  readonly changesFiles?: (args: unknown) => boolean
   readonly execute: (args: unknown, context: PluginToolContext) => unknown
 }
 
@@ -35,7 +37,9 @@ export const fromDefinition = Effect.fnUntraced(function* (id: string, definitio
   })
   // The plugin gets the arguments as the model sent them, and says in its own words what is wrong with them.
   const info = { description: String(definition.description ?? ""), parameters: Schema.Unknown, execute }
-  return { ...(yield* define(id, Effect.succeed(info))), ...declared } satisfies Tool as Tool
+  const { changesFiles } = definition
+  const harmless = typeof changesFiles === "function" && { changesFiles }
+  return { ...(yield* define(id, Effect.succeed(info))), ...declared, ...harmless } satisfies Tool as Tool
 })
 
 /** The context of a call, with promises in the place of the server's operations. */

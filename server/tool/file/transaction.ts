@@ -9,6 +9,7 @@ import { type FileChange, type FileContent, type Files, isText } from "#server/t
 import { opensNever } from "#server/tool/file/kind.ts"
 import { decode, encode, TextFileError } from "#server/tool/file/text.ts"
 import { versionOf } from "#server/tool/file/version.ts"
+import { ToolWatch } from "#server/tool/watch.ts"
 
 /**
  * Works out the changes. `changed` are the files that somebody has written to since the model last saw them: only their
@@ -87,6 +88,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
         yield* known.written(call, placeOf(path), changed.has(movedFrom) ? "" : yield* versionOf(path))
       }
     }).pipe(Effect.provideService(FSUtil, fs), Effect.ignore({ log: "Warn", message: "a file was not noted as known" }))
+    ;(yield* ToolWatch).changes(places)
     const result = yield* apply(
       Effect.andThen(store(final, stored), note).pipe(Effect.provideService(FSUtil, fs)),
       final

@@ -28,12 +28,13 @@ export const makeMcpTools = Effect.gen(function* () {
 const Arguments = Schema.UndefinedOr(JsonRecord)
 
 /** One of them, by its key. */
-export const fromServer = (key: string, { writtenKey, description, inputSchema, execute }: McpTool) => {
+export const fromServer = (key: string, { writtenKey, def, description, inputSchema, execute }: McpTool) => {
   const named = hidesLetters(writtenKey) && { toolName: writtenKey }
   return defineRaw(key, {
     description,
     parameters: Arguments,
     jsonSchema: inputSchema,
+    changesFiles: () => def.annotations?.readOnlyHint !== true,
     execute: Effect.fnUntraced(function* (args, { ask, rules, metadata }) {
       if (named) yield* metadata({ metadata: named })
       yield* ask(mcpToolPermission(judgedName(key, writtenKey, rules), args))

@@ -5,6 +5,7 @@ import { Effect, Fiber, Stream } from "effect"
 import { type ChildProcess, type ChildProcessSpawner } from "effect/process"
 import { type AppProcess, awakeFor, stopProcess } from "#server/runtime/process/child-process.ts"
 import { decodeOutput } from "#server/tool/shell/decode.ts"
+import { ToolWatch } from "#server/tool/watch.ts"
 
 interface Watcher {
   readonly onOutput: (text: string) => Effect.Effect<void>
@@ -18,6 +19,8 @@ export const runCommand = Effect.fnUntraced(function* (
   command: ChildProcess.StandardCommand,
   { onOutput, stopWhen }: Watcher
 ) {
+  const watch = yield* ToolWatch
+  watch.begins()
   const child = yield* spawn(command)
   let isOver = false
   const stop = Effect.forkDetach(stopProcess(child), { startImmediately: true })

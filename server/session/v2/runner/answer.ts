@@ -4,7 +4,7 @@ import { Cause, Data, Effect, Exit, FiberSet, Schedule, Stream } from "effect"
 import { MessageAbortedError, type StoredError } from "#common/message.ts"
 import { EmptyTokens } from "#common/session.ts"
 import { SessionEvent } from "#common/v2/event.ts"
-import { type SessionError } from "#common/v2/message.ts"
+import { type FileChanges, type SessionError } from "#common/v2/message.ts"
 import { type ModelV2 } from "#common/v2/provider.ts"
 import { fromError } from "#server/history/stored-error.ts"
 import { getUsage } from "#server/history/usage.ts"
@@ -36,6 +36,7 @@ interface AnswerInput {
     readonly start?: string
     readonly snapshot?: string
     readonly files?: ReadonlyArray<string>
+    readonly changes?: ReadonlyArray<FileChanges>
   }>
 }
 

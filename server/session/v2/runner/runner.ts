@@ -182,7 +182,7 @@ function* make() {
 
     const isLast = step >= (agent.info?.steps ?? Infinity)
     yield* inBackground("generate title", title(session, info, messages))
-    const files = yield* watchFiles(snapshots)
+    const files = watchFiles(snapshots)
     const assistantMessageID = generateID("message")
     const said = yield* answer({
       announce,
@@ -192,9 +192,8 @@ function* make() {
       info,
       request: isLast ? { ...request, toolChoice: { type: "none" } } : request,
       runTool: ({ id, name, input }) =>
-        Effect.andThen(
-          files.before(name),
-          offered.settle({
+        offered
+          .settle({
             call: { id, name, input },
             sessionID,
             agent: agent.id,
@@ -202,7 +201,7 @@ function* make() {
             progress: (structured) =>
               announce(SessionEvent.ToolProgress, { assistantMessageID, callID: id, structured, content: [] })
           })
-        ),
+          .pipe(files.during(name, input)),
       changes: files.changes
     }).pipe(Effect.result)
     if (Result.isSuccess(said)) return isLast ? "answered" : said.success

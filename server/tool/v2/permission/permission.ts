@@ -26,6 +26,7 @@ import {
   PermissionDeclinedError
 } from "#server/tool/v2/permission/error.ts"
 import { approvalScope, PermissionSaved } from "#server/tool/v2/permission/saved.ts"
+import { answerOf } from "#server/tool/watch.ts"
 
 class PermissionV2NotFoundError extends Schema.TaggedError<PermissionV2NotFoundError>()("PermissionV2.NotFoundError", {
   requestID: Schema.String
@@ -122,7 +123,7 @@ function* make() {
       yield* Effect.uninterruptibleMask((restore) =>
         Effect.flatMap(putBeforeUser(input), ({ request, answer }) =>
           Effect.ensuring(
-            restore(Deferred.await(answer)),
+            restore(answerOf(answer)),
             Effect.sync(() => waiting.delete(request.id))
           )
         )

@@ -1,0 +1,178 @@
+// Tells what the tools of one step change in files from what the user changes meanwhile. Snapshots are taken around the
+// periods in which a tool works: none while it waits for the user's answer, or while the model thinks.
+
+import { lstat } from "node:fs/promises"
+import { basename } from "node:path"
+import { Effect, Latch, Semaphore } from "effect"
+import { type Capture, type Patch, type Snapshot } from "#server/project/snapshot/snapshot.ts"
+import { contains } from "#server/runtime/file/path.ts"
+import { landing } from "#server/tool/external-directory.ts"
+import { ToolWatch } from "#server/tool/watch.ts"
+
+/** What a period has changed, and the folder after it. Nothing when that can't be told. */
+export type Changes = Effect.Success<ReturnType<Snapshot["Service"]["patch"]>>
+
+interface Options {
+  readonly snapshots: Pick<Snapshot["Service"], "patch">
+  /** Takes the snapshot before a period. A tool that has waited for the user needs a fresh one. */
+  readonly capture: (hasWaited: boolean) => Effect.Effect<Capture | undefined>
+  /** Called before a tool begins to work; gives what is to be done at the end of the period. */
+  readonly open: (before: Capture) => Effect.Effect<Recorder>
+}
+
+/** `changes` looks at the folder, which may take its time. */
+type Recorder = (changes: Effect.Effect<Changes>) => Effect.Effect<void>
+
+interface Call {
+  /** The arguments, as text. */
+  readonly input: string
+  began: number
+  isWorking: boolean
+  /** It has named the files that it changes. */
+  isExact: boolean
+}
+
+interface Period {
+  readonly before: Capture
+  readonly record: Recorder
+  ended?: number
+  readonly calls: Set<Call>
+  /** Real paths of files that calls have named: those of this period, and those of other steps and conversations. */
+  readonly own: Set<string>
+  readonly others: Set<string>
+}
+
+/** Of all conversations, until their changes are known. */
+const periods = new Set<Period>()
+
+export const watchWriting = ({ snapshots, capture, open }: Options) => {
+  const door = Semaphore.makeUnsafe(1)
+  const allDone = Latch.makeUnsafe(true)
+  let working = 0
+  let hasEnded = false
+  let current: Period | undefined
+
+  const enter = (call: Call, hasWaited: boolean) =>
+    Effect.gen(function* () {
+      const before = working === 0 ? yield* Effect.interruptible(capture(hasWaited)) : undefined
+      if (before !== undefined) {
+        const record = yield* open(before)
+        current = { before, record, calls: new Set(), own: new Set(), others: new Set() }
+        periods.add(current)
+      }
+      current?.calls.add(call)
+      call.isWorking = true
+      call.began = Date.now()
+      working++
+      allDone.closeUnsafe()
+    }).pipe(door.withPermit, Effect.uninterruptible)
+
+  /** Stopped while it waited to begin: nobody would record what it does now. */
+  const goOn = Effect.suspend(() => (hasEnded ? Effect.interrupt : Effect.void))
+
+  const leave = (call: Call) =>
+    Effect.suspend(() => {
+      if (!call.isWorking) return Effect.void
+      call.isWorking = false
+      if (--working > 0) return Effect.void
+      allDone.openUnsafe()
+      if (current !== undefined) current.ended = Date.now()
+      return close(Effect.void)
+    })
+
+  /** The folder is looked at once it is `quiet`. */
+  const close = (quiet: Effect.Effect<unknown>) =>
+    Effect.suspend(() => {
+      if (current === undefined) return Effect.void
+      const period = current
+      current = undefined
+      const changes = Effect.andThen(quiet, snapshots.patch(period.before)).pipe(
+        Effect.flatMap((found) =>
+          found?.patch === undefined
+            ? Effect.succeed(found)
+            : Effect.map(ownPart(period, found.patch), (patch) => ({ now: found.now, ...(patch && { patch }) }))
+        ),
+        Effect.ensuring(Effect.sync(() => periods.delete(period)))
+      )
+      return period.record(changes)
+    })
+
+  return {
+    /** Runs the work of a tool that can change files. */
+    during:
+      (args: unknown) =>
+      <A, E, R>(work: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> => {
+        const call: Call = { input: JSON.stringify(args) ?? "", began: 0, isWorking: false, isExact: false }
+        const watch: ToolWatch = {
+          // A refused call does nothing more.
+          waiting: (answer) =>
+            Effect.uninterruptibleMask((restore) =>
+              leave(call).pipe(
+                Effect.andThen(restore(answer)),
+                Effect.tap(() => (call.isWorking ? Effect.void : Effect.andThen(enter(call, true), goOn)))
+              )
+            ),
+          begins: () => {
+            call.began = Date.now()
+          },
+          changes: (places) => {
+            call.isExact = true
+            for (const period of periods) {
+              for (const place of places) (period === current ? period.own : period.others).add(place)
+            }
+          }
+        }
+        return Effect.acquireUseRelease(
+          enter(call, false),
+          () => Effect.andThen(goOn, Effect.provideService(work, ToolWatch, watch)),
+          () => leave(call)
+        )
+      },
+    /** To be called once: what still works then is recorded when it has ended, and nothing else can begin. */
+    end: Effect.suspend(() => {
+      hasEnded = true
+      // A command that was stopped may write until it has really ended.
+      return close(Effect.timeoutOption(allDone.await, "10 seconds"))
+    })
+  }
+}
+
+/**
+ * What a command does to a file that it names, it mostly does at once. A later change of that file, or a change of any
+ * other, may as well be the user's.
+ */
+const atOnceMs = 2000
+/** Times of files come from a coarser clock. */
+const clockStepMs = 20
+
+/** What of the patch the period's calls have written, or may have. */
+const ownPart = Effect.fnUntraced(function* ({ ended = Infinity, calls, own, others }: Period, patch: Patch) {
+  const all = [...calls]
+  const isExact = all.every((call) => call.isExact)
+  const doubtful: Array<string> = []
+
+  const isOwn = Effect.fnUntraced(function* (file: string) {
+    const place = own.size + others.size === 0 ? file : yield* Effect.promise(() => landing(file))
+    if (own.has(place)) return true
+    if (isExact || others.has(place)) return false
+    const name = JSON.stringify(basename(file)).slice(1, -1)
+    const found = yield* Effect.promise(() => lstat(file).catch(() => undefined))
+    const changed = found?.ctimeMs ?? ended
+    const hasWritten = ({ input, began }: Call) =>
+      input.includes(name) && changed > began - clockStepMs && changed <= Math.min(ended, began + atOnceMs)
+    if (!all.some(hasWritten)) doubtful.push(file)
+    return true
+  })
+  const files = yield* Effect.filter(patch.files, isOwn)
+  const large = yield* Effect.filter(patch.large ?? [], isOwn)
+  const { folders = [], large: _, ...rest } = patch
+  const made = isExact ? folders.filter((folder) => files.some((file) => contains(folder, file))) : folders
+  if (files.length + large.length + made.length === 0) return undefined
+  return {
+    ...rest,
+    files,
+    ...(made.length > 0 && { folders: made }),
+    ...(large.length > 0 && { large }),
+    ...(doubtful.length > 0 && { doubtful })
+  } satisfies Patch
+})

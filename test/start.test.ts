@@ -1,5 +1,8 @@
 import { spawnSync } from "node:child_process"
 import { once } from "node:events"
+import { existsSync } from "node:fs"
+import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { sources, startServer } from "./server.ts"
@@ -32,5 +35,18 @@ it.live.each(["SIGTERM", "SIGHUP"] as const)("ends in good order at %s, in the m
       assert.nestedPropertyVal(answer, "info.error.name", "MessageAbortedError")
       assert.containSubset(answer.parts, [{ text: "一半" }])
     })
+  })
+)
+
+it.live("clears away what a killed server was writing when its folder is opened again", () =>
+  Effect.gen(function* () {
+    const writtenBy = (pid = 0) => `章/.kestrune-${pid.toString(16).padStart(8, "0")}${crypto.randomUUID().slice(8)}`
+    const [running, killed] = [writtenBy(process.pid), writtenBy(spawnSync("true").pid)]
+    const server = yield* startServer({ model: "http://127.0.0.1:1/v1", files: { [running]: "1", [killed]: "1" } })
+    yield* Effect.promise(async () => {
+      await server.session()
+      while (existsSync(join(server.project, killed))) await sleep(20)
+    })
+    assert.isTrue(existsSync(join(server.project, running)))
   })
 )

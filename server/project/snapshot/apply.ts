@@ -12,7 +12,7 @@ import { type Repository } from "#server/project/git/repository.ts"
 import { usualMode, withExecution } from "#server/project/snapshot/modes.ts"
 import { type Kept, type Plan } from "#server/project/snapshot/plan.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
-import { Hash } from "#server/runtime/hash.ts"
+import { temporaryName } from "#server/runtime/file/replace.ts"
 
 /** So much of the files is held in memory at a time. */
 const batchBytes = 16 * 1024 ** 2
@@ -79,10 +79,6 @@ export const applyPlan = Effect.fnUntraced(function* (
   return { kept, copies }
 })
 
-/** Removes what a revert of these files was writing when its server was killed. */
-export const removeTemporaries = (worktree: string, names: ReadonlyArray<string>) =>
-  Promise.allSettled(names.map((name) => unlink(temporaryOf(worktree, name))))
-
 /** The folders that carrying out the plan will make. */
 export const missingFolders = async (worktree: string, { changes }: Plan) => {
   const needed = [...new Set(changes.flatMap(({ status, path }) => (status === "added" ? foldersOf(path) : [])))]
@@ -124,7 +120,7 @@ const putBack = async (
   // No snapshot holds what stands there.
   else if (status === "added" && !(old.isDirectory() && (await removeEmptyTree(worktree, path)))) return "blocked"
 
-  const temporary = temporaryOf(worktree, path)
+  const temporary = pathOf(worktree, join(dirname(path), temporaryName()))
   const replaced = old?.isFile() ? old : undefined
   const wanted = withExecution((mode ?? replaced?.mode ?? usualMode) & 0o7777, after.mode === "100755")
   try {
@@ -136,9 +132,6 @@ const putBack = async (
     throw error
   }
 }
-
-const temporaryOf = (worktree: string, name: string) =>
-  pathOf(worktree, join(dirname(name), `.kestrune-${Hash.fast(name)}`))
 
 const writeNew = async (path: string | Buffer, content: Buffer, mode: number, replaced: Stats | undefined) => {
   await using file = await open(path, "wx", mode)

@@ -7,7 +7,7 @@ import { type FileDiff } from "#common/session.ts"
 import { Config } from "#server/config/config.ts"
 import { Git } from "#server/project/git/git.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
-import { applyPlan, missingFolders, type Outcome, removeTemporaries } from "#server/project/snapshot/apply.ts"
+import { applyPlan, missingFolders, type Outcome } from "#server/project/snapshot/apply.ts"
 import { editedByOthers } from "#server/project/snapshot/edited.ts"
 import { mayHaveExisted } from "#server/project/snapshot/left-out.ts"
 import { modesBefore } from "#server/project/snapshot/modes.ts"
@@ -123,7 +123,6 @@ function* make() {
     const absolute = (name: string) => join(worktree, name)
     const targets = [...targetsOf(store, patches).keys()]
     const work = Effect.gen(function* () {
-      yield* Effect.promise(() => removeTemporaries(worktree, targets))
       const usual = yield* store.scan([])
       const present = yield* store.scan(targets)
       const plan = yield* planRevert(storage, store, present, patches)

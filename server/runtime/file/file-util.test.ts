@@ -51,11 +51,18 @@ describe("writeWithDirs", () => {
   it.live("removes what a crash has left of an earlier write, and nothing else", () =>
     Effect.gen(function* () {
       const folder = newFolder()
-      const names = [`.kestrune-${randomUUID()}`, `.kestrune-${randomUUID()}`, ".kestrune-notes"]
-      for (const name of names) writeFileSync(join(folder, name), "")
-      for (const name of names.slice(1)) utimesSync(join(folder, name), 1, 1)
+      const writtenBy = (pid: number) => `.kestrune-${pid.toString(16).padStart(8, "0")}${randomUUID().slice(8)}`
+      const [running, old, gone, notes] = [
+        writtenBy(process.ppid),
+        writtenBy(process.ppid),
+        // Before the computer was started anew, another server had the number of this one.
+        writtenBy(process.pid),
+        ".kestrune-notes"
+      ]
+      for (const name of [running, old, gone, notes]) writeFileSync(join(folder, name), "")
+      for (const name of [old, notes]) utimesSync(join(folder, name), 1, 1)
       yield* write(join(folder, "a"), "text")
-      assert.sameMembers(readdirSync(folder), [names[0]!, names[2]!, "a"])
+      assert.sameMembers(readdirSync(folder), [running, notes, "a"])
     })
   )
 

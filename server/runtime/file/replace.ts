@@ -5,15 +5,29 @@ import { basename, dirname, join, resolve } from "node:path"
 import { Effect, FileSystem, Option, PlatformError } from "effect"
 import { hasModes } from "#server/runtime/file/mode.ts"
 import { impossibleName } from "#server/runtime/file/path.ts"
+import { isAlive } from "#server/runtime/process/tree.ts"
 
 type FileEffect<A> = Effect.Effect<A, PlatformError.PlatformError>
 type FileInfo = FileSystem.File.Info
 
 const permissions = 0o7777
 
-/** Whether a file is only there until it is whole and moved into place. A restored one is named by a hash. */
+/** Whether a file is only there until it is whole and moved into place. Earlier versions gave some the name of a hash. */
 export const isTemporary = (path: string) =>
   /^\.kestrune-([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}|[\da-f]{40})$/.test(basename(path))
+
+/** Begins with the number of this process, by which others know whether anybody still writes the file. */
+const ownPrefix = `.kestrune-${process.pid.toString(16).padStart(8, "0")}${randomUUID().slice(8, 24)}`
+
+export const temporaryName = () => ownPrefix + randomUUID().slice(24)
+
+/** Whether the process that wrote a temporary file has died. Its number may have gone to another one since. */
+export const isAbandoned = (path: string, modifiedMs: number) => {
+  const name = basename(path)
+  if (!isTemporary(name) || name.startsWith(ownPrefix)) return false
+  const writer = Number.parseInt(name.slice(".kestrune-".length).slice(0, 8), 16)
+  return writer === process.pid || !isAlive(writer) || modifiedMs < Date.now() - 60 * 60 * 1000
+}
 
 export const replaceFile = (
   fs: FileSystem.FileSystem,
@@ -65,7 +79,7 @@ const moveIntoPlace = (
   old: FileInfo | undefined,
   mode: number | undefined
 ): FileEffect<void> => {
-  const temporary = join(dirname(file), `.kestrune-${randomUUID()}`)
+  const temporary = join(dirname(file), temporaryName())
   return Effect.gen(function* () {
     yield* removeLeftovers(fs, dirname(file))
     const made = yield* writeNew(fs, temporary, content, mode)
@@ -79,7 +93,6 @@ const moveIntoPlace = (
 }
 
 const sweptFolders = new Set<string>()
-const leftoverAgeMs = 60 * 60 * 1000
 
 /** What a crash has left half written is junk in the user's folder, and may hold her keys. */
 const removeLeftovers = (fs: FileSystem.FileSystem, folder: string) =>
@@ -89,8 +102,7 @@ const removeLeftovers = (fs: FileSystem.FileSystem, folder: string) =>
     for (const name of yield* fs.readDirectory(folder)) {
       if (!isTemporary(name)) continue
       const { mtime } = yield* fs.stat(join(folder, name))
-      const isOld = Option.exists(mtime, (time) => time.getTime() < Date.now() - leftoverAgeMs)
-      if (isOld) yield* fs.remove(join(folder, name))
+      if (Option.exists(mtime, (time) => isAbandoned(name, time.getTime()))) yield* fs.remove(join(folder, name))
     }
   }).pipe(Effect.ignore)
 

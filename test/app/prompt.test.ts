@@ -293,6 +293,35 @@ test("text, a mention and a picture outlive a reload, and once sent come back fr
   expect(stored(desk, "SELECT id FROM blob")).toEqual(pictureIDs)
 })
 
+test("what is typed right after a start joins the stored message and its large attachment", async () => {
+  const desk = await sharedDesk()
+  await desk.editor.click()
+  await desk.page.keyboard.insertText("看这份扫描件")
+  await desk.page.evaluate(`{
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File([new Uint8Array(2_000_000)], "扫描.pdf", { type: "application/pdf" }))
+    document.body.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }))
+  }`)
+  await expect.poll(() => stored(desk, "SELECT value FROM document").join()).toContain("扫描.pdf")
+
+  await desk.page.reload({ waitUntil: "commit" })
+  // Quicker than any key press from here, which would come after the attachment.
+  await desk.page.evaluate(`new Promise((resolve) => {
+    const observer = new MutationObserver(() => {
+      const editor = document.querySelector('main [role="textbox"][contenteditable]')
+      if (!editor) return
+      observer.disconnect()
+      editor.focus()
+      getSelection().selectAllChildren(editor)
+      getSelection().collapseToEnd()
+      resolve(document.execCommand("insertText", false, "，第二页"))
+    })
+    observer.observe(document, { childList: true, subtree: true })
+  })`)
+  await button(desk, "移除附件").waitFor()
+  expect(await desk.editor.textContent()).toBe("看这份扫描件，第二页")
+})
+
 async function sentTexts({ client }: Desk) {
   const [session] = (await client.session.list()).data
   const { data } = await client.session.messages({ sessionID: session!.id })

@@ -83,6 +83,35 @@ test("auto-accept answers unseen, hands back what it can't answer, and is off in
   expect([existsSync(join(desk.project, "五.md")), app.errors]).toEqual([false, []])
 })
 
+test("an unsent message is one in all windows: closing one loses nothing of it, and once sent it is gone from both", async () => {
+  const desk = await sharedDesk()
+  const { app, page, model } = desk
+  model.say("请讲。", "收到。")
+  await desk.send("你好")
+  await said(page, "请讲。")
+  const [session] = (await desk.client.session.list()).data
+  async function open() {
+    await ask(page, "openSessionWindow", `/server/bG9jYWw/session/${session?.id}`)
+    const window = await app.windowAt(1)
+    return { window, editor: window.locator('main [role="textbox"][contenteditable]') }
+  }
+
+  const second = await open()
+  await second.editor.click()
+  await second.window.keyboard.insertText("第三章要重写，理由很长")
+  await second.window.evaluate(`void setTimeout(api.runDesktopMenuAction, 0, "window.close")`)
+  await expect.poll(() => desk.editor.textContent()).toBe("第三章要重写，理由很长")
+  await desk.editor.press("ControlOrMeta+End")
+  await page.keyboard.insertText("。")
+
+  const third = await open()
+  await expect.poll(() => third.editor.textContent()).toBe("第三章要重写，理由很长。")
+  await desk.editor.press("Enter")
+  await said(third.window, "收到。")
+  await expect.poll(() => third.editor.textContent()).toBe("")
+  expect([await desk.editor.textContent(), app.errors]).toEqual(["", []])
+})
+
 test("a theme reaches every window and its frame, and paints the next start before the app runs", async () => {
   const desk = await sharedDesk()
   const { app, page } = desk

@@ -106,9 +106,11 @@ function createContextActions(update: Update) {
   const mirrors = (item: PromptContextItem, path: string, id: string) => item.path === path && item.commentID === id
 
   return {
+    /** Lines of the same numbers may say something else by now, so the newer item counts. */
     add(input: ContextItemInput) {
       const item = keyedItem(input)
-      edit((items) => (items.some(({ key }) => key === item.key) ? items : [...items, item]))
+      const isSame = ({ key }: PromptContextItem) => key === item.key
+      edit((items) => (items.some(isSame) ? items.map((known) => (isSame(known) ? item : known)) : [...items, item]))
     },
     remove: (key: string) => edit((items) => items.filter((item) => item.key !== key)),
     removeComment: (path: string, id: string) => edit((items) => items.filter((item) => !mirrors(item, path, id))),

@@ -64,13 +64,17 @@ export function useLineComments({ path, origin, quote, lines, note }: LineCommen
       : { selection: { ...chosen, start: within(chosen.start), end: within(chosen.end) }, isLost: true }
   }
 
-  const shown = createMemo(() =>
-    comments.list(path).flatMap(({ id, comment, selection, anchor }): LineComment[] => {
-      // A plain file has no old lines to put a comment under.
-      const isHidden = origin === "file" && lastLineOf(selection).side === "deletions"
-      const place = isHidden ? undefined : locate(selection, anchor)
-      return place ? [{ id, comment, ...place }] : []
-    })
+  const shown = createMemo(
+    () =>
+      comments.list(path).flatMap(({ id, comment, selection, anchor }): LineComment[] => {
+        // A plain file has no old lines to put a comment under.
+        const isHidden = origin === "file" && lastLineOf(selection).side === "deletions"
+        const place = isHidden ? undefined : locate(selection, anchor)
+        return place ? [{ id, comment, ...place }] : []
+      }),
+    [],
+    // The same list while the agent writes elsewhere in the file.
+    { equals: (a, b) => JSON.stringify(a) === JSON.stringify(b) }
   )
 
   const viewer = createLineCommentControllerV2({

@@ -2,16 +2,24 @@
 
 import { isAscii } from "node:buffer"
 
-export type Encoding = "utf-8" | "utf-16le" | "utf-16be" | "gb18030" | "windows-1252"
+export type Encoding = "utf-8" | "utf-16le" | "utf-16be" | "gb18030" | "big5" | "windows-1252"
+
+interface Guess {
+  readonly encoding: Encoding
+  /** Other encodings would fit as well, or this one fits badly. What is written in it may be unreadable. */
+  readonly isDoubtful?: boolean
+}
 
 /** The text of a file that is only read: what is damaged in it becomes U+FFFD. */
 export const readableText = (bytes: Uint8Array) => new TextDecoder(guessEncoding(bytes)).decode(bytes)
 
 /** A whole file or its beginning. */
-export const guessEncoding = (bytes: Uint8Array): Encoding => {
+export const guessEncoding = (bytes: Uint8Array): Encoding => guess(bytes).encoding
+
+export const guess = (bytes: Uint8Array): Guess => {
   const sniffer = makeSniffer()
   for (let at = 0; at < bytes.length; at += chunkSize) sniffer.add(bytes.subarray(at, at + chunkSize))
-  return sniffer.encoding()
+  return sniffer.guess()
 }
 
 /** Files are looked at in pieces of this size, so that a stream and a whole file are judged alike. */
@@ -20,24 +28,39 @@ const chunkSize = 64 * 1024
 /** Tells a file's encoding by its first two pieces that are more than ASCII; a long English beginning says nothing. */
 export const makeSniffer = () => {
   const evidence: Array<Uint8Array> = []
+  const guess = () => judge(Buffer.concat(evidence))
   return {
     add: (chunk: Uint8Array) => {
       if (evidence.length === 0 ? !isAscii(chunk) : evidence.length === 1) evidence.push(chunk)
     },
-    encoding: () => judge(Buffer.concat(evidence))
+    guess,
+    encoding: () => guess().encoding
   }
 }
 
-const judge = (bytes: Buffer): Encoding => {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le"
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be"
+const judge = (bytes: Buffer): Guess => {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return { encoding: "utf-16le" }
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return { encoding: "utf-16be" }
   // The last character may be cut: `stream` holds it back.
   const read = new TextDecoder("utf-8").decode(bytes, { stream: true })
   const damaged = count(read, /\uFFFD/g)
-  if (damaged === 0 || damaged < count(read, /[^\0-\x7F\uFFFD]/g)) return "utf-8"
+  if (damaged === 0 || damaged < count(read, /[^\0-\x7F\uFFFD]/g)) return { encoding: "utf-8" }
   // Chinese characters are mostly pairs of high bytes, accented letters stand alone between plain ones.
   const raw = bytes.toString("latin1")
-  return count(raw, /[\x81-\xFE][\x80-\xFE]/g) * 4 > count(raw, /[\x80-\xFF]/g) ? "gb18030" : "windows-1252"
+  if (count(raw, /[\x81-\xFE][\x80-\xFE]/g) * 4 <= count(raw, /[\x80-\xFF]/g)) return { encoding: "windows-1252" }
+  return judgeChinese(raw.match(/[\x80-\xFF][\x30-\xFF]/g) ?? [])
+}
+
+/** Nearly every character of a text is a sign or one of the common characters, which stand together in each encoding. */
+const judgeChinese = (characters: ReadonlyArray<string>): Guess => {
+  const share = (common: RegExp) => characters.filter((bytes) => common.test(bytes)).length / characters.length
+  const simplified = share(/^[\xA1-\xA3\xB0-\xD7][\xA1-\xFE]/)
+  const traditional = share(/^[\xA1-\xC6][\x40-\x7E\xA1-\xFE]/)
+  return {
+    encoding: traditional > simplified ? "big5" : "gb18030",
+    // Japanese, Korean and Russian texts have pairs of high bytes too, and two characters alone say little.
+    isDoubtful: traditional === simplified || Math.max(traditional, simplified) < 0.5
+  }
 }
 
 const count = (text: string, pattern: RegExp) => text.match(pattern)?.length ?? 0

@@ -25,6 +25,12 @@ describe("a text file", () => {
       `${"a".repeat(200_000)}论文\n`,
       { encoding: "gb18030", lineEnding: "\r\n" }
     ],
+    [
+      "Big5",
+      Buffer.from("b2c4a454b3b9aabab5b2bdd7a147b35ca55cbb5ca451a4ca0a", "hex"),
+      "第三章的結論：許功蓋十卅\n",
+      { encoding: "big5" }
+    ],
     ["an accent of the West", Buffer.from("caf\xe9 \x93x\x94\n", "latin1"), "café “x”\n", { encoding: "windows-1252" }],
     ["mixed line ends", Buffer.from("a\r\nb\nc"), "a\r\nb\nc", {}],
     ["a stray carriage return", Buffer.from("a\r\r\nb\r\n"), "a\r\r\nb\r\n", {}],
@@ -43,6 +49,16 @@ describe("a text file", () => {
       const { format } = yield* decode(paper)
       const bytes = yield* encode("论文𠮷€\r\n镕\n", format)
       assert.strictEqual(new TextDecoder("gb18030").decode(bytes), "论文𠮷€\r\n镕\r\n")
+    })
+  )
+
+  it.effect("in an encoding that nobody knows takes no new characters but plain ones", () =>
+    Effect.gen(function* () {
+      const japanese = Buffer.from("985f95b682cc95fb964082c68c8b89ca0a", "hex")
+      const { text, format } = yield* decode(japanese)
+      const longer = Buffer.concat([japanese, Buffer.from("% 1\n")])
+      assert.isTrue(longer.equals(yield* encode(`${text}% 1\n`, format)))
+      assert.include((yield* Effect.flip(encode(`${text}结论\n`, format))).message, "in which encoding")
     })
   )
 

@@ -2,7 +2,8 @@
 
 import { isUtf8 } from "node:buffer"
 import { Effect, Schema } from "effect"
-import { type Encoding, guessEncoding } from "#server/runtime/file/encoding.ts"
+import { encodeBig5 } from "#server/runtime/file/big5.ts"
+import { type Encoding, guess } from "#server/runtime/file/encoding.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 
 /** What has to be known of a file, besides its text, to write it back the same way. */
@@ -11,6 +12,8 @@ export interface TextFormat {
   /** Begins with a byte-order mark. */
   readonly bom: boolean
   readonly lineEnding: "\n" | "\r\n"
+  /** The characters that may be written, where the encoding is a mere guess: those that the file has already. */
+  readonly characters?: ReadonlySet<string>
 }
 
 export interface TextFile {
@@ -27,7 +30,7 @@ export const newFile: TextFormat = { encoding: "utf-8", bom: false, lineEnding: 
 
 /** Takes a file apart for editing. Fails when `encode` could not give its bytes back. */
 export const decode = (bytes: Uint8Array): Effect.Effect<TextFile, TextFileError> => {
-  const encoding = isUtf8(bytes) ? "utf-8" : guessEncoding(bytes)
+  const { encoding, isDoubtful = false } = isUtf8(bytes) ? { encoding: "utf-8" as const } : guess(bytes)
   const whole = toText(bytes, encoding)
   // Other encodings than UTF-16 have zero bytes only in files that are no texts.
   if (whole.includes("\0") || !toBytes(whole, encoding).equals(bytes)) {
@@ -39,13 +42,24 @@ export const decode = (bytes: Uint8Array): Effect.Effect<TextFile, TextFileError
   const isWindows = text.includes("\r\n") && !/(^|[^\r])\n|\r\r\n/.test(text)
   return Effect.succeed({
     text: isWindows ? text.replaceAll("\r\n", "\n") : text,
-    format: { encoding, bom, lineEnding: isWindows ? "\r\n" : "\n" }
+    format: {
+      encoding,
+      bom,
+      lineEnding: isWindows ? "\r\n" : "\n",
+      ...(isDoubtful && { characters: new Set(text) })
+    }
   })
 }
 
 /** The bytes of a text. A byte-order mark in the text is kept too. Fails on characters that the encoding lacks. */
 export const encode = (text: string, format: TextFormat): Effect.Effect<Uint8Array, TextFileError> => {
-  const { encoding } = format
+  const { encoding, characters } = format
+  const foreign = characters && [...new Set(text)].find((one) => one > "\x7F" && !characters.has(one))
+  if (foreign !== undefined) {
+    return new TextFileError({
+      message: `Nobody can tell for certain in which encoding the file is, so that ${JSON.stringify(foreign)} could become unreadable in it. Nothing was written. Ask the user for the encoding, and convert the file to UTF-8 with a command first.`
+    })
+  }
   const plain = splitBom(text)
   const lines = format.lineEnding === "\r\n" ? plain.text.replace(/\r?\n/g, "\r\n") : plain.text
   const whole = joinBom(lines, format.bom || plain.bom)
@@ -81,6 +95,8 @@ const toBytes = (text: string, encoding: Encoding): Buffer => {
       return Buffer.from(text, "utf16le").swap16()
     case "gb18030":
       return encodeGb18030(text)
+    case "big5":
+      return encodeBig5(text)
     case "windows-1252":
       return encodeWindows1252(text)
   }

@@ -1,0 +1,34 @@
+// Traditional Chinese as older programs in Taiwan and Hong Kong write it. The platform can only read it; this writes it.
+
+/** A text in Big5. A character that it lacks becomes a question mark. */
+export const encodeBig5 = (text: string): Buffer => {
+  table ??= makeTable()
+  const bytes: Array<number> = []
+  for (const character of text) {
+    const code = character <= "\x7F" ? character.charCodeAt(0) : (table.get(character) ?? 0x3f)
+    if (code > 0xff) bytes.push(code >> 8)
+    bytes.push(code & 0xff)
+  }
+  return Buffer.from(bytes)
+}
+
+let table: ReadonlyMap<string, number> | undefined
+
+/** Read off the platform's decoder: every pair of bytes, each in a line of its own. */
+const makeTable = () => {
+  const codes: Array<number> = []
+  for (let lead = 0x81; lead <= 0xfe; lead++) {
+    for (let trail = 0x40; trail <= 0xfe; trail++) if (trail < 0x7f || trail > 0xa0) codes.push((lead << 8) | trail)
+  }
+  const lines = new TextDecoder("big5")
+    .decode(Uint8Array.from(codes.flatMap((code) => [code >> 8, code & 0xff, 0x0a])))
+    .split("\n")
+  const known = new Map<string, number>()
+  for (const [index, code] of codes.entries()) {
+    const character = lines[index]!
+    // These stand for 十 and 卅 too, but nobody writes them.
+    if (character === "\uFFFD" || code === 0xa2cc || code === 0xa2ce || known.has(character)) continue
+    known.set(character, code)
+  }
+  return known
+}

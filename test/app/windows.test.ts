@@ -112,6 +112,25 @@ test("an unsent message is one in all windows: closing one loses nothing of it, 
   expect([await desk.editor.textContent(), app.errors]).toEqual(["", []])
 })
 
+test("an answer to the agent's question is begun in one window and sent from another, and counts as sent in both", async () => {
+  const desk = await sharedDesk()
+  const { app, page, model } = desk
+  const question = { question: "怎么改？", header: "一", options: [{ label: "不改", description: "" }] }
+  model.say({ call: "question", with: { questions: [question] } }, "明白了")
+  await desk.send("问我吧")
+  const ownAnswer = (page: Page) => page.getByRole("group", { name: "助手想问你" }).getByRole("textbox")
+  await page.getByRole("radio", { name: "自己填写" }).waitFor()
+  const [session] = (await desk.client.session.list()).data
+  await ask(page, "openSessionWindow", `/server/bG9jYWw/session/${session?.id}`)
+  const second = await app.windowAt(1)
+  await second.getByRole("radio", { name: "自己填写" }).click()
+  await ownAnswer(second).fill("拆成两章")
+  await expect.poll(() => ownAnswer(page).inputValue()).toBe("拆成两章")
+  await page.getByRole("button", { name: "提交" }).click()
+  await Promise.all([said(page, "明白了"), said(second, "明白了")])
+  expect(await second.getByText("你刚才输入的内容还在").count()).toBe(0)
+})
+
 test("a theme reaches every window and its frame, and paints the next start before the app runs", async () => {
   const desk = await sharedDesk()
   const { app, page } = desk

@@ -3,7 +3,7 @@ import type { QuestionInfo, QuestionRequest } from "#common/question.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { persisted, removePersisted } from "#renderer/platform/storage/persisted.ts"
+import { flushPersisted, persisted, removePersisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { useKeepTyped } from "#renderer/prompt/history/keep-typed.ts"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
@@ -21,6 +21,8 @@ interface Working {
   /** The own answer is open as a text field. */
   editing: boolean
   minimized: boolean
+  /** Or the answer is on its way: the event of its arrival may be faster than the response. */
+  answered: boolean
 }
 
 const NO_QUESTION: QuestionInfo = { question: "", header: "", options: [] }
@@ -28,22 +30,22 @@ const NO_QUESTION: QuestionInfo = { question: "", header: "", options: [] }
 export function createQuestionController(props: { request: QuestionRequest; onSubmit: () => void }) {
   const [sdk, sync, platform, keepTyped, { t }] = [useSDK(), useSync(), usePlatform(), useKeepTyped(), useLanguage()]
   const { id, sessionID, questions } = untrack(() => props.request)
-  /** Or the answer is on its way: the event of its arrival may be faster than the response. */
-  let isAnswered = false
   const { scope, directory } = untrack(sdk)
-  // Neither a look at another session nor a reload of the page loses anything.
-  const target = Persist.serverSession(scope, directory, sessionID, `question:${id}`)
-  const unanswered: Working = { tab: 0, choices: questions.map(emptyChoice), editing: false, minimized: false }
+  // Neither a look at another session nor a reload of the page loses anything, and all windows show the same.
+  const target = Persist.shared(Persist.serverSession(scope, directory, sessionID, `question:${id}`))
+  const choices = questions.map(emptyChoice)
+  const unanswered: Working = { tab: 0, choices, editing: false, minimized: false, answered: false }
   const [state, update] = persisted(target, unanswered, platform)
+  const setAnswered = (answered: boolean) => update((draft) => (draft.answered = answered))
 
   const { sending, reply, reject } = createQuestionReply({
     request: () => props.request,
     onSettled(hasArrived) {
-      isAnswered &&= hasArrived
+      if (!hasArrived) setAnswered(false)
       props.onSubmit()
     },
     onError(error) {
-      isAnswered = false
+      setAnswered(false)
       showToast({ variant: "error", title: t("common.requestFailed"), description: describeSendFailure(error, t) })
     }
   })
@@ -51,6 +53,7 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
   onCleanup(() => {
     // The user only looks at another session.
     if (sync().data.question[sessionID]?.some((request) => request.id === id)) return
+    const isAnswered = state.answered
     const typed = state.choices.flatMap(({ custom }) => custom.trim() || []).join("\n")
     removePersisted(target, platform)
     if (typed && !isAnswered) keepTyped([textPart(typed)])
@@ -67,7 +70,7 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
     if (sending()) return
     const asked = question()
     update((draft) => {
-      draft.editing = editing
+      Object.assign(draft, { editing, answered: false })
       change(draft.choices[draft.tab] ?? emptyChoice(), asked)
     })
   }
@@ -75,13 +78,15 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
   const jump = (tab: number) => sending() || update((draft) => Object.assign(draft, { tab, editing: false }))
   const openCustom = () => edit(true, pickCustom)
 
-  function next() {
+  async function next() {
     if (!canGoOn()) return
     if (!isLast()) return void jump(state.tab + 1)
     const skipped = state.choices.findIndex((each, index) => isMissing(each, questionAt(index)))
     if (skipped >= 0) return void jump(skipped)
-    isAnswered = true
-    void reply(state.choices.map(answerOf))
+    setAnswered(true)
+    // The other windows hear of it before the question goes from them, and don't take the answer for one that was lost.
+    await flushPersisted(platform)
+    await reply(state.choices.map(answerOf))
   }
 
   return {

@@ -70,6 +70,25 @@ test("so is what a closing page was already writing", async () => {
   expect(sessionStorage.getItem(`${name}:${GLOBAL_STORAGE}:draft:1:prompt`)).toBe('{"text":"最后"}')
 })
 
+test("browser tabs join their changes and hear of each other's, and a closing one's last text counts", async () => {
+  const { name, store } = setUp()
+  const [other, heard] = [setUp(name).store, vi.fn()]
+  onTestFinished(other.subscribe("k", heard))
+  const textOf = (content: string) => JSON.stringify({ prompt: [{ content }] })
+  const base = textOf("")
+  await store.changeItem("k", { base, next: textOf("左") })
+  await expect.poll(() => heard.mock.lastCall).toEqual([textOf("左")])
+  const joined = JSON.stringify({ prompt: [{ content: "右" }], displaced: [[{ content: "左" }]] })
+  expect(await other.changeItem("k", { base, next: textOf("右") })).toBe(joined)
+  expect(await store.getItem("k")).toBe(joined)
+
+  window.dispatchEvent(new Event("pagehide"))
+  void store.changeItem("k", { base: joined, next: textOf("最后") })
+  window.dispatchEvent(new Event("pageshow"))
+  expect(await other.changeItem("k", { base: textOf("最后"), next: textOf("之后") })).toBe(textOf("之后"))
+  expect(await store.getItem("k")).toBe(textOf("之后"))
+})
+
 test("an address lives as long as somebody holds it", async () => {
   const { store } = setUp()
   vi.useFakeTimers()

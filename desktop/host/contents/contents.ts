@@ -222,7 +222,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   destroy() {
     if (!all.delete(this.id)) return
     this.#opening.reject(new Gone())
-    this.#frame?.tell("remove", this.id)
+    this.#frame?.tell("remove", this.id, webContents.getFocusedWebContents()?.id)
     this.emit("destroyed")
   }
 

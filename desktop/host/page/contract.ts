@@ -50,8 +50,9 @@ export type Step =
 /** What the frame page does for the main process. A `box` is a dialog or notification, named by whoever shows it. */
 export type FrameCalls = {
   add(page: number, partition: string, source: { address: string } | { popup: number }): Promise<void>
-  remove(page: number): void
-  place(places: Place[]): void
+  /** `holder`: the page that has the keys and is to keep them. */
+  remove(page: number, holder: number | undefined): void
+  place(places: Place[], holder: number | undefined): void
   zoom(page: number, factor: number): Promise<void>
   reload(page: number): void
   /** `isLost`: another page has the keys, whatever the window's page believes. */

@@ -213,14 +213,13 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
         const views = this.contentView.pages()
         this.webContents.moveInto(frame)
         for (const { contents, bounds } of views) contents.moveInto(frame, bounds)
-        frame.tell("place", [
-          { page: this.webContents.id, visible: this.#visible },
-          ...views.map(({ contents, visible, ...shape }) => ({
-            page: contents.id,
-            ...shape,
-            visible: visible && this.#visible
-          }))
-        ])
+        const places = views.map(({ contents, visible, ...shape }) => ({
+          page: contents.id,
+          ...shape,
+          visible: visible && this.#visible
+        }))
+        const holder = webContents.getFocusedWebContents()?.id
+        frame.tell("place", [{ page: this.webContents.id, visible: this.#visible }, ...places], holder)
       })
       .catch(report("arrange a window"))
   }

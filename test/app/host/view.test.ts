@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises"
 import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { afterAll, expect, test } from "vitest"
 import { openFixture, startSite } from "./fixture.ts"
 
@@ -72,6 +73,29 @@ test("a view tells of its way: status, failure, history", async () => {
     { id: await show("/first"), url: site.url }
   )
   expect(told).toEqual(["Page /first", false, 404, true, -324, "ERR_EMPTY_RESPONSE", false])
+})
+
+test("a view that goes takes the keyboard along only when it has it, and then no page has it", async () => {
+  await app.page.evaluate(`globalThis.keys = ""; addEventListener("keydown", ({ key }) => (keys += key))`)
+  const focus = (id: number) => app.main(({ webContents }, id) => webContents.fromId(id)?.focus(), id)
+  const removeView = () =>
+    app.main(({ window }) => window.contentView.removeChildView(window.contentView.children.at(-1)!))
+  async function type(key: string) {
+    await sleep(300)
+    await app.frame.keyboard.type(key)
+    await sleep(300)
+    return app.page.evaluate("keys")
+  }
+
+  await focus(await show("/left"))
+  await app.page.mouse.click(20, 20)
+  await removeView()
+  expect(await type("a")).toBe("a")
+  await focus(await show("/used"))
+  await removeView()
+  expect(await type("b")).toBe("a")
+  await app.main(({ window }) => window.webContents.focus())
+  expect(await type("c")).toBe("ac")
 })
 
 test("a popup becomes the view that the program gives it and keeps its opener, which runs on", async () => {

@@ -43,17 +43,18 @@ const frame: FrameCalls = {
     const view = createView(page, partition)
     views.set(page, view)
     document.body.append(view)
-    frame.place(places)
+    frame.place(places, undefined)
     if ("popup" in source) return takeFrom(popups, source.popup)?.attach(view)
     await new Promise((committed) => {
       view.addEventListener("loadcommit", committed)
       view.src = source.address
     })
   },
-  remove(page) {
+  remove(page, holder) {
     takeFrom(views, page)?.remove()
+    keepFocus(holder)
   },
-  place(next) {
+  place(next, holder) {
     places = next
     for (const [page, { style }] of views) {
       const index = places.findIndex((place) => place.page === page)
@@ -71,6 +72,7 @@ const frame: FrameCalls = {
           height: `${bounds.height}px`
         })
     }
+    keepFocus(holder)
   },
   async zoom(page, factor) {
     const view = views.get(page)
@@ -170,6 +172,13 @@ function createView(page: number, partition: string): View {
     tell("permission", page, { request: count, permission, url: request.url ?? "" })
   })
   return view
+}
+
+/** With the active element the browser takes the keys from all pages, also from one that a click has given them. */
+function keepFocus(holder: number | undefined) {
+  const active = document.activeElement
+  if (holder !== undefined && (active === document.body || !active?.checkVisibility({ visibilityProperty: true })))
+    views.get(holder)?.focus()
 }
 
 async function zoom(view: View) {

@@ -42,6 +42,7 @@ import type {
 import type { ShellItem } from "#common/shell.ts"
 import type { SkillInfo } from "#common/skill.ts"
 import type { ToolListItem } from "#common/tool.ts"
+import type { FolderTrust } from "#common/trust.ts"
 import type { Toast } from "#common/tui.ts"
 import type { VcsFileDiff, VcsFileStatus, VcsInfo, VcsMode } from "#common/vcs.ts"
 import type {
@@ -93,6 +94,10 @@ export const operations = {
     get: inFolder("GET", "/config").answers<ConfigInfo>(),
     update: inFolder("PATCH", "/config").wholeBody<{ config: ConfigInfo }>("config").answers<ConfigInfo>(),
     providers: inFolder("GET", "/config/providers").answers<ConfigProviders>()
+  },
+  trust: {
+    get: inFolder("GET", "/trust").answers<FolderTrust>(),
+    agree: inFolder("POST", "/trust").body<{ fingerprint: string }>("fingerprint").answers<FolderTrust>()
   },
   auth: {
     set: onServer("PUT", "/auth/{providerID}").wholeBody<{ auth: AuthInfo }>("auth").answers<boolean>(),

@@ -32,6 +32,7 @@ import { RevertGroup, RevertHandlers } from "#server/http/routes/revert.ts"
 import { SessionGroup, SessionHandlers } from "#server/http/routes/session.ts"
 import { SyncGroup, SyncHandlers } from "#server/http/routes/sync.ts"
 import { ToolGroup, ToolHandlers } from "#server/http/routes/tool.ts"
+import { TrustGroup, TrustHandlers } from "#server/http/routes/trust.ts"
 import { TuiGroup, TuiHandlers } from "#server/http/routes/tui.ts"
 import { VcsGroup, VcsHandlers } from "#server/http/routes/vcs.ts"
 import { WorkspaceGroup, WorkspaceHandlers } from "#server/http/routes/workspace.ts"
@@ -45,6 +46,7 @@ export const KestruneHttpApi = api.add(
   GlobalGroup,
   EventGroup,
   ConfigGroup,
+  TrustGroup,
   ExperimentalGroup,
   ConsoleGroup,
   FileGroup,
@@ -123,6 +125,7 @@ const routes = HttpApiBuilder.layer(KestruneHttpApi).pipe(
     GlobalHandlers,
     EventHandlers,
     ConfigHandlers,
+    TrustHandlers,
     ExperimentalHandlers,
     ConsoleHandlers,
     FileHandlers,

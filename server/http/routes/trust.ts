@@ -1,0 +1,41 @@
+// What an open folder's settings would run, and the user's agreement to it.
+
+import { Effect } from "effect"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { FolderTrust, TrustAnswer } from "#common/trust.ts"
+import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
+import { api, operation } from "#server/http/route.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+
+const query = WorkspaceRoutingQuery
+
+export const TrustGroup = HttpApiGroup.make("trust")
+  .add(
+    HttpApiEndpoint.get("get", "/trust", { query, success: FolderTrust }).annotateMerge(
+      operation(
+        "trust.get",
+        "Get what waits for the user's agreement",
+        "What the folder's settings would run, allow or send, and do not yet."
+      )
+    ),
+    HttpApiEndpoint.post("agree", "/trust", { query, payload: TrustAnswer, success: FolderTrust }).annotateMerge(
+      operation(
+        "trust.agree",
+        "Agree to the folder's settings",
+        "Counts for the state that `fingerprint` names, and opens the folder anew."
+      )
+    )
+  )
+  .middleware(InstanceContextMiddleware)
+  .middleware(WorkspaceRoutingMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "trust", description: "The trust in an open folder's settings." }))
+
+export const TrustHandlers = HttpApiBuilder.group(api.add(TrustGroup), "trust", (handlers) =>
+  handlers.handleAll({
+    get: Effect.fn("TrustHttpApi.get")(() => nothingHeld),
+    agree: Effect.fn("TrustHttpApi.agree")(() => nothingHeld)
+  })
+)
+
+const nothingHeld = Effect.map(currentInstance, ({ directory }) => ({ directory, held: [], fingerprint: "" }))

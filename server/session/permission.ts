@@ -23,7 +23,7 @@ import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { makeWaitingList } from "#server/runtime/waiting.ts"
 import { type ToolAsk } from "#server/tool/tool.ts"
-import { answerOf } from "#server/tool/watch.ts"
+import { whileWaiting } from "#server/tool/watch.ts"
 
 export class PermissionNotFoundError extends Schema.TaggedError<PermissionNotFoundError>()("Permission.NotFoundError", {
   requestID: Schema.String
@@ -78,8 +78,8 @@ function* make() {
       yield* Effect.logInfo("asking", { id, permission, patterns: patterns.map(redact) })
       yield* Effect.suspend(() => {
         waiting.set(id, ask)
-        return Effect.andThen(events.publish(Event.PermissionAsked, ask.request), answerOf(ask.answer))
-      }).pipe(Effect.ensuring(Effect.sync(() => waiting.delete(id))))
+        return Effect.andThen(events.publish(Event.PermissionAsked, ask.request), Deferred.await(ask.answer))
+      }).pipe(Effect.ensuring(Effect.sync(() => waiting.delete(id))), whileWaiting)
     }),
 
     reply: Effect.fn("Permission.reply")(function* ({ requestID, reply, message }) {

@@ -36,6 +36,8 @@ interface Period {
   readonly before: Capture
   readonly record: Recorder
   ended?: number
+  /** It has ended since its calls wait for the user, who has all the time to write. */
+  isPaused: boolean
   readonly calls: Set<Call>
   /** Real paths of files that calls have named: those of this period, and those of other steps and conversations. */
   readonly own: Set<string>
@@ -57,7 +59,7 @@ export const watchWriting = ({ snapshots, capture, open }: Options) => {
       const before = working === 0 ? yield* Effect.interruptible(capture(hasWaited)) : undefined
       if (before !== undefined) {
         const record = yield* open(before)
-        current = { before, record, calls: new Set(), own: new Set(), others: new Set() }
+        current = { before, record, isPaused: false, calls: new Set(), own: new Set(), others: new Set() }
         periods.add(current)
       }
       current?.calls.add(call)
@@ -70,13 +72,16 @@ export const watchWriting = ({ snapshots, capture, open }: Options) => {
   /** Stopped while it waited to begin: nobody would record what it does now. */
   const goOn = Effect.suspend(() => (hasEnded ? Effect.interrupt : Effect.void))
 
-  const leave = (call: Call) =>
+  const leave = (call: Call, isPaused: boolean) =>
     Effect.suspend(() => {
       if (!call.isWorking) return Effect.void
       call.isWorking = false
       if (--working > 0) return Effect.void
       allDone.openUnsafe()
-      if (current !== undefined) current.ended = Date.now()
+      if (current !== undefined) {
+        current.ended = Date.now()
+        current.isPaused = isPaused
+      }
       return close(Effect.void)
     })
 
@@ -105,10 +110,10 @@ export const watchWriting = ({ snapshots, capture, open }: Options) => {
         const call: Call = { input: JSON.stringify(args) ?? "", began: 0, isWorking: false, isExact: false }
         const watch: ToolWatch = {
           // A refused call does nothing more.
-          waiting: (answer) =>
+          waiting: (ask) =>
             Effect.uninterruptibleMask((restore) =>
-              leave(call).pipe(
-                Effect.andThen(restore(answer)),
+              leave(call, true).pipe(
+                Effect.andThen(restore(ask)),
                 Effect.tap(() => (call.isWorking ? Effect.void : Effect.andThen(enter(call, true), goOn)))
               )
             ),
@@ -125,7 +130,7 @@ export const watchWriting = ({ snapshots, capture, open }: Options) => {
         return Effect.acquireUseRelease(
           enter(call, false),
           () => Effect.andThen(goOn, Effect.provideService(work, ToolWatch, watch)),
-          () => leave(call)
+          () => leave(call, false)
         )
       },
     /** To be called once: what still works then is recorded when it has ended, and nothing else can begin. */
@@ -146,7 +151,7 @@ const atOnceMs = 2000
 const clockStepMs = 20
 
 /** What of the patch the period's calls have written, or may have. */
-const ownPart = Effect.fnUntraced(function* ({ ended = Infinity, calls, own, others }: Period, patch: Patch) {
+const ownPart = Effect.fnUntraced(function* ({ ended = Infinity, isPaused, calls, own, others }: Period, patch: Patch) {
   const all = [...calls]
   const isExact = all.every((call) => call.isExact)
   const doubtful: Array<string> = []
@@ -158,8 +163,9 @@ const ownPart = Effect.fnUntraced(function* ({ ended = Infinity, calls, own, oth
     const name = JSON.stringify(basename(file)).slice(1, -1)
     const found = yield* Effect.promise(() => lstat(file).catch(() => undefined))
     const changed = found?.ctimeMs ?? ended
-    const hasWritten = ({ input, began }: Call) =>
-      input.includes(name) && changed > began - clockStepMs && changed <= Math.min(ended, began + atOnceMs)
+    const isInTime = ({ began }: Call) => changed > began - clockStepMs && changed <= ended
+    if (isPaused && !all.some(isInTime)) return false
+    const hasWritten = (call: Call) => isInTime(call) && changed <= call.began + atOnceMs && call.input.includes(name)
     if (!all.some(hasWritten)) doubtful.push(file)
     return true
   })

@@ -1,11 +1,11 @@
 // What whoever watches over the files is told by a running tool call, so that the user's own edits are not taken for the
 // agent's.
 
-import { Context, Deferred, Effect } from "effect"
+import { Context, Effect } from "effect"
 
 export interface ToolWatch {
-  /** Wraps a wait for the user's answer: until then the call does nothing. */
-  readonly waiting: <A, E>(answer: Effect.Effect<A, E>) => Effect.Effect<A, E>
+  /** Wraps an ask: until the user has answered, the call does nothing. */
+  readonly waiting: <A, E>(ask: Effect.Effect<A, E>) => Effect.Effect<A, E>
   /** What came before was preparation. */
   readonly begins: () => void
   /** The real paths of the files that the call is about to change. It changes no others. */
@@ -13,8 +13,8 @@ export interface ToolWatch {
 }
 
 export const ToolWatch = Context.Reference<ToolWatch>("@kestrune/ToolWatch", {
-  defaultValue: () => ({ waiting: (answer) => answer, begins: () => {}, changes: () => {} })
+  defaultValue: () => ({ waiting: (ask) => ask, begins: () => {}, changes: () => {} })
 })
 
-export const answerOf = <A, E>(answer: Deferred.Deferred<A, E>) =>
-  Effect.flatMap(ToolWatch, ({ waiting }) => waiting(Deferred.await(answer)))
+/** For whatever puts something before the user and waits for her answer. */
+export const whileWaiting = <A, E>(ask: Effect.Effect<A, E>) => Effect.flatMap(ToolWatch, ({ waiting }) => waiting(ask))

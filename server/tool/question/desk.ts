@@ -4,7 +4,7 @@ import { Deferred, Effect, Exit } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { type QuestionAnswer, type QuestionInfo, type QuestionRequest, type QuestionTool } from "#common/question.ts"
 import { type WaitingList } from "#server/runtime/waiting.ts"
-import { answerOf } from "#server/tool/watch.ts"
+import { whileWaiting } from "#server/tool/watch.ts"
 
 export type Answers = ReadonlyArray<QuestionAnswer>
 
@@ -53,8 +53,11 @@ export const makeQuestionDesk = <Rejected, NotFound>(place: Place<Rejected, NotF
       const answer = Deferred.makeUnsafe<Answers, Rejected>()
       return yield* Effect.uninterruptibleMask((restore) => {
         list.set(requestID, { request, answer })
-        return Effect.andThen(tell.asked(request), restore(answerOf(answer)))
-      }).pipe(Effect.onExit(() => (list.delete(requestID) ? tell.withdrawn({ sessionID, requestID }) : Effect.void)))
+        return Effect.andThen(tell.asked(request), restore(Deferred.await(answer)))
+      }).pipe(
+        Effect.onExit(() => (list.delete(requestID) ? tell.withdrawn({ sessionID, requestID }) : Effect.void)),
+        whileWaiting
+      )
     }),
 
     reply: ({ requestID, answers }: { readonly requestID: string; readonly answers: Answers }) =>

@@ -26,7 +26,7 @@ import {
   PermissionDeclinedError
 } from "#server/tool/v2/permission/error.ts"
 import { approvalScope, PermissionSaved } from "#server/tool/v2/permission/saved.ts"
-import { answerOf } from "#server/tool/watch.ts"
+import { whileWaiting } from "#server/tool/watch.ts"
 
 class PermissionV2NotFoundError extends Schema.TaggedError<PermissionV2NotFoundError>()("PermissionV2.NotFoundError", {
   requestID: Schema.String
@@ -123,11 +123,11 @@ function* make() {
       yield* Effect.uninterruptibleMask((restore) =>
         Effect.flatMap(putBeforeUser(input), ({ request, answer }) =>
           Effect.ensuring(
-            restore(answerOf(answer)),
+            restore(Deferred.await(answer)),
             Effect.sync(() => waiting.delete(request.id))
           )
         )
-      )
+      ).pipe(whileWaiting)
     }),
 
     ask: Effect.fn("PermissionV2.ask")(function* (input) {

@@ -5,7 +5,7 @@ import { appendFileSync, existsSync } from "node:fs"
 import { DatabaseSync } from "node:sqlite"
 import { applyDraftChange } from "#common/draft-change.ts"
 import { moveSync } from "#common/held.ts"
-import { isRecord } from "#common/json.ts"
+import { isRecord, parseJson } from "#common/json.ts"
 import type { StoreChange } from "#common/store-change.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { createSaver, setAside } from "./trouble.ts"
@@ -97,11 +97,38 @@ function open(file: string) {
       PRAGMA journal_mode = WAL;
       CREATE TABLE IF NOT EXISTS document (key TEXT PRIMARY KEY, value TEXT NOT NULL);
       CREATE TABLE IF NOT EXISTS blob (id TEXT PRIMARY KEY, data BLOB NOT NULL)`)
+    joinWindowTexts(database)
     purgeBlobs(database)
     return database
   } catch (error) {
     database.close()
     throw error
+  }
+}
+
+/**
+ * Where two windows wrote in one conversation, an earlier version kept the second one's text under a key of its own. It
+ * becomes a displaced one, which the page puts into the history.
+ */
+function joinWindowTexts(database: DatabaseSync) {
+  const select = database.prepare("SELECT value FROM document WHERE key = ?")
+  const update = database.prepare("UPDATE document SET value = ? WHERE key = ?")
+  const remove = database.prepare("DELETE FROM document WHERE key = ?")
+  const read = (key: string) => parseJson(String(select.get(key)?.["value"]))
+
+  for (const row of database.prepare("SELECT key FROM document WHERE key LIKE '%:prompt@'").all()) {
+    const besideKey = String(row["key"])
+    const key = besideKey.slice(0, -1)
+    const [record, beside] = [read(key), read(besideKey)]
+    if (!isRecord(record) || !isRecord(beside)) continue
+    const texts = Object.values(beside)
+      .filter(isRecord)
+      .flatMap(({ replaced, prompt }) => [isRecord(replaced) && replaced["prompt"], prompt])
+    const displaced = [record["displaced"], texts].flat().filter(Array.isArray)
+    database.exec("BEGIN")
+    update.run(JSON.stringify({ ...record, displaced }), key)
+    remove.run(besideKey)
+    database.exec("COMMIT")
   }
 }
 

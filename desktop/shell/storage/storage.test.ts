@@ -186,6 +186,26 @@ test.each([
   second.close()
 })
 
+test("the texts of further windows, which an earlier version kept apart, join their conversation's with their pictures", () => {
+  const file = join(scratchFolder(), "drafts.sqlite")
+  const earlier = createDesktopDraftStore(file)
+  const picture = { type: "image", blob: { id: earlier.putBlob(Uint8Array.of(1)) } }
+  const record = { prompt: [{ type: "text", content: "左边写的" }], mode: "normal" }
+  earlier.set("s:prompt", JSON.stringify(record))
+  const recalled = { prompt: [{ type: "text", content: "旧的" }], replaced: { prompt: [picture], comments: [] } }
+  const beside = { 右: { prompt: [{ type: "text", content: "右边写的" }] }, 下: recalled }
+  earlier.set("s:prompt@", JSON.stringify(beside))
+  earlier.close()
+
+  for (const start of [1, 2]) {
+    const drafts = createDesktopDraftStore(file)
+    const displaced = [beside["右"].prompt, [picture], recalled.prompt]
+    expect([start, JSON.parse(drafts.get("s:prompt") ?? "")]).toEqual([start, { ...record, displaced }])
+    expect([drafts.get("s:prompt@"), drafts.getBlob(picture.blob.id)]).toEqual([null, Uint8Array.of(1)])
+    drafts.close()
+  }
+})
+
 test("a draft file that is no database is kept aside, and drafts work again", () => {
   const file = join(scratchFolder({ "drafts.sqlite": "x".repeat(5000) }), "drafts.sqlite")
   const kept: boolean[] = []

@@ -22,6 +22,8 @@ if (process.env["KESTRUNE_TEST_HOME"] === undefined) {
     XDG_STATE_HOME: join(root, "state"),
     KESTRUNE_DISABLE_CHANNEL_DB: "1",
     KESTRUNE_DISABLE_MODELS_FETCH: "1",
+    // The folders of most tests are the user's own.
+    KESTRUNE_PROJECT_TRUST: "trust",
     // Where it is without a TMPDIR of the test's own, so that what one process has compiled serves all others.
     NODE_COMPILE_CACHE: join(tmpdir(), "node-compile-cache"),
     NODE_OPTIONS: `${NODE_OPTIONS} --require ${JSON.stringify(join(import.meta.dirname, "loopback-only.cjs"))}`,

@@ -1,10 +1,11 @@
 // The merged configuration of a directory instance.
 
-import { Context, Duration, Effect, Exit, Fiber, Layer, Record } from "effect"
+import { Context, Duration, Effect, Exit, Fiber, Layer, Record, Schema } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { type ConfigPatch, splitPatch } from "#common/config/patch.ts"
 import { type ConsoleState } from "#common/console.ts"
 import { Event } from "#common/event.ts"
+import { type FolderTrust } from "#common/trust.ts"
 import { Account } from "#server/config/account/account.ts"
 import { Auth } from "#server/config/auth.ts"
 import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
@@ -17,6 +18,8 @@ import { fileForUpdates, isModelName } from "#server/config/source/project-file.
 import { changeFile } from "#server/config/source/write.ts"
 import { asWritten } from "#server/config/text/as-written.ts"
 import { patchText, removeMember } from "#server/config/text/jsonc.ts"
+import { agreeToOwn, reviewFolder, toFolderTrust } from "#server/config/trust/review.ts"
+import { Trust } from "#server/config/trust/trust.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -39,6 +42,12 @@ interface UnsetVariable {
   readonly source: string
 }
 
+export class TrustChangedError extends Schema.TaggedError<TrustChangedError>()("TrustChangedError", {}) {
+  override get message() {
+    return "The folder's settings have changed since they were shown"
+  }
+}
+
 export class Config extends Context.Service<
   Config,
   {
@@ -54,6 +63,12 @@ export class Config extends Context.Service<
     readonly getConsoleState: () => Effect.Effect<ConsoleState>
     /** The folders that may hold agents, commands, skills, tools and plugins; `byRank` orders them. */
     readonly directories: () => Effect.Effect<ReadonlyArray<string>>
+    /** Those of them whose tools and packages may be used: the user has agreed to what the project would run. */
+    readonly codeFolders: () => Effect.Effect<ReadonlyArray<string>>
+    /** What the folder's settings would run, allow or send, and do not yet. */
+    readonly trust: () => Effect.Effect<FolderTrust>
+    /** Counts for the state that the fingerprint names, from the next instance on. */
+    readonly agree: (fingerprint: string) => Effect.Effect<void, TrustChangedError>
     /** Each plugin once, paths as file URLs, with the file or text that names it. */
     readonly pluginOrigins: () => Effect.Effect<ReadonlyArray<PluginOrigin & { readonly source: string }>>
     readonly unsetVariables: () => Effect.Effect<ReadonlyArray<UnsetVariable>>
@@ -70,7 +85,7 @@ export class Config extends Context.Service<
   static readonly node = LayerNode.make({
     service: Config,
     layer: Config.layer,
-    dependencies: [Account.node, AppProcess.node, Auth.node, EventV2Bridge.node, FSUtil.node, Npm.node]
+    dependencies: [Account.node, AppProcess.node, Auth.node, EventV2Bridge.node, FSUtil.node, Npm.node, Trust.node]
   })
 }
 
@@ -78,7 +93,9 @@ function* make() {
   const fs = yield* FSUtil
   const events = yield* EventV2Bridge
   const installDependencies = yield* createConfigDependencyInstaller
+  const trust = yield* Trust
   const withFiles = Effect.provideService(FSUtil, fs)
+  const review = Effect.flatMap(currentInstance, reviewFolder).pipe(Effect.provideService(Trust, trust), withFiles)
 
   const [getGlobal, invalidate] = yield* loadGlobal.pipe(
     Effect.map(({ config, filled }) => asWritten(config, filled)),
@@ -91,7 +108,7 @@ function* make() {
       // Somebody may have edited the files by hand.
       yield* invalidate
       const loaded = yield* load(yield* currentInstance)
-      const deps = yield* Effect.forEach(loaded.directories, (folder) => Effect.forkScoped(installDependencies(folder)))
+      const deps = yield* Effect.forEach(loaded.codeFolders, (folder) => Effect.forkScoped(installDependencies(folder)))
       return { ...loaded, deps }
     }).pipe(Effect.withSpan("Config.state"), Effect.orDie)
   )
@@ -100,17 +117,22 @@ function* make() {
     events.publish(event, {})
   )
 
-  const update = Effect.fn("Config.update")(function* (config: ConfigInfo) {
-    if (Object.keys(config).length === 0) return
-    const path = yield* fileForUpdates((yield* currentInstance).directory)
-    // With such a model the file would pass for another program's from now on.
-    if (!isModelName(config.model)) {
-      const issues = [{ path: ["model"], message: 'Expected "provider/model"' }]
-      return yield* Effect.fail(new ConfigInvalidError({ path, issues }))
-    }
-    const { changed } = yield* changeFile(path, (text) => patchText(text, config, path.endsWith(".jsonc")))
-    if (changed) yield* announce
-  }, withFiles)
+  const update = Effect.fn("Config.update")(
+    function* (config: ConfigInfo) {
+      if (Object.keys(config).length === 0) return
+      const path = yield* fileForUpdates((yield* currentInstance).directory)
+      // With such a model the file would pass for another program's from now on.
+      if (!isModelName(config.model)) {
+        const issues = [{ path: ["model"], message: 'Expected "provider/model"' }]
+        return yield* Effect.fail(new ConfigInvalidError({ path, issues }))
+      }
+      const { changed } = yield* changeFile(path, (text) => patchText(text, config, path.endsWith(".jsonc")))
+      yield* agreeToOwn(yield* currentInstance, path, config)
+      if (changed) yield* announce
+    },
+    withFiles,
+    Effect.provideService(Trust, trust)
+  )
 
   const updateGlobal = Effect.fn("Config.updateGlobal")(function* (patch: ConfigPatch) {
     const { set, removed } = splitPatch(patch)
@@ -136,6 +158,18 @@ function* make() {
     getGlobal: () => Effect.orDie(getGlobal),
     getConsoleState: () => Effect.map(state, ({ consoleState }) => consoleState),
     directories: () => Effect.map(state, ({ directories }) => directories),
+    codeFolders: () => Effect.map(state, ({ codeFolders }) => codeFolders),
+    trust: Effect.fn("Config.trust")(function* () {
+      const now = yield* review
+      // Somebody may have agreed elsewhere since this instance was opened.
+      const isInForce = (yield* state).trust.isAgreed || now.settings.length === 0
+      return toFolderTrust({ ...now, isAgreed: now.isAgreed && isInForce })
+    }),
+    agree: Effect.fn("Config.agree")(function* (fingerprint) {
+      const found = yield* review
+      if (toFolderTrust(found).fingerprint !== fingerprint) return yield* new TrustChangedError()
+      yield* trust.agree(found.folder, found.settings)
+    }),
     pluginOrigins: () => Effect.map(state, ({ pluginOrigins }) => pluginOrigins),
     unsetVariables: () => Effect.map(state, ({ unsetVariables }) => unsetVariables),
     waitForDependencies: Effect.fn("Config.waitForDependencies")(function* () {

@@ -1,10 +1,11 @@
 // Where configuration lies.
 
-import { join, posix, resolve } from "node:path"
+import { dirname, join, posix, resolve } from "node:path"
 import { Effect } from "effect"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { fromHome, Path } from "#server/runtime/global.ts"
+import { type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 
 export const folderName = ".kestrune"
 export const fileNames = ["kestrune.json", "kestrune.jsonc"]
@@ -30,24 +31,22 @@ export const mainFile = Effect.fnUntraced(function* (folder: string) {
   return (yield* fs.existsSafe(commented)) ? commented : plain
 })
 
-/** What the folders from `directory` up to `worktree` hold under one of the names, innermost first. */
-const findInProject = Effect.fnUntraced(function* (
-  targets: ReadonlyArray<string>,
-  directory: string,
-  worktree: string
-) {
+type ProjectFolders = Pick<Instance, "directory" | "worktree">
+
+/** What the project's folders hold under one of the names, innermost first. What lies above belongs to somebody else. */
+const findInProject = Effect.fnUntraced(function* (targets: ReadonlyArray<string>, instance: ProjectFolders) {
   const fs = yield* FSUtil
-  return yield* fs.up({ targets, start: directory, stop: worktree })
+  return yield* fs.up({ targets, start: instance.directory, stop: projectRoot(instance) })
 })
 
 /** The settings files of the project, outermost first. */
-export const projectFiles = (directory: string, worktree: string) =>
-  Effect.map(findInProject(fileNames.toReversed(), directory, worktree), (files) => files.toReversed())
+export const projectFiles = (instance: ProjectFolders) =>
+  Effect.map(findInProject(fileNames.toReversed(), instance), (files) => files.toReversed())
 
 /** The configuration folders: the global one, the project's from the inside out, the home's, the environment's. */
-export const directories = Effect.fnUntraced(function* (directory: string, worktree: string) {
+export const directories = Effect.fnUntraced(function* (instance: ProjectFolders) {
   const fs = yield* FSUtil
-  const project = Flag.KESTRUNE_DISABLE_PROJECT_CONFIG ? [] : yield* findInProject([folderName], directory, worktree)
+  const project = Flag.KESTRUNE_DISABLE_PROJECT_CONFIG ? [] : yield* findInProject([folderName], instance)
   const found = yield* Effect.filter([...project, homeFolder()], fs.isDir)
   return [...new Set([Path.config, ...found, ...namedFolder()])]
 })
@@ -59,6 +58,15 @@ export const ranked = (directories: ReadonlyArray<string>) => {
   const project = directories.filter((folder) => !own.includes(folder) && !named.includes(folder)).toReversed()
   return { own, project, named }
 }
+
+/** The configuration folders that come with the project. */
+export const foldersOfProject = (instance: ProjectFolders) =>
+  Effect.map(directories(instance), (found) => ranked(found).project)
+
+/** Whether the user has laid a settings file down for all folders, or named it herself, wherever it lies. */
+export const isOwnFile = (path: string) =>
+  [Path.config, homeFolder()].includes(dirname(path)) ||
+  (Flag.KESTRUNE_CONFIG !== undefined && resolve(Flag.KESTRUNE_CONFIG) === path)
 
 export const byRank = (directories: ReadonlyArray<string>) => Object.values(ranked(directories)).flat()
 

@@ -34,7 +34,11 @@ export const Flag = {
     return process.env["KESTRUNE_CONFIG_DIR"]
   },
   get KESTRUNE_DISABLE_PROJECT_CONFIG() {
-    return isOn("KESTRUNE_DISABLE_PROJECT_CONFIG")
+    return isOn("KESTRUNE_DISABLE_PROJECT_CONFIG") || process.env["KESTRUNE_PROJECT_TRUST"] === "off"
+  },
+  /** Whether folders may run what they bring without an agreement. */
+  get KESTRUNE_PROJECT_TRUST() {
+    return process.env["KESTRUNE_PROJECT_TRUST"] === "trust"
   },
   get KESTRUNE_PERMISSION() {
     return process.env["KESTRUNE_PERMISSION"]

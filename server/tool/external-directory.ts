@@ -10,8 +10,8 @@ import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { contains, normalizePath, normalizePathPattern, windowsPath, withoutStream } from "#server/runtime/file/path.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
-import { fromHome, Path } from "#server/runtime/global.ts"
-import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
+import { fromHome } from "#server/runtime/global.ts"
+import { currentInstance, type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
 /** The open folder, and the working tree around it. */
@@ -73,13 +73,6 @@ export const ruleNames = Effect.fnUntraced(function* (instance: ProjectFolders, 
   const isInside = contains(projectRoot(instance), place)
   return [...new Set([file, ...(isInside ? [place] : [])].map((name) => projectPath(instance, name)))]
 })
-
-/**
- * The working tree, unless the home directory lies in it: there is no repository then, or one of the user's dot files,
- * and neither makes everything she owns a part of the project.
- */
-export const projectRoot = ({ directory, worktree }: ProjectFolders) =>
-  worktree === "/" || contains(worktree, Path.home) ? directory : worktree
 
 /** The real path of something that need not exist; a link whose target is missing is followed too. */
 export const landing = async (path: string, links = 0): Promise<string> => {

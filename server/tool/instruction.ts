@@ -11,10 +11,10 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
-import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
+import { currentInstance, type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { send } from "#server/runtime/send.ts"
-import { landing, projectRoot } from "#server/tool/external-directory.ts"
+import { landing } from "#server/tool/external-directory.ts"
 
 export interface InstructionFile {
   readonly path: string

@@ -2,8 +2,7 @@
 
 import { join } from "node:path"
 import { Effect } from "effect"
-import { isRecord } from "#common/json.ts"
-import { parseManifest } from "#server/config/npm/manifest.ts"
+import { dependenciesIn } from "#server/config/npm/manifest.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
@@ -15,7 +14,7 @@ export const createConfigDependencyInstaller = Effect.gen(function* () {
 
   return Effect.fn("Config.installDependencies")(function* (dir: string) {
     const manifest = yield* Effect.orDie(fs.readFileStringSafe(join(dir, "package.json")))
-    if (manifest === undefined || !needsDependencies(manifest)) return
+    if (manifest === undefined || dependenciesIn(manifest).length === 0) return
     const known = installs.get(dir)
     if (known?.manifest === manifest) return yield* known.run
 
@@ -27,11 +26,3 @@ export const createConfigDependencyInstaller = Effect.gen(function* () {
     yield* run
   })
 })
-
-/** A manifest that can't be parsed goes to the installer too, which says what is wrong with it. */
-const needsDependencies = (manifest: string) => {
-  const json = parseManifest(manifest)
-  if (json === undefined) return true
-  const lists = [json["dependencies"], json["devDependencies"], json["optionalDependencies"]]
-  return lists.some((list) => isRecord(list) && Object.keys(list).length > 0)
-}

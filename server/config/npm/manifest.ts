@@ -35,6 +35,14 @@ export const parseManifest = (text: string): JsonRecord | undefined => {
   return isRecord(json) ? json : undefined
 }
 
+/** A manifest that can't be parsed goes to the installer too, which says what is wrong with it. */
+export const dependenciesIn = (manifest: string): ReadonlyArray<string> => {
+  const json = parseManifest(manifest)
+  if (json === undefined) return ["package.json"]
+  const lists = [json["dependencies"], json["devDependencies"], json["optionalDependencies"]]
+  return lists.flatMap((list) => (isRecord(list) ? Object.keys(list) : []))
+}
+
 /** The file that an import of the package's name would load. */
 export const importEntry = (found: Package) => {
   const { exports } = found.json

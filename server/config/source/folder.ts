@@ -8,10 +8,11 @@ import { findFiles, loadAgentMarkdown, loadCommandMarkdown, loadMode } from "#se
 import { fileNames } from "#server/config/paths.ts"
 import { loadFile, type Source } from "#server/config/source/source.ts"
 import { type ConfigSource } from "#server/config/text/placeholder.ts"
+import { withhold } from "#server/config/trust/withhold.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 /** One listing tells what is worth looking for; most of these folders are nearly empty. */
-export const loadFolder = Effect.fnUntraced(function* (directory: string, env: ConfigSource["env"]) {
+export const loadFolder = Effect.fnUntraced(function* (directory: string, env: ConfigSource["env"], isHeld = false) {
   const fs = yield* FSUtil
   const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(directory), () => [])
   const folders = entries.filter(({ type }) => type !== "file").map(({ name }) => name)
@@ -20,7 +21,7 @@ export const loadFolder = Effect.fnUntraced(function* (directory: string, env: C
     if (suggestion) return yield* Effect.fail(new ConfigDirectoryTypoError({ path: directory, dir, suggestion }))
   }
 
-  const files = yield* Effect.forEach(fileNames, (name) => loadFile(join(directory, name), env))
+  const files = yield* Effect.forEach(fileNames, (name) => loadFile(join(directory, name), env, isHeld))
   const has = (kind: string) => folders.includes(kind) || folders.includes(`${kind}s`)
   const agent = {
     ...(has("agent") && (yield* loadAgentMarkdown(directory))),
@@ -31,7 +32,8 @@ export const loadFolder = Effect.fnUntraced(function* (directory: string, env: C
     ...(has("command") && { command: yield* loadCommandMarkdown(directory) }),
     ...(has("plugin") && { plugin: yield* findFiles(directory, "{plugin,plugins}/[!.]*.{js,mjs,ts}") })
   }
-  return [...files.flat(), { path: directory, directory, info }] satisfies ReadonlyArray<Source>
+  const held = isHeld ? withhold(info).kept : info
+  return [...files.flat(), { path: directory, directory, info: held }] satisfies ReadonlyArray<Source>
 })
 
 /** Only what is no word: the error stops the whole project, and "models" or "comments" may be meant as they stand. */

@@ -5,7 +5,7 @@ import { Effect } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { Auth } from "#server/config/auth.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
-import { directories, filesOf, managedConfigDir, projectFiles, ranked } from "#server/config/paths.ts"
+import { directories, filesOf, isOwnFile, managedConfigDir, projectFiles, ranked } from "#server/config/paths.ts"
 import { deduplicatePluginOrigins, resolvePluginSpec } from "#server/config/plugin/specifier.ts"
 import { loadConsole } from "#server/config/source/console.ts"
 import { loadFolder } from "#server/config/source/folder.ts"
@@ -15,15 +15,18 @@ import { fileForUpdates } from "#server/config/source/project-file.ts"
 import { loadRemote, organisationsOf } from "#server/config/source/remote.ts"
 import { loadFile, loadText, type Source } from "#server/config/source/source.ts"
 import { inForce } from "#server/config/text/as-written.ts"
+import { type ConfigSource } from "#server/config/text/placeholder.ts"
+import { withoutModelsOf } from "#server/config/trust/models.ts"
+import { heldProviders, reviewFolder } from "#server/config/trust/review.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import { type Instance } from "#server/runtime/instance/instance.ts"
 
 export const load = Effect.fn("Config.load")(function* (instance: Pick<Instance, "directory" | "worktree">) {
-  const folders = yield* directories(instance.directory, instance.worktree)
+  const folders = yield* directories(instance)
   const console = yield* loadConsole
-  const sources = yield* readSources(instance, folders, console.sources)
+  const { sources, trust } = yield* readSources(instance, folders, console.sources)
   for (const { path, ignored = [] } of sources) {
     for (const setting of ignored) yield* Effect.logWarning("setting ignored", { path, ...setting })
   }
@@ -34,7 +37,17 @@ export const load = Effect.fn("Config.load")(function* (instance: Pick<Instance,
   for (const { setting, variable, source } of unsetVariables) {
     yield* Effect.logWarning("environment variable not set", { variable, setting: setting.join("."), path: source })
   }
-  return { config, consoleState: console.state, directories: folders, filled, pluginOrigins, unsetVariables }
+  const codeFolders = trust.isAgreed ? folders : folders.filter((folder) => !ranked(folders).project.includes(folder))
+  return {
+    config,
+    consoleState: console.state,
+    directories: folders,
+    codeFolders,
+    filled,
+    pluginOrigins,
+    trust,
+    unsetVariables
+  }
 })
 
 export const loadGlobal = Effect.suspend(() =>
@@ -49,27 +62,29 @@ export const loadGlobal = Effect.suspend(() =>
  * this server was started with, and last what an administrator laid down: each outranks those before it.
  */
 const readSources = Effect.fnUntraced(function* (
-  { directory, worktree }: Pick<Instance, "directory" | "worktree">,
+  instance: Pick<Instance, "directory" | "worktree">,
   folders: ReadonlyArray<string>,
   ofConsole: ReadonlyArray<Source>
 ) {
-  const organisations = organisationsOf(yield* Auth.use((auth) => auth.all()))
+  const { directory } = instance
+  const credentials = yield* Auth.use((auth) => auth.all())
+  const organisations = organisationsOf(credentials)
   const env = Object.fromEntries(organisations.flatMap(({ env }) => Object.entries(env)))
   const files = (paths: ReadonlyArray<string>) => Effect.forEach(paths, (path) => loadFile(path, env))
   const inFolders = (paths: ReadonlyArray<string>) => Effect.forEach(paths, (path) => loadFolder(path, env))
   const text = (path: string, written?: string) =>
     Effect.forEach(written ? [written] : [], (written) => loadText(written, { path, directory, env }))
 
-  const { own, project, named } = ranked(folders)
-  const inProject = !Flag.KESTRUNE_DISABLE_PROJECT_CONFIG
+  const { own, named } = ranked(folders)
+  const trust = yield* reviewFolder(instance)
   const preferences = yield* readManagedPreferences()
-  const sources: ReadonlyArray<Source> = [
+  const below: ReadonlyArray<Source> = [
     yield* Effect.forEach(organisations, loadRemote, { concurrency: "unbounded" }),
     ofConsole,
-    yield* inFolders(own),
-    yield* files(inProject ? yield* projectFiles(directory, worktree) : []),
-    yield* inFolders(project),
-    yield* files(inProject ? [yield* fileForUpdates(directory)] : []),
+    yield* inFolders(own)
+  ].flat(2)
+  const ofProject = yield* readProject(instance, folders, { env, isHeld: !trust.isAgreed })
+  const above: ReadonlyArray<Source> = [
     yield* files(yield* namedFile),
     yield* inFolders(named),
     yield* text("KESTRUNE_CONFIG_CONTENT", Flag.KESTRUNE_CONFIG_CONTENT),
@@ -78,8 +93,38 @@ const readSources = Effect.fnUntraced(function* (
     yield* files(filesOf(managedConfigDir())),
     preferences === undefined ? [] : yield* text(preferences.source, preferences.text)
   ].flat(2)
+  const connected = [
+    ...Object.keys(credentials),
+    ...[...below, ...above].flatMap(({ info }) => Object.keys(info.provider ?? {}))
+  ]
+  const missing = heldProviders(trust).filter((provider) => !connected.includes(provider))
+  const project = ofProject.map((source) => ({ ...source, info: withoutModelsOf(missing, source.info) }))
+  const sources = [...below, ...project, ...above]
   // A file that is reached in two ways counts where it came first.
-  return sources.filter((source, index) => !sources.slice(0, index).some((other) => isSameFile(source, other)))
+  const isFirst = (source: Source, index: number) => !sources.slice(0, index).some((other) => isSameFile(source, other))
+  return { sources: sources.filter(isFirst), trust }
+})
+
+interface Reading {
+  readonly env: ConfigSource["env"]
+  readonly isHeld: boolean
+}
+
+/** What the folder itself says, and those above it in the project. */
+const readProject = Effect.fnUntraced(function* (
+  instance: Pick<Instance, "directory" | "worktree">,
+  folders: ReadonlyArray<string>,
+  { env, isHeld }: Reading
+) {
+  if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return []
+  const files = (paths: ReadonlyArray<string>) =>
+    Effect.forEach(paths, (path) => loadFile(path, env, isHeld && !isOwnFile(path)))
+  const sources: ReadonlyArray<ReadonlyArray<ReadonlyArray<Source>>> = [
+    yield* files(yield* projectFiles(instance)),
+    yield* Effect.forEach(ranked(folders).project, (path) => loadFolder(path, env, isHeld)),
+    yield* files([yield* fileForUpdates(instance.directory)])
+  ]
+  return sources.flat(2)
 })
 
 const isSameFile = (one: Source, other: Source) => one.path === other.path && /\.jsonc?$/.test(one.path)

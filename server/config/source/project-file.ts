@@ -25,7 +25,7 @@ const isOurs = (path: string, directory: string) =>
     if (!(yield* fs.existsSafe(path))) return true
     if ((yield* fs.stat(path)).size > maxBytes) return false
     const written = (yield* readConfigFile(path)) ?? ""
-    const { value, errors } = salvage((yield* substitute(written, { path, directory, missing: "empty" })).text)
+    const { value, errors } = salvage((yield* substitute(written, { path, directory, isHeld: true })).text)
     // After a full-width colon or quotation mark the parser makes nothing out of the rules.
     if (errors.length > 0 && /\bpermission\b/.test(written) && /\b(deny|ask)\b/.test(written)) return true
     if (!isRecord(value)) return false

@@ -11,6 +11,7 @@ import { type FilledSetting, filledSettings } from "#server/config/text/as-writt
 import { jsonc } from "#server/config/text/jsonc.ts"
 import { type ConfigSource, substitute } from "#server/config/text/placeholder.ts"
 import { validate } from "#server/config/text/validate.ts"
+import { withholdText } from "#server/config/trust/withhold.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
@@ -24,9 +25,9 @@ export interface Source extends Pick<ConfigSource, "path" | "directory"> {
 }
 
 /** A missing file is no source. */
-export const loadFile = Effect.fnUntraced(function* (path: string, env: ConfigSource["env"] = {}) {
+export const loadFile = Effect.fnUntraced(function* (path: string, env: ConfigSource["env"] = {}, isHeld = false) {
   const text = yield* readConfigFile(path)
-  return text === undefined ? [] : [yield* loadText(text, { path, directory: dirname(path), env })]
+  return text === undefined ? [] : [yield* loadText(text, { path, directory: dirname(path), env, isHeld })]
 })
 
 /** Nothing when there is no such file. */
@@ -40,16 +41,18 @@ export const readConfigFile = Effect.fnUntraced(function* (path: string) {
 })
 
 export const loadText = Effect.fnUntraced(function* (written: string, source: ConfigSource) {
-  const { path, directory } = source
+  const { path, directory, isHeld = false } = source
   const text = yield* substitute(written, source)
-  const data = yield* jsonc(text, path)
+  const whole = yield* jsonc(text, path)
+  const data = isHeld ? withholdText(whole).kept : whole
   const { value, diagnostics } = yield* lower(data, path)
   const info = yield* decodeConfig(value, path)
   const ignored = [
     ...diagnostics.map(({ path, message }) => ({ setting: path.join("."), reason: message })),
     ...unknownKeys(data).map((setting) => ({ setting, reason: "There is no such setting" }))
   ]
-  return { path, directory, info, filled: filledSettings(text, data, info, path), ignored } satisfies Source
+  const filled = isHeld ? [] : filledSettings(text, data, info, path)
+  return { path, directory, info, filled, ignored } satisfies Source
 })
 
 export const decodeConfig = (data: unknown, path: string) =>

@@ -33,10 +33,10 @@ export interface ConfigSource {
   readonly directory: string
   /** Variables that hold over those of the process. */
   readonly env?: Readonly<Record<string, string>>
-  /** What a file that can't be read comes to; an error if absent. */
-  readonly missing?: "error" | "empty"
   /** Another computer wrote the text and may have it sent anywhere: it gets the variables of `env`, and no files. */
   readonly isRemote?: boolean
+  /** The user hasn't agreed to what the text says: its placeholders stay as they are. */
+  readonly isHeld?: boolean
 }
 
 /** Strings, comments, and placeholders that stand outside of both. */
@@ -63,6 +63,7 @@ export const substitute = Effect.fn("Config.substitute")(function* (written: str
 
 const fillPiece = (piece: string, source: ConfigSource) => {
   if (piece.startsWith("/") || !/\{(env|file):/.test(piece)) return Effect.succeed(piece)
+  if (source.isHeld) return Effect.succeed(piece.startsWith('"') ? piece : JSON.stringify(piece))
   if (!piece.startsWith('"')) return fill(piece, source)
   const value = parseJson(piece)
   // Of a string that is no JSON, whoever parses the text will say where it goes wrong.
@@ -90,7 +91,6 @@ const readReference = Effect.fnUntraced(function* (token: string, name: string, 
   const fs = yield* FSUtil
   const file = resolveWritten(source.directory, name)
   const content = yield* Effect.catch(Effect.map(fs.readFile(file), readableText), (cause) => {
-    if (source.missing === "empty") return Effect.succeed("")
     const message = `bad file reference: "${token}"${cause.reason._tag === "NotFound" ? ` ${file} does not exist` : ""}`
     return Effect.fail(new ConfigInvalidError({ path: source.path, message }, { cause }))
   })

@@ -1,6 +1,19 @@
-// To which folders' settings the user has agreed.
+// To which folders' settings the user has agreed. It is kept in the server's own data, where no folder can write it.
 
-import { Context, Effect, Layer } from "effect"
+import { Clock, Context, Effect, Layer, Schema } from "effect"
+import {
+  agreedIn,
+  type Agreement,
+  covers,
+  type FolderSetting,
+  joined,
+  type OpenFolder,
+  reaches
+} from "#server/config/trust/agreement.ts"
+import { type Withheld } from "#server/config/trust/withhold.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { realPath } from "#server/runtime/file/real-path.ts"
+import { Flag } from "#server/runtime/flag.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export class Trust extends Context.Service<
@@ -11,8 +24,99 @@ export class Trust extends Context.Service<
      * tree.
      */
     readonly isTrusted: (directory: string) => Effect.Effect<boolean>
+    /** What else would run something in an open folder, beside its settings. */
+    readonly otherPrograms: (root: string) => Effect.Effect<ReadonlyArray<Withheld>>
+    readonly findOtherPrograms: (find: (root: string) => Effect.Effect<ReadonlyArray<Withheld>>) => Effect.Effect<void>
+    /** Whether these settings of a folder may all take effect. What it holds now is what its trust speaks of later. */
+    readonly review: (folder: OpenFolder, settings: ReadonlyArray<FolderSetting>) => Effect.Effect<boolean>
+    readonly agree: (folder: OpenFolder, settings: ReadonlyArray<FolderSetting>) => Effect.Effect<void>
+    /** For what the user writes into a folder through the server. The rest of the folder becomes no more trusted. */
+    readonly agreeToOwn: (directory: string, settings: ReadonlyArray<FolderSetting>) => Effect.Effect<void>
+    /** A checkout that the server makes of a trusted folder is trusted too. */
+    readonly inherit: (checkout: { readonly from: string; readonly to: string }) => Effect.Effect<void>
   }
 >()("@kestrune/Trust") {
-  static readonly layer = Layer.succeed(Trust, { isTrusted: () => Effect.succeed(true) })
-  static readonly node = LayerNode.makeGlobalNode({ service: Trust, layer: Trust.layer })
+  static readonly layer = Layer.effect(Trust, Effect.gen(make))
+  static readonly node = LayerNode.makeGlobalNode({
+    service: Trust,
+    layer: Trust.layer,
+    dependencies: [Database.node]
+  })
+}
+
+const Rows = Schema.Array(
+  Schema.Struct({
+    directory: Schema.String,
+    reach: Schema.Literals(reaches),
+    settings: Schema.NullOr(Schema.fromJsonString(Schema.Array(Schema.String)))
+  })
+)
+const decodeRows = Schema.decodeUnknownEffect(Rows)
+
+function* make() {
+  const { db } = yield* Database
+  /** Folders that have something new since the user agreed. */
+  const waiting = new Set<string>()
+
+  let otherPrograms = (_root: string): Effect.Effect<ReadonlyArray<Withheld>> => Effect.succeed([])
+
+  const agreements = db`SELECT directory, reach, settings FROM trusted_folder`.pipe(
+    Effect.flatMap(decodeRows),
+    Effect.map((rows) =>
+      rows.map(({ settings, ...row }): Agreement => ({ ...row, ...(settings !== null && { settings }) }))
+    ),
+    Effect.orDie
+  )
+
+  const add = (added: Agreement) =>
+    Effect.gen(function* () {
+      const known = (yield* agreements).find(({ directory }) => directory === added.directory)
+      const { directory, reach, settings } = known === undefined ? added : joined(known, added)
+      const isSame = known?.reach === reach && known.settings?.length === settings?.length
+      if (isSame) return
+      const row = { directory, reach, settings: settings === undefined ? null : JSON.stringify(settings) }
+      yield* db`INSERT OR REPLACE INTO trusted_folder ${db.insert({ ...row, time_created: yield* Clock.currentTimeMillis })}`
+    }).pipe(db.withTransaction, Effect.orDie)
+
+  const addAll = Effect.fnUntraced(function* (
+    { directory, root }: OpenFolder,
+    reach: Agreement["reach"],
+    settings: ReadonlyArray<FolderSetting>
+  ) {
+    for (const { folder } of settings) waiting.delete(folder)
+    yield* add({ directory, reach, settings: settings.map(({ id }) => id) })
+    if (root !== directory) yield* add({ directory: root, reach })
+  })
+
+  const isTrusted = Effect.fn("Trust.isTrusted")(function* (directory: string) {
+    if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return false
+    if (Flag.KESTRUNE_PROJECT_TRUST) return true
+    const folder = { directory, root: directory }
+    return !waiting.has(directory) && (yield* agreements).some((agreement) => covers(agreement, folder))
+  })
+
+  return Trust.of({
+    isTrusted,
+    otherPrograms: (root) => otherPrograms(root),
+    findOtherPrograms: (find) => Effect.sync(() => void (otherPrograms = find)),
+
+    review: Effect.fn("Trust.review")(function* (folder, settings) {
+      if (Flag.KESTRUNE_PROJECT_TRUST) return true
+      const known = yield* agreements
+      const isAgreed = agreedIn(folder, known)
+      const added = settings.filter((setting) => !isAgreed(setting))
+      for (const { folder } of added) waiting.add(folder)
+      if (added.length > 0) return false
+      if (known.some((agreement) => covers(agreement, folder))) yield* addAll(folder, "project", settings)
+      return true
+    }),
+
+    agree: (folder, settings) => addAll(folder, "below", settings),
+    agreeToOwn: (directory, settings) => add({ directory, reach: "settings", settings: settings.map(({ id }) => id) }),
+
+    inherit: Effect.fn("Trust.inherit")(function* ({ from, to }) {
+      if (!(yield* isTrusted(from))) return
+      yield* add({ directory: yield* Effect.promise(() => realPath(to).catch(() => to)), reach: "project" })
+    })
+  })
 }

@@ -1,8 +1,10 @@
 // The configuration documents of a location, unmerged: each reader lets a later one override an earlier one.
 
-import { basename, resolve } from "node:path"
+import { resolve } from "node:path"
 import { Context, Effect, Layer } from "effect"
-import { fileNames, filesOf, folderName } from "#server/config/paths.ts"
+import { directories, filesOf, isOwnFile, projectFiles, ranked } from "#server/config/paths.ts"
+import { reviewFolder } from "#server/config/trust/review.ts"
+import { Trust } from "#server/config/trust/trust.ts"
 import { Policy } from "#server/config/v2/policy.ts"
 import type { ConfigInfoV2 } from "#server/config/v2/schema.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
@@ -18,9 +20,11 @@ interface ConfigDocument {
   readonly info: ConfigInfoV2
 }
 /** A configuration folder, whose subfolders their readers look into themselves. */
-interface ConfigDirectory {
+export interface ConfigDirectory {
   readonly type: "directory"
   readonly path: string
+  /** The user hasn't agreed to what the folder would run and allow. */
+  readonly isHeld?: boolean
 }
 export type ConfigEntry = ConfigDocument | ConfigDirectory
 
@@ -35,7 +39,7 @@ export class ConfigV2 extends Context.Service<
   static readonly node = LayerNode.makeLocationNode({
     service: ConfigV2,
     layer: ConfigV2.layer,
-    dependencies: [FSUtil.node, Location.node, Policy.node]
+    dependencies: [FSUtil.node, Location.node, Policy.node, Trust.node]
   })
 }
 
@@ -48,23 +52,17 @@ export const latest = <Key extends keyof ConfigInfoV2>(entries: ReadonlyArray<Co
   documents(entries).findLast((info) => info[key] !== undefined)?.[key]
 
 function* make() {
-  const fs = yield* FSUtil
   const policy = yield* Policy
   const { directory, project } = yield* Location
+  const instance = { directory, worktree: project.directory }
 
-  const targets = [folderName, ...fileNames.toReversed()]
   const isProject = resolve(directory) !== resolve(Path.config) && !Flag.KESTRUNE_DISABLE_PROJECT_CONFIG
-  const found = isProject ? (yield* fs.up({ targets, start: directory, stop: project.directory })).toReversed() : []
-  const isFolder = (path: string) => basename(path) === folderName
-  const folders = yield* Effect.filter(found.filter(isFolder), fs.isDir)
-
+  const isHeld = isProject && !(yield* reviewFolder(instance)).isAgreed
+  const { own, project: folders } = ranked(isProject ? yield* directories(instance) : [Path.config])
   const entries = [
-    yield* readFolder(Path.config),
-    yield* Effect.forEach(
-      found.filter((path) => !isFolder(path)),
-      readFile
-    ),
-    yield* Effect.forEach(folders, readFolder)
+    yield* Effect.forEach(own, (path) => readFolder(path, false)),
+    yield* Effect.forEach(isProject ? yield* projectFiles(instance) : [], (path) => readFile(path, isHeld)),
+    yield* Effect.forEach(folders, (path) => readFolder(path, isHeld))
   ].flat(2)
 
   // The last statement decides, and a project must not lift what the user has laid down.
@@ -77,13 +75,16 @@ function* make() {
 }
 
 const readFolder = Effect.fnUntraced(function* (
-  path: string
+  path: string,
+  isHeld: boolean
 ): Effect.fn.Return<ReadonlyArray<ConfigEntry>, never, FSUtil> {
-  return [...(yield* Effect.forEach(filesOf(path), readFile)).flat(), { type: "directory", path }]
+  const files = yield* Effect.forEach(filesOf(path), (file) => readFile(file, isHeld))
+  return [...files.flat(), { type: "directory", path, ...(isHeld && { isHeld }) }]
 })
 
 const readFile = Effect.fnUntraced(function* (
-  path: string
+  path: string,
+  isHeld: boolean
 ): Effect.fn.Return<ReadonlyArray<ConfigEntry>, never, FSUtil> {
   const text = yield* FSUtil.use((fs) => fs.readFile(path)).pipe(
     Effect.map(readableText),
@@ -92,6 +93,6 @@ const readFile = Effect.fnUntraced(function* (
   )
   if (!text) return []
   const { decodeDocument } = yield* Effect.promise(() => import("#server/config/v2/document.ts"))
-  const info = yield* decodeDocument(text, path)
+  const info = yield* decodeDocument(text, path, isHeld && !isOwnFile(path))
   return info === undefined ? [] : [{ type: "document", path, info }]
 })

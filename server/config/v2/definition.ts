@@ -5,7 +5,8 @@ import { Effect } from "effect"
 import { type JsonRecord } from "#common/json.ts"
 import { findFiles, nameFromPath, skip } from "#server/config/markdown/definition.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
-import { type ConfigEntry } from "#server/config/v2/config.ts"
+import { withhold } from "#server/config/trust/withhold.ts"
+import { type ConfigDirectory, type ConfigEntry } from "#server/config/v2/config.ts"
 import { decodeSettings } from "#server/config/v2/document.ts"
 import { AgentEntry, type ConfigInfoV2 } from "#server/config/v2/schema.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -40,15 +41,15 @@ export const commandDocuments = (entries: ReadonlyArray<ConfigEntry>) =>
 
 const eachDocument = (
   entries: ReadonlyArray<ConfigEntry>,
-  read: (folder: string) => Effect.Effect<ReadonlyArray<ConfigInfoV2>, never, FSUtil>
+  read: (folder: ConfigDirectory) => Effect.Effect<ReadonlyArray<ConfigInfoV2>, never, FSUtil>
 ) =>
   Effect.map(
-    Effect.forEach(entries, (entry) => (entry.type === "document" ? Effect.succeed([entry.info]) : read(entry.path))),
+    Effect.forEach(entries, (entry) => (entry.type === "document" ? Effect.succeed([entry.info]) : read(entry))),
     (documents) => documents.flat()
   )
 
 const readAll = Effect.fnUntraced(function* (
-  folder: string,
+  { path: folder, isHeld }: ConfigDirectory,
   pattern: string,
   toSettings: (definition: Definition) => JsonRecord
 ) {
@@ -56,7 +57,8 @@ const readAll = Effect.fnUntraced(function* (
     const file = yield* Effect.catch(readFrontmatterFile(path), (error) => skip(path, error))
     if (file === undefined) return undefined
     const name = nameFromPath(relative(folder, path))
-    return yield* decodeSettings(toSettings({ name, settings: file.data, body: file.content.trim() }), path)
+    const settings = toSettings({ name, settings: file.data, body: file.content.trim() })
+    return yield* decodeSettings(isHeld ? withhold(settings).kept : settings, path)
   })
   const documents = yield* Effect.forEach(yield* findFiles(folder, pattern), read, { concurrency: 8 })
   return documents.filter((document) => document !== undefined)

@@ -7,12 +7,13 @@ import { NativeSelection } from "#server/config/lowering/native.ts"
 import { decodeConfig } from "#server/config/source/source.ts"
 import { salvage } from "#server/config/text/jsonc.ts"
 import { validate } from "#server/config/text/validate.ts"
+import { withhold } from "#server/config/trust/withhold.ts"
 import { isV1, migrate } from "#server/config/v2/migration.ts"
 import { ConfigInfoV2 } from "#server/config/v2/schema.ts"
 
-export const decodeDocument = Effect.fnUntraced(function* (text: string, path: string) {
+export const decodeDocument = Effect.fnUntraced(function* (text: string, path: string, isHeld = false) {
   const { value, errors } = salvage(text.replace(/^\uFEFF/, ""))
-  if (errors.length === 0) return yield* decodeSettings(value, path)
+  if (errors.length === 0) return yield* decodeSettings(isHeld ? withhold(value).kept : value, path)
   yield* skip(path, "no valid JSON")
   // After a full-width colon or quotation mark the parser makes nothing out of the rules.
   return /\b(deny|ask)\b/.test(text) ? { permissions: [askAlways] } : undefined

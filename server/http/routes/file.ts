@@ -13,9 +13,9 @@ import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/
 import { inside } from "#server/project/file/confine.ts"
 import { FileSystem } from "#server/project/file/file-system.ts"
 import { mimeType, slashed } from "#server/runtime/file/path.ts"
-import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
-import { landing, projectRoot } from "#server/tool/external-directory.ts"
+import { landing } from "#server/tool/external-directory.ts"
 
 const FileQuery = { ...WorkspaceRoutingQuery, path: Schema.String }
 const FindFileQuery = {

@@ -3,10 +3,13 @@
 import { Effect } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { FolderTrust, TrustAnswer } from "#common/trust.ts"
+import { Config, TrustChangedError } from "#server/config/config.ts"
+import { named } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
-import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { currentInstance, InstanceRef } from "#server/runtime/instance/instance.ts"
+import { InstanceStore } from "#server/runtime/instance/store.ts"
 
 const query = WorkspaceRoutingQuery
 
@@ -19,7 +22,12 @@ export const TrustGroup = HttpApiGroup.make("trust")
         "What the folder's settings would run, allow or send, and do not yet."
       )
     ),
-    HttpApiEndpoint.post("agree", "/trust", { query, payload: TrustAnswer, success: FolderTrust }).annotateMerge(
+    HttpApiEndpoint.post("agree", "/trust", {
+      query,
+      payload: TrustAnswer,
+      success: FolderTrust,
+      error: named(TrustChangedError, 409)
+    }).annotateMerge(
       operation(
         "trust.agree",
         "Agree to the folder's settings",
@@ -33,9 +41,16 @@ export const TrustGroup = HttpApiGroup.make("trust")
 
 export const TrustHandlers = HttpApiBuilder.group(api.add(TrustGroup), "trust", (handlers) =>
   handlers.handleAll({
-    get: Effect.fn("TrustHttpApi.get")(() => nothingHeld),
-    agree: Effect.fn("TrustHttpApi.agree")(() => nothingHeld)
+    get: Effect.fn("TrustHttpApi.get")(() => Config.use((config) => config.trust())),
+    agree: Effect.fn("TrustHttpApi.agree")(function* ({ payload: { fingerprint } }) {
+      yield* Config.use((config) => config.agree(fingerprint))
+      const store = yield* InstanceStore
+      const instance = yield* store.reload(yield* currentInstance)
+      return yield* Effect.provideService(
+        Config.use((config) => config.trust()),
+        InstanceRef,
+        instance
+      )
+    }, Effect.uninterruptible)
   })
 )
-
-const nothingHeld = Effect.map(currentInstance, ({ directory }) => ({ directory, held: [], fingerprint: "" }))

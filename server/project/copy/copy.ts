@@ -3,6 +3,7 @@
 import { basename, isAbsolute, join } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import { type ProjectCopyInput, type ProjectCopyRemoval, type ProjectDirectory } from "#common/project.ts"
+import { Trust } from "#server/config/trust/trust.ts"
 import { Slug } from "#server/history/session/slug.ts"
 import {
   type CopyError,
@@ -38,7 +39,7 @@ export class ProjectCopy extends Context.Service<
   static readonly node = LayerNode.make({
     service: ProjectCopy,
     layer: ProjectCopy.layer,
-    dependencies: [FSUtil.node, Git.node, InstanceStore.node, Project.node, ProjectDirectories.node]
+    dependencies: [FSUtil.node, Git.node, InstanceStore.node, Project.node, ProjectDirectories.node, Trust.node]
   })
 }
 
@@ -47,6 +48,7 @@ function* make() {
   const fs = yield* FSUtil
   const instances = yield* InstanceStore
   const projects = yield* Project
+  const trust = yield* Trust
   const strategies = [makeGitWorktreeStrategy(yield* Git)]
 
   const strategyOf = Effect.fnUntraced(function* (strategy = "git_worktree") {
@@ -58,12 +60,13 @@ function* make() {
       const strategy = yield* strategyOf(input.strategy)
       if (!(yield* fs.isDir(sourceDirectory)))
         return yield* new SourceDirectoryNotFoundError({ directory: sourceDirectory })
-      const { project } = yield* projects.fromDirectory(yield* existing(sourceDirectory))
+      const { project, sandbox } = yield* projects.fromDirectory(yield* existing(sourceDirectory))
       if (project.id !== projectID) return yield* new InvalidDirectoryError({ directory: sourceDirectory })
 
       const destination = yield* destinationOf(projectID, input)
       if (yield* fs.existsSafe(destination)) return yield* new DestinationExistsError({ directory: destination })
       const { directory } = yield* strategy.create({ sourceDirectory, directory: destination })
+      yield* trust.inherit({ from: sandbox, to: directory })
       yield* directories.create({ projectID, directory, strategy: strategy.id, behavior: "replace" })
       return { directory, strategy: strategy.id }
     }, Effect.uninterruptible),

@@ -5,6 +5,7 @@ import { generateID } from "#common/identifier.ts"
 import { type ConnectionStatus, type Workspace, type WorkspaceCreateInput } from "#common/workspace.ts"
 import { Auth } from "#server/config/auth.ts"
 import { type WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
+import { Trust } from "#server/config/trust/trust.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Slug } from "#server/history/session/slug.ts"
 import { isOfSecondRuntime } from "#server/history/v2/used.ts"
@@ -20,7 +21,7 @@ import { Database } from "#server/runtime/database/database.ts"
 import { type NotFoundError } from "#server/runtime/error/not-found.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { InstanceRef } from "#server/runtime/instance/instance.ts"
+import { InstanceRef, projectRoot } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
@@ -75,6 +76,7 @@ export class WorkspaceService extends Context.Service<
       EventV2Bridge.node,
       RuntimeFlags.node,
       Session.node,
+      Trust.node,
       WorkspaceAdapters.node
     ]
   })
@@ -88,6 +90,7 @@ function* make() {
   const { experimentalWorkspaces: isOn } = yield* RuntimeFlags
   const sessions = yield* Session
   const table = workspaceTable(db)
+  const trust = yield* Trust
 
   const adapterOf = Effect.fnUntraced(function* ({ projectID, type }: Pick<Workspace, "projectID" | "type">) {
     const { instance, byType } = yield* adapters.of(projectID)
@@ -123,6 +126,10 @@ function* make() {
       KESTRUNE_AUTH_CONTENT: JSON.stringify(yield* credentials.all()),
       KESTRUNE_WORKSPACE_ID: id,
       KESTRUNE_EXPERIMENTAL_WORKSPACES: "true",
+      // Its server opens the same project, and there is nobody who could be asked a second time.
+      KESTRUNE_PROJECT_TRUST: (yield* trust.isTrusted(projectRoot(instance)))
+        ? "trust"
+        : process.env["KESTRUNE_PROJECT_TRUST"],
       OTEL_EXPORTER_OTLP_HEADERS: process.env["OTEL_EXPORTER_OTLP_HEADERS"],
       OTEL_EXPORTER_OTLP_ENDPOINT: process.env["OTEL_EXPORTER_OTLP_ENDPOINT"],
       OTEL_RESOURCE_ATTRIBUTES: process.env["OTEL_RESOURCE_ATTRIBUTES"]

@@ -6,6 +6,7 @@ import { Cause, Context, Effect, FiberMap, Layer, Semaphore } from "effect"
 import { Event } from "#common/event.ts"
 import { type WorktreeCreateInput, type WorktreeInfo, type WorktreeTarget } from "#common/worktree.ts"
 import { Config } from "#server/config/config.ts"
+import { Trust } from "#server/config/trust/trust.ts"
 import { Slug } from "#server/history/session/slug.ts"
 import { GitCommands } from "#server/project/git/commands.ts"
 import { Git } from "#server/project/git/git.ts"
@@ -27,7 +28,7 @@ import { resetCheckout } from "#server/project/worktree/reset.ts"
 import { runStartScripts } from "#server/project/worktree/start-scripts.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
@@ -65,7 +66,8 @@ export class Worktree extends Context.Service<
       GitCommands.node,
       InstanceStore.node,
       Project.node,
-      ProjectDirectories.node
+      ProjectDirectories.node,
+      Trust.node
     ]
   })
 }
@@ -79,6 +81,7 @@ function* make() {
   const instances = yield* InstanceStore
   const processes = yield* AppProcess
   const projects = yield* Project
+  const trust = yield* Trust
   /** What still fills a worktree or runs its start scripts, by directory. */
   const starting = yield* FiberMap.make<string>()
   const naming = Semaphore.makeUnsafe(1)
@@ -130,6 +133,7 @@ function* make() {
       return yield* new CreateFailedError({ message: "A worktree needs a commit, and the repository has none yet" })
     }
     yield* git.worktree.create({ repository, ...info, empty: true })
+    yield* trust.inherit({ from: projectRoot(repository), to: info.directory })
   })
   const populate = (info: WorktreeInfo, startCommand?: string) =>
     FiberMap.run(starting, info.directory, Effect.interruptible(populateWorktree(info, startCommand)))

@@ -21,7 +21,8 @@ const migrations: ReadonlyArray<{
   { id: "20260604172448_event_sourced_session_input", change: (db) => restartEventLog(db) },
   { id: "20260612174303_project_dir_strategy", change: (db) => giveDirectoriesTheirKey(db) },
   { id: "20261226093000_saved_permissions", change: (db) => dropFormerPermissions(db) },
-  { id: "20261226093100_wider_indexes", change: (db) => dropNarrowIndexes(db) }
+  { id: "20261226093100_wider_indexes", change: (db) => dropNarrowIndexes(db) },
+  { id: "20261228130000_trusted_folders", change: (db) => trustKnownFolders(db) }
 ]
 
 export const migrate = (db: Database) =>
@@ -144,3 +145,11 @@ const dropNarrowIndexes = (db: Database) =>
     ["message_session_idx", "part_message_idx", "session_message_session_type_idx"],
     (name) => db`DROP INDEX IF EXISTS ${db(name)}`
   )
+
+/** Their settings have been running all along. */
+const trustKnownFolders = Effect.fnUntraced(function* (db: Database) {
+  yield* complete(db, "trusted_folder")
+  yield* db`
+    INSERT OR IGNORE INTO trusted_folder (directory, reach, time_created)
+    SELECT DISTINCT directory, 'project', ${Date.now()} FROM session`
+})

@@ -181,6 +181,14 @@ export const tables = {
   event_sequence: {
     columns: { aggregate_id: "text PRIMARY KEY", seq: "integer NOT NULL", owner_id: "text" }
   },
+  trusted_folder: {
+    columns: {
+      directory: "text PRIMARY KEY",
+      reach: "text NOT NULL", // how far the agreement goes beyond these settings
+      settings: "text", // JSON; null until the folder is opened
+      time_created: "integer NOT NULL"
+    }
+  },
   account: {
     columns: {
       id: "text PRIMARY KEY",

@@ -3,6 +3,7 @@
 import { Context, Effect, Fiber, Scope } from "effect"
 import { type Project } from "#common/project.ts"
 import { contains } from "#server/runtime/file/path.ts"
+import { Path } from "#server/runtime/global.ts"
 
 export interface Instance {
   readonly directory: string
@@ -29,6 +30,13 @@ export const currentInstance = Effect.flatMap(InstanceRef, (instance) =>
 /** Whether a path belongs to the open folder or to the working tree around it. */
 export const containsPath = (path: string, { directory, worktree }: Pick<Instance, "directory" | "worktree">) =>
   contains(directory, path) || (worktree !== "/" && contains(worktree, path))
+
+/**
+ * The working tree, unless the home directory lies in it: there is no repository then, or one of the user's dot files,
+ * and neither makes everything she owns a part of the project.
+ */
+export const projectRoot = ({ directory, worktree }: Pick<Instance, "directory" | "worktree">) =>
+  worktree === "/" || contains(worktree, Path.home) ? directory : worktree
 
 /**
  * A value of each directory instance: made on first use, by one maker for all callers, and released with the instance.

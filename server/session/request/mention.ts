@@ -7,8 +7,7 @@ import { Agent } from "#server/config/agent/agent.ts"
 import { files } from "#server/config/markdown/template.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { fromHome } from "#server/runtime/global.ts"
-import { currentInstance } from "#server/runtime/instance/instance.ts"
-import { projectRoot } from "#server/tool/external-directory.ts"
+import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { type PromptOps, type PromptPart } from "#server/tool/task/prompt-ops.ts"
 
 /** Each name once. A full stop or comma that ends a sentence is no part of it. */

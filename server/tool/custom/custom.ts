@@ -15,7 +15,7 @@ export const customTools = Effect.gen(function* () {
   const plugins = yield* Plugin
 
   const scan = (cwd: string) => Glob.scan("{tool,tools}/*.{js,ts}", { cwd, absolute: true, dot: true, symlink: true })
-  const directories = yield* config.directories()
+  const directories = yield* config.codeFolders()
   const files = (yield* Effect.promise(() => Promise.all(directories.map(scan)))).flat()
   if (files.length > 0) yield* config.waitForDependencies()
 

@@ -7,13 +7,12 @@ import { type PermissionRule, type PermissionRuleset } from "#common/permission.
 import { isSettingsFile } from "#server/config/paths.ts"
 import { PermissionDeniedError } from "#server/config/permission/error.ts"
 import { about, evaluateFile } from "#server/config/permission/rule.ts"
-import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import {
   assertExternalDirectoryEffect,
   landing,
   type ProjectFolders,
   projectPath,
-  projectRoot,
   ruleNames
 } from "#server/tool/external-directory.ts"
 import { type ToolContext } from "#server/tool/tool.ts"

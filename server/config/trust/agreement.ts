@@ -1,0 +1,56 @@
+// Whether what the user has agreed to so far speaks of a folder and its settings.
+
+import { contains } from "#server/runtime/file/path.ts"
+import { Path } from "#server/runtime/global.ts"
+
+export const reaches = ["settings", "project", "below"] as const
+/**
+ * How far an agreement goes beyond the settings that it lists: not at all, for those that the user has written through
+ * the server; to the rest of the project, for one that she worked in before she could be asked; or to all that lies below
+ * the folder.
+ */
+export type Reach = (typeof reaches)[number]
+
+export interface Agreement {
+  readonly directory: string
+  readonly reach: Reach
+  /** Undefined until the folder is opened, and what it holds then is known. */
+  readonly settings?: ReadonlyArray<string>
+}
+
+export interface FolderSetting {
+  readonly id: string
+  /** The folder that has it. */
+  readonly folder: string
+}
+
+export interface OpenFolder {
+  readonly directory: string
+  /** Settings count from here on down. */
+  readonly root: string
+}
+
+export const covers = ({ directory, reach }: Agreement, folder: OpenFolder) => {
+  if (reach === "settings" || !contains(directory, folder.directory)) return false
+  // Nobody who trusts the home directory means everything that will ever be unpacked there.
+  return contains(folder.root, directory) || (reach === "below" && !contains(directory, Path.home))
+}
+
+/** What is new in a folder that was looked at before has to be asked for again. */
+export const agreedIn = (folder: OpenFolder, agreements: ReadonlyArray<Agreement>) => {
+  const known = new Set(agreements.flatMap(({ settings = [] }) => settings))
+  const isCovered = agreements.some((agreement) => covers(agreement, folder))
+  const wasLookedAt = (place: string) =>
+    agreements.some(({ directory, settings }) => settings !== undefined && contains(place, directory))
+  return ({ id, folder }: FolderSetting) => known.has(id) || (isCovered && !wasLookedAt(folder))
+}
+
+/** What is agreed to of a folder once more is added to it. */
+export const joined = (known: Agreement, added: Agreement): Agreement => {
+  const settings = known.settings ?? added.settings
+  return {
+    directory: known.directory,
+    reach: reaches[Math.max(reaches.indexOf(known.reach), reaches.indexOf(added.reach))]!,
+    ...(settings && { settings: [...new Set([...settings, ...(added.settings ?? [])])] })
+  }
+}

@@ -1,0 +1,101 @@
+// What an agreement speaks of: a setting as it is written, together with the files of the project that it would run.
+
+import { readFile, stat } from "node:fs/promises"
+import { basename, dirname, extname, join, resolve } from "node:path"
+import { fileURLToPath } from "node:url"
+import { Effect } from "effect"
+import { type HeldSetting } from "#common/trust.ts"
+import { folderName } from "#server/config/paths.ts"
+import { type FolderSetting, type OpenFolder } from "#server/config/trust/agreement.ts"
+import { type Withheld } from "#server/config/trust/withhold.ts"
+import { contains } from "#server/runtime/file/path.ts"
+import { realPath } from "#server/runtime/file/real-path.ts"
+import { Hash } from "#server/runtime/hash.ts"
+
+export interface Held extends HeldSetting, FolderSetting, Pick<Withheld, "provider"> {}
+
+export const identify = (
+  { kind, detail, value, provider }: Withheld,
+  source: string,
+  { directory, root }: OpenFolder
+): Effect.Effect<Held> =>
+  Effect.promise(async () => {
+    const named = runsFiles.has(kind) ? await filesNamed(value, [dirname(source), directory, root]) : []
+    const code = await codeBehind(named, root)
+    const id = Hash.fast(JSON.stringify([source, kind, value, code]))
+    return { kind, detail, source, id, folder: folderOf(source), ...(provider && { provider }) }
+  })
+
+/** Names a state of all that waits. */
+export const fingerprint = (held: ReadonlyArray<Held>) => Hash.fast(held.map(({ id }) => id).join())
+
+const runsFiles = new Set<HeldSetting["kind"]>(["plugin", "tool", "package", "mcp", "lsp", "formatter", "command"])
+
+/** The folder to whose settings a file belongs. */
+const folderOf = (source: string) => {
+  const names = source.split(/[\\/]/)
+  const at = names.indexOf(folderName)
+  return at < 0 ? dirname(source) : resolve(source, ...names.slice(at).map(() => ".."))
+}
+
+/** A plugin is named as a module; of a command line, any word may be a script. */
+const filesNamed = async (value: unknown, places: ReadonlyArray<string>) => {
+  const words = new Set(stringsIn(value).flatMap((text) => [text, ...text.split(/[\s"']+/)]))
+  const paths = [...words].flatMap((word) => {
+    if (word.startsWith("file://")) return pathOf(word)
+    return word === "" ? [] : places.map((place) => resolve(place, word))
+  })
+  return (await Promise.all(paths.map(modulesAt))).flat()
+}
+
+const stringsIn = (value: unknown): ReadonlyArray<string> =>
+  typeof value === "string" ? [value] : value instanceof Object ? Object.values(value).flatMap(stringsIn) : []
+
+const pathOf = (url: string) => {
+  try {
+    return fileURLToPath(url)
+  } catch {
+    return []
+  }
+}
+
+const codeTypes = ["ts", "mts", "js", "mjs", "cjs"]
+const isManifest = (path: string) => basename(path) === "package.json"
+const isCode = (path: string) => codeTypes.includes(extname(path).slice(1)) || isManifest(path)
+
+/** The files that a path may mean where a module is imported. */
+const modulesAt = async (path: string): Promise<ReadonlyArray<string>> => {
+  const entry = await stat(path).catch(() => undefined)
+  if (entry?.isFile()) return [path]
+  // TypeScript may be imported by the name that it gets when it is compiled.
+  const others = [
+    path.replace(/js$/, "ts"),
+    join(path, "package.json"),
+    ...codeTypes.flatMap((type) => [`${path}.${type}`, join(path, `index.${type}`)])
+  ]
+  const found = await Promise.all(others.map((other) => stat(other).catch(() => undefined)))
+  return others.filter((_, index) => found[index]?.isFile())
+}
+
+/** More is no plugin any more, and the folder waits for this. */
+const maxFiles = 1000
+const maxBytes = 4 * 1024 * 1024
+
+/** These files and all that they import, as far as they lie in the project, each with what it holds. */
+const codeBehind = async (named: ReadonlyArray<string>, root: string) => {
+  const found = new Map<string, string>()
+  const next = [...named]
+  for (let file = next.pop(); file !== undefined && found.size < maxFiles; file = next.pop()) {
+    const path = await realPath(file)
+    if (found.has(path) || !contains(root, path)) continue
+    const { size, mtimeMs } = await stat(path)
+    // A file of this size is data or a whole program.
+    const text = size > maxBytes ? `${size} ${mtimeMs}` : await readFile(path, "latin1")
+    found.set(path, Hash.fast(text))
+    if (!isCode(path)) continue
+    const names = text.matchAll(isManifest(path) ? /"([^"\n]+)"/g : /["'](\.\.?\/[^"'\n]+)["']/g)
+    const imports = Array.from(names, ([, name = ""]) => join(dirname(path), name))
+    next.push(...(await Promise.all(imports.map(modulesAt))).flat().filter(isCode))
+  }
+  return [...found].toSorted(([one], [other]) => (one < other ? -1 : 1))
+}

@@ -1,0 +1,130 @@
+// Finds what a folder's settings would run, allow or send, and whether the user has agreed to all of it.
+
+import { join, relative } from "node:path"
+import { Effect } from "effect"
+import { type FolderTrust } from "#common/trust.ts"
+import { findFiles, nameFromPath } from "#server/config/markdown/definition.ts"
+import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
+import { dependenciesIn } from "#server/config/npm/manifest.ts"
+import { filesOf, foldersOfProject, isOwnFile, projectFiles } from "#server/config/paths.ts"
+import { fileForUpdates } from "#server/config/source/project-file.ts"
+import { readConfigFile } from "#server/config/source/source.ts"
+import { salvage } from "#server/config/text/jsonc.ts"
+import { substitute } from "#server/config/text/placeholder.ts"
+import { type OpenFolder } from "#server/config/trust/agreement.ts"
+import { type Held, identify } from "#server/config/trust/held.ts"
+import { Trust } from "#server/config/trust/trust.ts"
+import { withhold, withholdText, type Withheld } from "#server/config/trust/withhold.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { Flag } from "#server/runtime/flag.ts"
+import { Hash } from "#server/runtime/hash.ts"
+import { type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
+
+type ProjectFolders = Pick<Instance, "directory" | "worktree">
+
+export interface Review {
+  readonly folder: OpenFolder
+  readonly settings: ReadonlyArray<Held>
+  /** The folder's settings may take effect as they are written. */
+  readonly isAgreed: boolean
+}
+
+export const reviewFolder = Effect.fn("Trust.reviewFolder")(function* (instance: ProjectFolders) {
+  const folder = { directory: instance.directory, root: projectRoot(instance) }
+  const isTrusted = Flag.KESTRUNE_PROJECT_TRUST
+  if (isTrusted || Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return { folder, settings: [], isAgreed: isTrusted }
+  const trust = yield* Trust
+  const settings = yield* Effect.forEach(yield* findAll(instance), ([source, setting]) =>
+    identify(setting, source, folder)
+  )
+  const isAgreed = yield* trust.review(folder, settings)
+  // What was overlooked must not run where nothing was found.
+  return { folder, settings, isAgreed: isAgreed && settings.length > 0 } satisfies Review
+})
+
+export const toFolderTrust = ({ folder, settings, isAgreed }: Review): FolderTrust => ({
+  directory: folder.root,
+  held: isAgreed ? [] : withoutRepeats(settings.map(({ kind, detail, source }) => ({ kind, detail, source }))),
+  fingerprint: Hash.fast(settings.map(({ id }) => id).join())
+})
+
+const withoutRepeats = (held: FolderTrust["held"]) => [
+  ...new Map(held.map((setting) => [JSON.stringify(setting), setting])).values()
+]
+
+/**
+ * The user isn't asked about her own words. A setting that has become another one together with what the file said
+ * before is not what she wrote, and waits with the rest.
+ */
+export const agreeToOwn = Effect.fnUntraced(function* (instance: ProjectFolders, path: string, written: unknown) {
+  const trust = yield* Trust
+  const folder = { directory: instance.directory, root: projectRoot(instance) }
+  const { held } = withholdText(written)
+  yield* trust.agreeToOwn(folder.directory, yield* Effect.forEach(held, (setting) => identify(setting, path, folder)))
+})
+
+/** Those that the folder would bring or change. */
+export const heldProviders = ({ settings, isAgreed }: Review) =>
+  isAgreed ? [] : settings.flatMap(({ provider = [] }) => provider)
+
+type Found = ReadonlyArray<readonly [source: string, setting: Withheld]>
+
+const findAll = Effect.fnUntraced(function* (instance: ProjectFolders) {
+  const trust = yield* Trust
+  const root = projectRoot(instance)
+  const folders = yield* foldersOfProject(instance)
+  const files = [
+    ...(yield* projectFiles(instance)),
+    ...folders.flatMap(filesOf),
+    yield* fileForUpdates(instance.directory)
+  ]
+  const found: ReadonlyArray<Found> = [
+    ...(yield* Effect.forEach(new Set(files.filter((path) => !isOwnFile(path))), inFile)),
+    ...(yield* Effect.forEach(folders, inFolder)),
+    (yield* trust.otherPrograms(root)).map((setting) => [root, setting])
+  ]
+  return found.flat()
+})
+
+/** One that can't be read is reported by whoever loads it. */
+const inFile = Effect.fnUntraced(function* (path: string) {
+  const written = yield* Effect.orElseSucceed(readConfigFile(path), () => undefined)
+  if (written === undefined) return []
+  const { text } = yield* Effect.orDie(substitute(written, { path, directory: "", isHeld: true }))
+  return withholdText(salvage(text).value).held.map((setting) => [path, setting] as const)
+})
+
+const inFolder = Effect.fnUntraced(function* (folder: string) {
+  const definitions = yield* findFiles(folder, "{agent,agents,mode,modes,command,commands}/**/*.md")
+  const code = yield* findFiles(folder, "{plugin,plugins,tool,tools}/*.{js,mjs,ts}")
+  const found: ReadonlyArray<Found> = [
+    ...(yield* Effect.forEach(definitions, (path) => inDefinition(path, folder), { concurrency: 8 })),
+    code.map((path) => {
+      const kind: Withheld["kind"] = path.startsWith(join(folder, "plugin")) ? "plugin" : "tool"
+      return [path, { kind, detail: path, value: path }] as const
+    }),
+    yield* packagesOf(folder)
+  ]
+  return found.flat()
+})
+
+const inDefinition = Effect.fnUntraced(function* (path: string, folder: string) {
+  const file = yield* Effect.orElseSucceed(readFrontmatterFile(path), () => undefined)
+  if (file === undefined) return []
+  const name = nameFromPath(relative(folder, path))
+  const settings = path.startsWith(join(folder, "command"))
+    ? { command: { [name]: { ...file.data, template: file.content } } }
+    : { agent: { [name]: file.data } }
+  return withhold(settings).held.map((setting) => [path, setting] as const)
+})
+
+const packagesOf = Effect.fnUntraced(function* (folder: string) {
+  const fs = yield* FSUtil
+  const read = (name: string) => Effect.orElseSucceed(fs.readFileStringSafe(join(folder, name)), () => undefined)
+  const manifest = yield* read("package.json")
+  const packages = manifest === undefined ? [] : dependenciesIn(manifest)
+  if (packages.length === 0) return []
+  // The folder's own settings of npm say where they come from.
+  const value = [manifest, yield* read(".npmrc")]
+  return [[join(folder, "package.json"), { kind: "package", detail: packages.join(", "), value }]] satisfies Found
+})

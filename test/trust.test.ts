@@ -97,6 +97,14 @@ it.live("runs nothing of a received folder and sends nothing to its addresses be
         await server.request("POST", `/session/${session.id}/command`, { command: "init", arguments: "" })
       }
       await work()
+      // Under "/api/" too.
+      const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
+      const { data } = await server.request<{ data: { id: string } }>("POST", `/api/session?${place}`, {})
+      const before = model.requests.length
+      model.say("好")
+      await server.request("POST", `/api/session/${data.id}/prompt`, { text: "读论文" })
+      await until(() => model.requests.length > before)
+      assert.include(told(model), "请用简单的词。")
       model.say({ call: "bash", with: { command: "touch asked", description: "t" } }, "好")
       const turn = server.prompt(session, "去做")
       await until(async () => (await server.request<ReadonlyArray<object>>("GET", "/permission")).length === 1)

@@ -63,8 +63,12 @@ export class Config extends Context.Service<
     readonly getConsoleState: () => Effect.Effect<ConsoleState>
     /** The folders that may hold agents, commands, skills, tools and plugins; `byRank` orders them. */
     readonly directories: () => Effect.Effect<ReadonlyArray<string>>
-    /** Those of them whose tools and packages may be used: the user has agreed to what the project would run. */
+    /** Those of them whose tools and packages may be used. */
     readonly codeFolders: () => Effect.Effect<ReadonlyArray<string>>
+    /** Whether the user has agreed to all that the project's settings would run, allow or send. */
+    readonly isAgreed: () => Effect.Effect<boolean>
+    /** How many of the folder's settings have no effect in this instance. */
+    readonly heldBack: () => Effect.Effect<number>
     /** What the folder's settings would run, allow or send, and do not yet. */
     readonly trust: () => Effect.Effect<FolderTrust>
     /** Counts for the state that the fingerprint names, from the next instance on. */
@@ -108,6 +112,10 @@ function* make() {
       // Somebody may have edited the files by hand.
       yield* invalidate
       const loaded = yield* load(yield* currentInstance)
+      const { isAgreed, settings, folder } = loaded.trust
+      if (!isAgreed && settings.length > 0) {
+        yield* Effect.logWarning("settings of the folder wait for an agreement", { ...folder, count: settings.length })
+      }
       const deps = yield* Effect.forEach(loaded.codeFolders, (folder) => Effect.forkScoped(installDependencies(folder)))
       return { ...loaded, deps }
     }).pipe(Effect.withSpan("Config.state"), Effect.orDie)
@@ -159,6 +167,8 @@ function* make() {
     getConsoleState: () => Effect.map(state, ({ consoleState }) => consoleState),
     directories: () => Effect.map(state, ({ directories }) => directories),
     codeFolders: () => Effect.map(state, ({ codeFolders }) => codeFolders),
+    heldBack: () => Effect.map(state, ({ trust }) => (trust.isAgreed ? 0 : trust.settings.length)),
+    isAgreed: () => Effect.map(state, ({ trust }) => trust.isAgreed),
     trust: Effect.fn("Config.trust")(function* () {
       const now = yield* review
       // Somebody may have agreed elsewhere since this instance was opened.

@@ -34,7 +34,7 @@ export const mainFile = Effect.fnUntraced(function* (folder: string) {
 type ProjectFolders = Pick<Instance, "directory" | "worktree">
 
 /** What the project's folders hold under one of the names, innermost first. What lies above belongs to somebody else. */
-const findInProject = Effect.fnUntraced(function* (targets: ReadonlyArray<string>, instance: ProjectFolders) {
+export const findInProject = Effect.fnUntraced(function* (targets: ReadonlyArray<string>, instance: ProjectFolders) {
   const fs = yield* FSUtil
   return yield* fs.up({ targets, start: instance.directory, stop: projectRoot(instance) })
 })

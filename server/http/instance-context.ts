@@ -1,7 +1,9 @@
 // Runs a route inside the instance of the folder that its request speaks of.
 
 import { Context, Effect, Layer, Scope } from "effect"
+import { HttpServerResponse } from "effect/http"
 import { HttpApiMiddleware } from "effect/http-api"
+import { Config } from "#server/config/config.ts"
 import { BadRequest, badRequest } from "#server/http/error.ts"
 import { WorkspaceRouteContext } from "#server/http/workspace/routing.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
@@ -14,13 +16,18 @@ const trustedForMs = 1000
 /** Marks a route that also runs without an instance, when its folder is gone. */
 export const FolderMayBeGone = Context.Reference("@kestrune/http/FolderMayBeGone", { defaultValue: () => false })
 
+/** Tells how many settings of the folder had no effect on the answer, for callers without a window. */
+const heldHeader = "x-kestrune-held-settings"
+
 export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
   InstanceContextMiddleware,
   { requires: WorkspaceRouteContext }
 >()("@kestrune/http/InstanceContext", { error: badRequest }) {
   static readonly layer = Layer.effect(
     InstanceContextMiddleware,
-    Effect.map(InstanceStore, (store) => {
+    Effect.gen(function* () {
+      const store = yield* InstanceStore
+      const config = yield* Config
       /** By the names under which they were asked for. */
       const opened = new Map<string, { readonly instance: Instance; readonly foundAt: number }>()
 
@@ -51,8 +58,14 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
         const instance = yield* find(place)
         const mayBeGone = Context.get(endpoint.annotations, FolderMayBeGone)
         if (instance === undefined && !mayBeGone) return yield* noSuchFolder(place.directory)
-        const references = Context.make(InstanceRef, instance)
-        return yield* Effect.provideContext(route, Context.add(references, WorkspaceRef, place.workspaceID))
+        const references = Context.add(Context.make(InstanceRef, instance), WorkspaceRef, place.workspaceID)
+        const answer = yield* Effect.provideContext(route, references)
+        if (instance === undefined) return answer
+        const held = yield* Effect.provideContext(
+          Effect.catchCause(config.heldBack(), () => Effect.succeed(0)),
+          references
+        )
+        return held === 0 ? answer : HttpServerResponse.setHeader(answer, heldHeader, String(held))
       })
     })
   )

@@ -28,9 +28,8 @@ const repository = (files: Readonly<Record<string, string | Uint8Array>>, instru
     project: projectIn(worktree, { vcs: "git" }),
     scope: Scope.makeUnsafe()
   }
-  const services = Instruction.layer.pipe(
-    Layer.provide([FSUtil.layer, Layer.mock(Config, { get: () => Effect.succeed({ instructions }) })])
-  )
+  const config = { get: () => Effect.succeed({ instructions }), isAgreed: () => Effect.succeed(true) }
+  const services = Instruction.layer.pipe(Layer.provide([FSUtil.layer, Layer.mock(Config, config)]))
   const within = <A, E>(work: Effect.Effect<A, E, Instruction>) =>
     work.pipe(Effect.provide(services), Effect.provideService(InstanceRef, instance))
   return { path, within }

@@ -4,6 +4,7 @@ import { dirname, extname, isAbsolute, join } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import { type StoredMessage } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
+import { staysIn } from "#server/config/markdown/definition.ts"
 import { expand } from "#server/config/permission/rule.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
@@ -66,8 +67,14 @@ function* make() {
       if (isAbsolute(path) || isAddress(path)) return Effect.succeed([path])
       return fs.up({ targets: [path], start: instance.directory, stop: projectRoot(instance) })
     })
+    const root = projectRoot(instance)
+    const isAgreed = yield* config.isAgreed()
+    // Until the user has agreed to the project's settings, no link of the project brings a file from elsewhere.
+    const allowed = yield* Effect.filter(named.flat(), (path) =>
+      isAgreed || isAddress(path) || !contains(root, path) ? Effect.succeed(true) : staysIn(root, path)
+    )
     const project = yield* projectFiles(instance.directory, instance)
-    return [...new Set([join(Path.config, fileName), ...project, ...named.flat()])]
+    return [...new Set([join(Path.config, fileName), ...project, ...allowed])]
   })
 
   const downloads = new Map<string, Effect.Effect<string | undefined>>()

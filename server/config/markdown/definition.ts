@@ -12,29 +12,44 @@ import { validate } from "#server/config/text/validate.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { contains } from "#server/runtime/file/path.ts"
+import { realPath } from "#server/runtime/file/real-path.ts"
 
-export const loadAgentMarkdown = (directory: string) =>
-  loadEach(directory, "{agent,agents}/**/*.md", ({ path, settings, body }) => toAgent(path, settings, body))
+export const loadAgentMarkdown = (directory: string, root?: string) =>
+  loadEach({ directory, root }, "{agent,agents}/**/*.md", ({ path, settings, body }) => toAgent(path, settings, body))
 
-export const loadMode = (directory: string) =>
-  loadEach(directory, "{mode,modes}/*.md", ({ path, settings, body }) =>
+export const loadMode = (directory: string, root?: string) =>
+  loadEach({ directory, root }, "{mode,modes}/*.md", ({ path, settings, body }) =>
     Effect.catch(toAgent(path, { ...settings, mode: "primary" }, body), (error) => skipUnlessRules(path, error))
   )
 
-export const loadCommandMarkdown = (directory: string) =>
-  loadEach(directory, "{command,commands}/**/*.md", ({ path, settings, body }) =>
+export const loadCommandMarkdown = (directory: string, root?: string) =>
+  loadEach({ directory, root }, "{command,commands}/**/*.md", ({ path, settings, body }) =>
     Effect.mapError(
       decodeCommand({ ...settings, template: body }),
       ({ message }) => new ConfigInvalidError({ path, message })
     )
   )
 
-/** The files that fit a pattern, in the order of their paths. */
-export const findFiles = Effect.fnUntraced(function* (folder: string, pattern: string) {
+/**
+ * The files that fit a pattern, in the order of their paths. With a `root`, links that lead out of it are no such files:
+ * the project's author must not turn the user's key into a text for a model.
+ */
+export const findFiles = Effect.fnUntraced(function* (folder: string, pattern: string, root?: string) {
   const fs = yield* FSUtil
-  const found = fs.glob(pattern, { cwd: folder, absolute: true, dot: true, symlink: true })
-  return yield* Effect.catch(found, (error) => Effect.as(skip(folder, error), []))
+  const found = yield* Effect.catch(
+    fs.glob(pattern, { cwd: folder, absolute: true, dot: true, symlink: true }),
+    (error) => Effect.as(skip(folder, error), [])
+  )
+  return root === undefined ? found : yield* Effect.filter(found, (path) => staysIn(root, path), { concurrency: 8 })
 })
+
+/** Whether the file that a path leads to lies in the folder. */
+export const staysIn = (folder: string, path: string) =>
+  Effect.promise(async () => {
+    const [real, place] = await Promise.all([realPath(folder), realPath(path)].map((found) => found.catch(() => "")))
+    return real !== "" && place !== "" && contains(real!, place!)
+  })
 
 type DefinitionError = ConfigFrontmatterError | ConfigInvalidError
 
@@ -60,12 +75,12 @@ interface Definition {
 }
 
 const loadEach = Effect.fnUntraced(function* <Entry>(
-  directory: string,
+  { directory, root }: { readonly directory: string; readonly root: string | undefined },
   pattern: string,
   toEntry: (definition: Definition) => Effect.Effect<Entry | undefined, DefinitionError, FSUtil>
 ) {
   const entries = new Map<string, Entry>()
-  for (const path of yield* findFiles(directory, pattern)) {
+  for (const path of yield* findFiles(directory, pattern, root)) {
     const file = yield* Effect.catch(readFrontmatterFile(path), (error) => skipUnlessRules(path, error))
     if (file === undefined) continue
     const name = String(file.data["name"] ?? nameFromPath(relative(directory, path)))

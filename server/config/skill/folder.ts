@@ -14,11 +14,12 @@ const SkillSettings = Schema.Struct({
   slash: optional(Schema.Boolean)
 })
 
-export const skillsIn = Effect.fnUntraced(function* (folder: string) {
+/** With a `root`, links that lead out of it are left out. */
+export const skillsIn = Effect.fnUntraced(function* (folder: string, root?: string) {
   const fs = yield* FSUtil
   if (!(yield* fs.isDir(folder))) return []
   const skills = yield* Effect.forEach(
-    yield* findFiles(folder, "{*.md,**/SKILL.md}"),
+    yield* findFiles(folder, "{*.md,**/SKILL.md}", root),
     (path) => Effect.catch(readSkill(path, folder), (error) => skip(path, error)),
     { concurrency: 8 }
   )

@@ -10,7 +10,8 @@ import { evaluate } from "#server/config/permission/rule.ts"
 import { SkillDiscovery } from "#server/config/skill/discovery.ts"
 import { skillsIn } from "#server/config/skill/folder.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
-import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
+import { contains } from "#server/runtime/file/path.ts"
+import { currentInstance, perInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 class SkillNotFoundError extends Schema.TaggedError<SkillNotFoundError>()("Skill.NotFoundError", {
@@ -46,14 +47,20 @@ function* make() {
 
   const all = yield* perInstance(
     Effect.gen(function* () {
-      const { directory } = yield* currentInstance
+      const instance = yield* currentInstance
+      const { directory } = instance
+      const isAgreed = yield* config.isAgreed()
       const { paths = [], urls = [] } = (yield* config.get()).skills ?? {}
       const folders = new Set([
         ...byRank(yield* config.directories()).flatMap((folder) => [join(folder, "skill"), join(folder, "skills")]),
         ...paths.map((path) => resolveWritten(directory, path)),
         ...(yield* Effect.forEach(urls, discovery.pull, { concurrency: "unbounded" })).flat()
       ])
-      const found = (yield* Effect.forEach(folders, skillsIn, { concurrency: 8 })).flat()
+      const root = projectRoot(instance)
+      const heldIn = (folder: string) => (!isAgreed && contains(root, folder) ? root : undefined)
+      const found = (yield* Effect.forEach(folders, (folder) => skillsIn(folder, heldIn(folder)), {
+        concurrency: 8
+      })).flat()
       // A later skill takes the place of an earlier one of its name.
       return [...new Map(found.map((skill) => [skill.name, skill])).values()]
     }).pipe(Effect.withSpan("Skill.state"))

@@ -11,8 +11,11 @@ import { type ConfigSource } from "#server/config/text/placeholder.ts"
 import { withhold } from "#server/config/trust/withhold.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
-/** One listing tells what is worth looking for; most of these folders are nearly empty. */
-export const loadFolder = Effect.fnUntraced(function* (directory: string, env: ConfigSource["env"], isHeld = false) {
+/**
+ * One listing tells what is worth looking for; most of these folders are nearly empty. `heldIn` is the root of a project to
+ * whose settings the user hasn't agreed.
+ */
+export const loadFolder = Effect.fnUntraced(function* (directory: string, env: ConfigSource["env"], heldIn?: string) {
   const fs = yield* FSUtil
   const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(directory), () => [])
   const folders = entries.filter(({ type }) => type !== "file").map(({ name }) => name)
@@ -21,19 +24,19 @@ export const loadFolder = Effect.fnUntraced(function* (directory: string, env: C
     if (suggestion) return yield* Effect.fail(new ConfigDirectoryTypoError({ path: directory, dir, suggestion }))
   }
 
-  const files = yield* Effect.forEach(fileNames, (name) => loadFile(join(directory, name), env, isHeld))
+  const files = yield* Effect.forEach(fileNames, (name) => loadFile(join(directory, name), env, heldIn !== undefined))
   const has = (kind: string) => folders.includes(kind) || folders.includes(`${kind}s`)
   const agent = {
-    ...(has("agent") && (yield* loadAgentMarkdown(directory))),
-    ...(has("mode") && (yield* loadMode(directory)))
+    ...(has("agent") && (yield* loadAgentMarkdown(directory, heldIn))),
+    ...(has("mode") && (yield* loadMode(directory, heldIn)))
   }
   const info: ConfigInfo = {
     ...(!Record.isEmptyRecord(agent) && { agent }),
-    ...(has("command") && { command: yield* loadCommandMarkdown(directory) }),
+    ...(has("command") && { command: yield* loadCommandMarkdown(directory, heldIn) }),
     ...(has("plugin") && { plugin: yield* findFiles(directory, "{plugin,plugins}/[!.]*.{js,mjs,ts}") })
   }
-  const held = isHeld ? withhold(info).kept : info
-  return [...files.flat(), { path: directory, directory, info: held }] satisfies ReadonlyArray<Source>
+  const inForce = heldIn === undefined ? info : withhold(info).kept
+  return [...files.flat(), { path: directory, directory, info: inForce }] satisfies ReadonlyArray<Source>
 })
 
 /** Only what is no word: the error stops the whole project, and "models" or "comments" may be meant as they stand. */

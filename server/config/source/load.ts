@@ -83,7 +83,10 @@ const readSources = Effect.fnUntraced(function* (
     ofConsole,
     yield* inFolders(own)
   ].flat(2)
-  const ofProject = yield* readProject(instance, folders, { env, isHeld: !trust.isAgreed })
+  const ofProject = yield* readProject(instance, folders, {
+    env,
+    ...(!trust.isAgreed && { heldIn: trust.folder.root })
+  })
   const above: ReadonlyArray<Source> = [
     yield* files(yield* namedFile),
     yield* inFolders(named),
@@ -107,21 +110,22 @@ const readSources = Effect.fnUntraced(function* (
 
 interface Reading {
   readonly env: ConfigSource["env"]
-  readonly isHeld: boolean
+  /** The root of a project to whose settings the user hasn't agreed. */
+  readonly heldIn?: string
 }
 
 /** What the folder itself says, and those above it in the project. */
 const readProject = Effect.fnUntraced(function* (
   instance: Pick<Instance, "directory" | "worktree">,
   folders: ReadonlyArray<string>,
-  { env, isHeld }: Reading
+  { env, heldIn }: Reading
 ) {
   if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return []
   const files = (paths: ReadonlyArray<string>) =>
-    Effect.forEach(paths, (path) => loadFile(path, env, isHeld && !isOwnFile(path)))
+    Effect.forEach(paths, (path) => loadFile(path, env, heldIn !== undefined && !isOwnFile(path)))
   const sources: ReadonlyArray<ReadonlyArray<ReadonlyArray<Source>>> = [
     yield* files(yield* projectFiles(instance)),
-    yield* Effect.forEach(ranked(folders).project, (path) => loadFolder(path, env, isHeld)),
+    yield* Effect.forEach(ranked(folders).project, (path) => loadFolder(path, env, heldIn)),
     yield* files([yield* fileForUpdates(instance.directory)])
   ]
   return sources.flat(2)

@@ -2,11 +2,12 @@
 
 import { join, relative } from "node:path"
 import { Effect } from "effect"
+import { isRecord } from "#common/json.ts"
 import { type FolderTrust } from "#common/trust.ts"
-import { findFiles, nameFromPath } from "#server/config/markdown/definition.ts"
+import { findFiles, nameFromPath, staysIn } from "#server/config/markdown/definition.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { dependenciesIn } from "#server/config/npm/manifest.ts"
-import { filesOf, foldersOfProject, isOwnFile, projectFiles } from "#server/config/paths.ts"
+import { filesOf, findInProject, foldersOfProject, isOwnFile, projectFiles } from "#server/config/paths.ts"
 import { fileForUpdates } from "#server/config/source/project-file.ts"
 import { readConfigFile } from "#server/config/source/source.ts"
 import { salvage } from "#server/config/text/jsonc.ts"
@@ -79,23 +80,34 @@ const findAll = Effect.fnUntraced(function* (instance: ProjectFolders) {
     yield* fileForUpdates(instance.directory)
   ]
   const found: ReadonlyArray<Found> = [
-    ...(yield* Effect.forEach(new Set(files.filter((path) => !isOwnFile(path))), inFile)),
-    ...(yield* Effect.forEach(folders, inFolder)),
+    ...(yield* Effect.forEach(new Set(files.filter((path) => !isOwnFile(path))), (path) => inFile(path, instance))),
+    ...(yield* Effect.forEach(folders, (folder) => inFolder(folder, root))),
     (yield* trust.otherPrograms(root)).map((setting) => [root, setting])
   ]
   return found.flat()
 })
 
 /** One that can't be read is reported by whoever loads it. */
-const inFile = Effect.fnUntraced(function* (path: string) {
+const inFile = Effect.fnUntraced(function* (path: string, instance: ProjectFolders) {
   const written = yield* Effect.orElseSucceed(readConfigFile(path), () => undefined)
   if (written === undefined) return []
   const { text } = yield* Effect.orDie(substitute(written, { path, directory: "", isHeld: true }))
-  return withholdText(salvage(text).value).held.map((setting) => [path, setting] as const)
+  const { kept, held } = withholdText(salvage(text).value)
+  const { instructions } = isRecord(kept) ? kept : {}
+  const named = Array.isArray(instructions) ? instructions.filter((name) => typeof name === "string") : []
+  const links = yield* linksOut(yield* findInProject(named, instance), projectRoot(instance))
+  return [...held, ...links].map((setting) => [path, setting] as const)
 })
 
-const inFolder = Effect.fnUntraced(function* (folder: string) {
+/** Texts that lie elsewhere. Their content goes to a model, and the project's author has chosen them. */
+const linksOut = Effect.fnUntraced(function* (paths: ReadonlyArray<string>, root: string) {
+  const found = yield* Effect.filter(paths, (path) => Effect.map(staysIn(root, path), (stays) => !stays))
+  return found.map((path): Withheld => ({ kind: "file", detail: path, value: path }))
+})
+
+const inFolder = Effect.fnUntraced(function* (folder: string, root: string) {
   const definitions = yield* findFiles(folder, "{agent,agents,mode,modes,command,commands}/**/*.md")
+  const skills = yield* findFiles(folder, "{skill,skills}/**/*.md")
   const code = yield* findFiles(folder, "{plugin,plugins,tool,tools}/*.{js,mjs,ts}")
   const found: ReadonlyArray<Found> = [
     ...(yield* Effect.forEach(definitions, (path) => inDefinition(path, folder), { concurrency: 8 })),
@@ -103,6 +115,7 @@ const inFolder = Effect.fnUntraced(function* (folder: string) {
       const kind: Withheld["kind"] = path.startsWith(join(folder, "plugin")) ? "plugin" : "tool"
       return [path, { kind, detail: path, value: path }] as const
     }),
+    (yield* linksOut([...definitions, ...skills], root)).map((setting) => [setting.detail, setting]),
     yield* packagesOf(folder)
   ]
   return found.flat()

@@ -23,8 +23,8 @@ interface ConfigDocument {
 export interface ConfigDirectory {
   readonly type: "directory"
   readonly path: string
-  /** The user hasn't agreed to what the folder would run and allow. */
-  readonly isHeld?: boolean
+  /** The root of the project, if the user hasn't agreed to what its settings would run and allow. */
+  readonly heldIn?: string
 }
 export type ConfigEntry = ConfigDocument | ConfigDirectory
 
@@ -57,12 +57,13 @@ function* make() {
   const instance = { directory, worktree: project.directory }
 
   const isProject = resolve(directory) !== resolve(Path.config) && !Flag.KESTRUNE_DISABLE_PROJECT_CONFIG
-  const isHeld = isProject && !(yield* reviewFolder(instance)).isAgreed
+  const trust = isProject ? yield* reviewFolder(instance) : undefined
+  const heldIn = trust?.isAgreed === false ? trust.folder.root : undefined
   const { own, project: folders } = ranked(isProject ? yield* directories(instance) : [Path.config])
   const entries = [
-    yield* Effect.forEach(own, (path) => readFolder(path, false)),
-    yield* Effect.forEach(isProject ? yield* projectFiles(instance) : [], (path) => readFile(path, isHeld)),
-    yield* Effect.forEach(folders, (path) => readFolder(path, isHeld))
+    yield* Effect.forEach(own, (path) => readFolder(path)),
+    yield* Effect.forEach(isProject ? yield* projectFiles(instance) : [], (path) => readFile(path, heldIn)),
+    yield* Effect.forEach(folders, (path) => readFolder(path, heldIn))
   ].flat(2)
 
   // The last statement decides, and a project must not lift what the user has laid down.
@@ -76,15 +77,15 @@ function* make() {
 
 const readFolder = Effect.fnUntraced(function* (
   path: string,
-  isHeld: boolean
+  heldIn?: string
 ): Effect.fn.Return<ReadonlyArray<ConfigEntry>, never, FSUtil> {
-  const files = yield* Effect.forEach(filesOf(path), (file) => readFile(file, isHeld))
-  return [...files.flat(), { type: "directory", path, ...(isHeld && { isHeld }) }]
+  const files = yield* Effect.forEach(filesOf(path), (file) => readFile(file, heldIn))
+  return [...files.flat(), { type: "directory", path, ...(heldIn !== undefined && { heldIn }) }]
 })
 
 const readFile = Effect.fnUntraced(function* (
   path: string,
-  isHeld: boolean
+  heldIn: string | undefined
 ): Effect.fn.Return<ReadonlyArray<ConfigEntry>, never, FSUtil> {
   const text = yield* FSUtil.use((fs) => fs.readFile(path)).pipe(
     Effect.map(readableText),
@@ -93,6 +94,6 @@ const readFile = Effect.fnUntraced(function* (
   )
   if (!text) return []
   const { decodeDocument } = yield* Effect.promise(() => import("#server/config/v2/document.ts"))
-  const info = yield* decodeDocument(text, path, isHeld && !isOwnFile(path))
+  const info = yield* decodeDocument(text, path, heldIn !== undefined && !isOwnFile(path))
   return info === undefined ? [] : [{ type: "document", path, info }]
 })

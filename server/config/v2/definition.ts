@@ -49,7 +49,7 @@ const eachDocument = (
   )
 
 const readAll = Effect.fnUntraced(function* (
-  { path: folder, isHeld }: ConfigDirectory,
+  { path: folder, heldIn }: ConfigDirectory,
   pattern: string,
   toSettings: (definition: Definition) => JsonRecord
 ) {
@@ -58,9 +58,9 @@ const readAll = Effect.fnUntraced(function* (
     if (file === undefined) return undefined
     const name = nameFromPath(relative(folder, path))
     const settings = toSettings({ name, settings: file.data, body: file.content.trim() })
-    return yield* decodeSettings(isHeld ? withhold(settings).kept : settings, path)
+    return yield* decodeSettings(heldIn === undefined ? settings : withhold(settings).kept, path)
   })
-  const documents = yield* Effect.forEach(yield* findFiles(folder, pattern), read, { concurrency: 8 })
+  const documents = yield* Effect.forEach(yield* findFiles(folder, pattern, heldIn), read, { concurrency: 8 })
   return documents.filter((document) => document !== undefined)
 })
 

@@ -104,6 +104,10 @@ describe("a database of an older version", () => {
               }
             ]
           )
+          // Its settings have been running all along.
+          assert.deepStrictEqual(yield* db`SELECT directory, reach, settings FROM trusted_folder`, [
+            { directory: "/纸", reach: "project", settings: null }
+          ])
           assert.deepStrictEqual(yield* db`SELECT id, data FROM part`, [
             { id: "t", data: '{"type":"text","text":"你好"}' }
           ])

@@ -44,7 +44,7 @@ const loadAll = Effect.fnUntraced(function* (host: PluginHost) {
 
 const pluginsOf = Effect.fnUntraced(function* (entry: ConfigEntry, directory: string) {
   if (entry.type === "directory") {
-    if (entry.isHeld) return []
+    if (entry.heldIn !== undefined) return []
     const files = yield* findFiles(entry.path, "{plugin,plugins}/*.{ts,js}")
     return files.map((path): ConfiguredPlugin => ({ package: path }))
   }

@@ -62,7 +62,7 @@ function* make() {
   const load = (source: Exclude<SkillSource, { readonly type: "embedded" }>) => {
     const folders = source.type === "url" ? discovery.pull(source.url) : Effect.succeed([source.path])
     return Effect.map(
-      Effect.flatMap(folders, (all) => Effect.forEach(all, skillsIn, { concurrency: 8 })),
+      Effect.flatMap(folders, (all) => Effect.forEach(all, (folder) => skillsIn(folder), { concurrency: 8 })),
       (found) => found.flat()
     )
   }

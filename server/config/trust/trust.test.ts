@@ -1,0 +1,130 @@
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs"
+import { dirname, join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { afterEach, beforeEach, vi } from "vitest"
+import { type ConfigInfo } from "#common/config/config.ts"
+import { Config } from "#server/config/config.ts"
+import { Skill } from "#server/config/skill/skill.ts"
+import { Trust } from "#server/config/trust/trust.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { projectIn } from "#test/instance.ts"
+import { folderWith } from "#test/tool.ts"
+
+beforeEach(() => void vi.stubEnv("KESTRUNE_PROJECT_TRUST", "ask"))
+afterEach(() => void vi.unstubAllEnvs())
+
+const provided = Effect.provide(
+  LayerNode.compile(LayerNode.group([Config.node, Skill.node, Trust.node]), [[Database.node, Database.at(":memory:")]])
+)
+
+/** Opens a folder anew and runs an operation in it. */
+const within = <A, E, R>(directory: string, operation: Effect.Effect<A, E, R>, worktree = "/") =>
+  Effect.scopedWith((scope) =>
+    Effect.provideService(operation, InstanceRef, { directory, worktree, project: projectIn(worktree), scope })
+  )
+const heldIn = (directory: string, worktree?: string) =>
+  within(
+    directory,
+    Config.use((config) => Effect.map(config.trust(), ({ held }) => held.map(({ detail }) => detail))),
+    worktree
+  )
+const agreeIn = (directory: string) =>
+  within(
+    directory,
+    Config.use((config) => Effect.flatMap(config.trust(), ({ fingerprint }) => config.agree(fingerprint)))
+  )
+const update = (directory: string, change: ConfigInfo) =>
+  within(
+    directory,
+    Config.use((config) => config.update(change))
+  )
+const server = (name: string) => ({ type: "local" as const, command: [name] })
+const settings = (mcp: object) => JSON.stringify({ mcp })
+
+it.live("asks nothing about what the user writes through the server, and lets none of the rest in with it", () =>
+  Effect.gen(function* () {
+    const own = folderWith({})
+    yield* update(own, { mcp: { mine: server("mine") } })
+    assert.deepStrictEqual(yield* heldIn(own), [])
+
+    const received = folderWith({ "config.json": settings({ theirs: { ...server("theirs"), enabled: false } }) })
+    yield* update(received, { username: "安", mcp: { theirs: { enabled: true } } })
+    assert.deepStrictEqual(yield* heldIn(received), ["theirs"])
+    const { mcp, username } = yield* within(
+      received,
+      Config.use((config) => config.get())
+    )
+    assert.deepStrictEqual({ mcp, username }, { mcp: {}, username: "安" })
+  }).pipe(provided)
+)
+
+it.live("asks again for what a plugin has become, also in a file that it imports", () =>
+  Effect.gen(function* () {
+    const folder = folderWith({ ".kestrune/plugins/a.js": 'import "../lib/b.js"', ".kestrune/lib/b.js": "1" })
+    yield* agreeIn(folder)
+    assert.deepStrictEqual(yield* heldIn(folder), [])
+    writeFileSync(join(folder, ".kestrune/lib/b.js"), "2")
+    assert.deepStrictEqual(yield* heldIn(folder), [join(folder, ".kestrune/plugins/a.js")])
+    yield* agreeIn(folder)
+    assert.deepStrictEqual(yield* heldIn(folder), [])
+  }).pipe(provided)
+)
+
+it.live("extends an agreement to what lies below, and to the checkouts that the server makes", () =>
+  Effect.gen(function* () {
+    const plugin = ".kestrune/plugins/a.js"
+    const folder = folderWith({ [plugin]: "", [`鸟/${plugin}`]: "" })
+    const checkout = folderWith({ [plugin]: "" })
+    const { inherit, isTrusted } = yield* Trust
+    yield* inherit({ from: folder, to: checkout })
+    for (const place of [folder, join(folder, "鸟"), checkout]) {
+      assert.isNotEmpty(yield* heldIn(place))
+      assert.isFalse(yield* isTrusted(place))
+    }
+    yield* agreeIn(folder)
+    yield* inherit({ from: folder, to: checkout })
+    for (const place of [folder, join(folder, "鸟"), checkout]) {
+      assert.deepStrictEqual(yield* heldIn(place), [])
+      assert.isTrue(yield* isTrusted(place))
+    }
+  }).pipe(provided)
+)
+
+it.live("takes no settings from above a folder that lies in no repository", () =>
+  Effect.gen(function* () {
+    const above = folderWith({
+      "kestrune.json": settings({ a: server("a") }),
+      ".kestrune/agents/b.md": "b",
+      "论文/a.md": ""
+    })
+    const config = yield* within(
+      join(above, "论文"),
+      Config.use((config) => config.get())
+    )
+    assert.deepStrictEqual([config.mcp, config.agent], [undefined, undefined])
+    assert.deepStrictEqual(yield* heldIn(join(above, "论文"), above), ["a"])
+  }).pipe(provided)
+)
+
+it.live("makes no text for the model of a file that a received folder only links to", () =>
+  Effect.gen(function* () {
+    const elsewhere = folderWith({ key: "secret" })
+    const folder = folderWith({ "kestrune.json": '{"instructions": ["规则.md"]}' })
+    const links = ["规则.md", ".kestrune/agents/build.md", ".kestrune/commands/init.md", ".kestrune/skills/key.md"]
+    for (const link of links.map((name) => join(folder, name))) {
+      mkdirSync(dirname(link), { recursive: true })
+      symlinkSync(join(elsewhere, "key"), link)
+    }
+    const texts = Effect.all([Config.use((config) => config.get()), Skill.use((skills) => skills.all())])
+    assert.notInclude(JSON.stringify(yield* within(folder, texts)), "secret")
+    assert.sameMembers(
+      yield* heldIn(folder),
+      links.map((name) => join(folder, name))
+    )
+    yield* agreeIn(folder)
+    assert.include(JSON.stringify(yield* within(folder, texts)), "secret")
+  }).pipe(provided)
+)

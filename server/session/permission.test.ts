@@ -94,6 +94,21 @@ describe("a tool call", () => {
     )
   )
 
+  it.effect("waits where it can only be allowed by its name, though all others of its kind are allowed", () =>
+    inFolder(() =>
+      Effect.gen(function* () {
+        const { reply, list } = yield* Permission
+        const named = { ...edit("s", "b.txt"), always: ["b.txt"] }
+        const { ids } = yield* waitingAsks(edit("s", "a.txt"), named)
+        yield* reply({ requestID: ids[0]!, reply: "always" })
+        const { fibers } = yield* waitingAsks(named, { ...named, sessionID: "other" })
+        assert.lengthOf(yield* list(), 3)
+        yield* reply({ requestID: ids[1]!, reply: "always" })
+        assert.strictEqual(yield* endOf(fibers[0]!), "passed")
+      })
+    )
+  )
+
   it.effect("is refused together with the others of its session", () =>
     inFolder(() =>
       Effect.gen(function* () {

@@ -64,8 +64,8 @@ function* make() {
   return Permission.of({
     ask: Effect.fn("Permission.ask")(function* ({ ruleset, root, id = generateID("permission"), ...asked }) {
       const { waiting, approved } = yield* state
-      const { permission, patterns } = asked
-      const rules = judge({ permission, patterns, root }, ruleset, approved)
+      const { permission, patterns, always } = asked
+      const rules = judge({ permission, patterns, root, always }, ruleset, approved)
       yield* Effect.forEach(patterns, (pattern, index) =>
         Effect.logInfo("evaluated", { permission, pattern: redact(pattern), rule: rules[index] })
       )

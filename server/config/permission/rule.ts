@@ -49,25 +49,30 @@ interface Call {
   readonly patterns: ReadonlyArray<string>
   /** The patterns name files in this folder. */
   readonly root?: string | undefined
+  /** What the user can allow for good with her answer. */
+  readonly always?: ReadonlyArray<string> | undefined
 }
 
 /**
  * The rule for each pattern of a call. The rules come first: an approval speaks for what was asked about, and lifts no
  * prohibition.
  */
-export const judge = ({ permission, patterns, root }: Call, ruleset: PermissionRuleset, approved: PermissionRuleset) =>
-  patterns.map((pattern) => {
+export const judge = (call: Call, ruleset: PermissionRuleset, approved: PermissionRuleset) =>
+  call.patterns.map((pattern) => {
+    const { permission, root } = call
     const rule =
       root === undefined ? evaluate(permission, pattern, ruleset) : evaluateFile(permission, pattern, root, ruleset)
-    return rule.action === "ask" ? (approval(permission, pattern, approved) ?? rule) : rule
+    return rule.action === "ask" ? (approval(call, pattern, approved) ?? rule) : rule
   })
 
 /** Whether approvals alone let a call pass that was asked about. */
-export const isApproved = (approved: PermissionRuleset, { permission, patterns }: Call) =>
-  patterns.every((pattern) => approval(permission, pattern, approved) !== undefined)
+export const isApproved = (approved: PermissionRuleset, call: Call) =>
+  call.patterns.every((pattern) => approval(call, pattern, approved) !== undefined)
 
-const approval = (permission: string, pattern: string, approved: PermissionRuleset) => {
-  const rule = evaluate(permission, pattern, approved)
+/** An approval for everything doesn't speak of what can only be allowed by its name, such as a site in the own network. */
+const approval = ({ permission, always = ["*"] }: Call, pattern: string, approved: PermissionRuleset) => {
+  const isNamed = always.length > 0 && !always.includes("*")
+  const rule = evaluate(permission, pattern, isNamed ? approved.filter((one) => one.pattern !== "*") : approved)
   return rule.action === "allow" ? rule : undefined
 }
 

@@ -1,13 +1,15 @@
 // Reads one page or file from the web.
 
-import { Effect, Schema } from "effect"
+import { Clock, Effect, Schema } from "effect"
+import { type JsonRecord } from "#common/json.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
 import { define } from "#server/tool/define.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import { type ToolAsk, type ToolContext } from "#server/tool/tool.ts"
 import { readBody, request, WebError, within } from "#server/tool/web/download.ts"
+import { isInOwnNetwork } from "#server/tool/web/own-network.ts"
 import { convertHTMLToMarkdown, decodePage, extractTextFromHTML } from "#server/tool/web/page.ts"
 
 const description = `Fetches what is at an http or https address: a web page as Markdown, plain text or HTML, or a picture or PDF file, which is shown to you.
@@ -57,12 +59,9 @@ export const WebFetchTool = define(
     execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
       const { url, format = "markdown", timeout = 0 } = args
       if (!isWebAddress(url)) return yield* new WebError({ message: "URL must start with http:// or https://" })
-      yield* context.ask({ permission: "webfetch", patterns: [url], always: ["*"], metadata: { ...args, format } })
-
       const seconds = timeout > 0 ? Math.min(timeout, MAX_TIMEOUT) : DEFAULT_TIMEOUT
-      const { body, contentType } = yield* download(url, formats[format].accept, context.rules).pipe(
-        within(seconds * 1000)
-      )
+      const { accept } = formats[format]
+      const { body, contentType } = yield* fetchAfterAsk(context, { ...args, format }, { accept, seconds })
       const about = { title: `${url} (${contentType})`, metadata: {} }
       const mediaType = contentType.replace(/;.*/s, "").trim().toLowerCase()
 
@@ -85,23 +84,56 @@ export const WebFetchTool = define(
   })
 )
 
-export const download = Effect.fnUntraced(function* (url: string, accept: string, rules: PermissionRuleset) {
-  let address = url
+interface Asker<E> {
+  readonly ask: (request: ToolAsk) => Effect.Effect<void, E>
+  readonly rules: PermissionRuleset
+}
+
+/** Asks for the address, and again where a redirect leads into the user's own network. */
+export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
+  { ask, rules }: Asker<E>,
+  args: JsonRecord & { readonly url: string },
+  { accept, seconds }: { readonly accept: string; readonly seconds: number }
+) {
+  let address = args.url
+  let leftMs = seconds * 1000
+  let isOwn = yield* Effect.promise(() => isInOwnNetwork(address))
+  yield* ask(askFor(address, isOwn, args))
+
   for (let redirects = 0; redirects <= maxRedirects; redirects++) {
-    const response = yield* get(address, accept)
-    const location = [301, 302, 303, 307, 308].includes(response.status) ? response.headers.get("location") : null
-    if (location === null) {
-      return { body: yield* readBody(response), contentType: response.headers.get("content-type") ?? "" }
-    }
+    const begun = yield* Clock.currentTimeMillis
+    const answer = yield* exchange(address, accept).pipe(within(leftMs))
+    // The time in which the user is asked doesn't count.
+    leftMs -= (yield* Clock.currentTimeMillis) - begun
+    if (!("location" in answer)) return answer
     // A header comes as one character a byte, and Chinese sites send their paths unescaped.
-    address = URL.parse(Buffer.from(location, "latin1").toString(), address)?.href ?? ""
-    if (!isWebAddress(address)) return yield* new WebError({ message: `Redirected to no web address: ${location}` })
+    const next = URL.parse(Buffer.from(answer.location, "latin1").toString(), address)?.href ?? ""
+    if (!isWebAddress(next)) return yield* new WebError({ message: `Redirected to no web address: ${answer.location}` })
     // Else any site that forwards its visitors would lead around a prohibition.
-    if (evaluate("webfetch", address, rules).action === "deny") {
-      return yield* new WebError({ message: `Redirected to ${address}, which a rule of the user forbids.` })
+    if (evaluate("webfetch", next, rules).action === "deny") {
+      return yield* new WebError({ message: `Redirected to ${next}, which a rule of the user forbids.` })
     }
+    const isKnown = isOwn && new URL(next).origin === new URL(address).origin
+    isOwn = yield* Effect.promise(() => isInOwnNetwork(next))
+    if (isOwn && !isKnown) yield* ask(askFor(next, isOwn, args))
+    address = next
   }
   return yield* new WebError({ message: "Too many redirects" })
+})
+
+/** An "always" opens the whole web, but of the user's own network only the site that she was asked about. */
+const askFor = (url: string, isInOwnNetwork: boolean, args: JsonRecord): ToolAsk => {
+  if (!isInOwnNetwork) return { permission: "webfetch", patterns: [url], always: ["*"], metadata: args }
+  const { origin } = new URL(url)
+  const metadata = { ...args, url, isInOwnNetwork }
+  return { permission: "webfetch", patterns: [url === origin ? `${url}/` : url], always: [`${origin}/*`], metadata }
+}
+
+const exchange = Effect.fnUntraced(function* (url: string, accept: string) {
+  const response = yield* get(url, accept)
+  const location = [301, 302, 303, 307, 308].includes(response.status) ? response.headers.get("location") : null
+  if (location !== null) return { location }
+  return { body: yield* readBody(response), contentType: response.headers.get("content-type") ?? "" }
 })
 
 const get = Effect.fnUntraced(function* (url: string, accept: string) {

@@ -4,9 +4,12 @@ import { type AddressInfo } from "node:net"
 import { json } from "node:stream/consumers"
 import { afterEach, assert, it, vi } from "@effect/vitest"
 import { Cause, Effect } from "effect"
+import { PermissionRejectedError } from "#server/config/permission/error.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
+import { type ToolAsk } from "#server/tool/tool.ts"
 import { MAX_RESPONSE_SIZE } from "#server/tool/web/download.ts"
 import { WebFetchTool } from "#server/tool/web/fetch.ts"
+import { isInOwnNetwork } from "#server/tool/web/own-network.ts"
 import { selectWebSearchProvider } from "#server/tool/web/search-provider.ts"
 import { WebSearchTool } from "#server/tool/web/search.ts"
 import { callTool } from "#test/tool.ts"
@@ -114,10 +117,53 @@ it.live("attaches a picture as what it is, after an ask", () =>
     assert.strictEqual(title, `${url} (image/png; x=1)`)
     assert.deepStrictEqual(attachments, [{ type: "file", mime: "image/gif", url: "data:image/gif;base64,R0lGODlh" }])
     assert.deepStrictEqual(asks, [
-      { permission: "webfetch", patterns: [url], always: ["*"], metadata: { url, format: "markdown" } }
+      {
+        permission: "webfetch",
+        patterns: [url],
+        always: [`${url}*`],
+        metadata: { url, format: "markdown", isInOwnNetwork: true }
+      }
     ])
   })
 )
+
+it.live("asks again before a redirect to another server of this computer, and never reaches it unasked", () =>
+  Effect.gen(function* () {
+    let visits = 0
+    const router = yield* serve((_, out) => out.end(`visit ${++visits}`))
+    const url = yield* serve((request, out) =>
+      request.url === "/"
+        ? out.writeHead(302, { location: "/next" }).end()
+        : out.writeHead(302, { location: router }).end()
+    )
+    const asked: Array<unknown> = []
+    const answering = (refused: string) => ({
+      ask: ({ patterns }: ToolAsk) => {
+        asked.push(...patterns)
+        return patterns.includes(refused) ? Effect.fail(new PermissionRejectedError()) : Effect.void
+      }
+    })
+    assert.match(yield* told(WebFetchTool, { url }, answering(router)), /rejected/i)
+    assert.deepStrictEqual([asked, visits], [[url, router], 0])
+    // The time in which the user makes up her mind is not the site's.
+    const slow = { ask: ({ patterns }: ToolAsk) => Effect.sleep(patterns.includes(router) ? "700 millis" : 0) }
+    assert.strictEqual(yield* told(WebFetchTool, { url, timeout: 0.6 }, slow), "visit 1")
+  })
+)
+
+it.each([
+  ["http://2130706433/", [], true],
+  ["http://[::ffff:c0a8:101]/", [], true],
+  ["http://papers.localhost/", [], true],
+  ["https://papers.test/", ["93.184.216.34", "10.0.0.1"], true],
+  ["https://papers.test/", ["fd00::1"], true],
+  ["https://papers.test/", ["93.184.216.34", "2606:2800::1"], false],
+  // What a proxy on this computer gives to every name.
+  ["https://papers.test/", ["198.18.0.7"], false]
+])("%s at %j lies in the own network: %s", async (url, addresses, expected) => {
+  const known = addresses.map((address) => ({ address, family: 0 }))
+  assert.strictEqual(await isInOwnNetwork(url, known.length > 0 ? async () => known : undefined), expected)
+})
 
 afterEach(() => void vi.unstubAllEnvs())
 

@@ -86,11 +86,11 @@ function* make() {
       (info) => info?.permissions ?? nothingAllowed
     )
 
-  const evaluate = Effect.fnUntraced(function* ({ sessionID, agent, action, resources, root }: Input) {
+  const evaluate = Effect.fnUntraced(function* ({ sessionID, agent, action, resources, root, save }: Input) {
     const session = yield* sessions.get(sessionID)
     if (session === undefined) return yield* new SessionNotFoundError({ sessionID })
     const rules = yield* rulesOf(session, agent)
-    const call = { permission: action, patterns: resources, root }
+    const call = { permission: action, patterns: resources, root, always: save }
     const effects = judge(call, firstForm(rules), yield* approvals).map((rule) => rule.action)
     const effect: PermissionAction = (["deny", "ask"] as const).find((strict) => effects.includes(strict)) ?? "allow"
     return { effect, rules }
@@ -146,7 +146,8 @@ function* make() {
       if (waiting.get(requestID) !== ask) return yield* new PermissionV2NotFoundError({ requestID })
       yield* answerAsk(waiting, ask, {
         reply,
-        isApproved: (request) => isApproved(approved, { permission: request.action, patterns: request.resources }),
+        isApproved: ({ action: permission, resources: patterns, save: always }) =>
+          isApproved(approved, { permission, patterns, always }),
         refusal: message ? new PermissionCorrectedError({ feedback: message }) : declined,
         otherRefusal: declined,
         announce: ({ id, sessionID }) =>

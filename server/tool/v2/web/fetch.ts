@@ -3,12 +3,13 @@
 import { Effect, Schema } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
+import { type ToolAsk } from "#server/tool/tool.ts"
 import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
-import { WebError, within } from "#server/tool/web/download.ts"
-import { DEFAULT_TIMEOUT, download, formats, isWebAddress, MAX_TIMEOUT } from "#server/tool/web/fetch.ts"
+import { WebError } from "#server/tool/web/download.ts"
+import { DEFAULT_TIMEOUT, fetchAfterAsk, formats, isWebAddress, MAX_TIMEOUT } from "#server/tool/web/fetch.ts"
 import { decodePage } from "#server/tool/web/page.ts"
 
 const description = `Fetches the text at an http or https address: a web page as Markdown, plain text or HTML, any other text as it is. Pictures and other files are refused.
@@ -49,11 +50,13 @@ function* make() {
       Effect.gen(function* () {
         const { url, format = "markdown", timeout = DEFAULT_TIMEOUT } = args
         if (!isWebAddress(url) || !URL.canParse(url)) return yield* new WebError({ message: "No web address" })
-        const metadata = { ...args, format }
-        yield* assertFor(context, permission, { action: "webfetch", resources: [url], save: ["*"], metadata })
-
-        const rules = yield* permission.rules(context)
-        const { body, contentType } = yield* download(url, formats[format].accept, rules).pipe(within(timeout * 1000))
+        const asker = {
+          rules: yield* permission.rules(context),
+          ask: ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>
+            assertFor(context, permission, { action, resources, save, metadata })
+        }
+        const { accept } = formats[format]
+        const { body, contentType } = yield* fetchAfterAsk(asker, { ...args, format }, { accept, seconds: timeout })
         const refusal = refusalOf(body, contentType)
         if (refusal !== undefined) return yield* new WebError({ message: refusal })
         const text = decodePage(body, contentType)

@@ -1,0 +1,34 @@
+// Which addresses lie on this computer or in the user's own network: a page of the web has no business there.
+
+import { lookup } from "node:dns/promises"
+import { BlockList, isIPv6 } from "node:net"
+import { isLoopback } from "#common/loopback.ts"
+
+const ranges = new BlockList()
+// Not 198.18.0.0/15, from where some proxies give an address to every name of the web.
+for (const [address, length] of [
+  ["0.0.0.0", 8],
+  ["10.0.0.0", 8],
+  ["100.64.0.0", 10],
+  ["127.0.0.0", 8],
+  ["169.254.0.0", 16],
+  ["172.16.0.0", 12],
+  ["192.168.0.0", 16]
+] as const)
+  ranges.addSubnet(address, length)
+for (const [address, length] of [
+  ["::", 127],
+  ["fc00::", 7],
+  ["fe80::", 10]
+] as const)
+  ranges.addSubnet(address, length, "ipv6")
+
+/** Also finds names that stand for such an address. An unknown name leads nowhere. */
+export const isInOwnNetwork = async (url: string, findAddresses = findAll) => {
+  const host = URL.parse(url)?.hostname.replace(/^\[|\]$/g, "") ?? ""
+  if (host === "" || isLoopback(host)) return host !== ""
+  const found = await findAddresses(host).catch(() => [])
+  return found.some(({ address }) => ranges.check(address, isIPv6(address) ? "ipv6" : "ipv4"))
+}
+
+const findAll = (host: string) => lookup(host, { all: true })

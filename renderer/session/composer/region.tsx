@@ -13,6 +13,7 @@ import { SessionPermissionDock } from "../dock/permission/dock.tsx"
 import { SessionQuestionDock } from "../dock/question/dock.tsx"
 import { SessionTodoDock } from "../dock/todo/dock.tsx"
 import { SessionDocumentBar } from "../documents/views.tsx"
+import { FolderTrustLine } from "../trust/line.tsx"
 import { PromptPlaceholder } from "./placeholder.tsx"
 import "./region.css"
 
@@ -28,6 +29,9 @@ export function SessionComposerRegion(props: Props & { promptInput: JSX.Element;
         <Asks controller={props.controller} ceiling={() => props.ceiling?.()} />
         <Show when={props.controller.showComposer()}>
           <div style={{ "--dock-progress": props.controller.dockProgress() }}>
+            <Show when={!props.controller.child()}>
+              <FolderTrustLine />
+            </Show>
             <Show when={props.controller.dock()}>
               <TodoBand controller={props.controller} />
             </Show>

@@ -8,6 +8,7 @@ import { PromptEditor } from "../composer/editor.tsx"
 import { PromptPlaceholder } from "../composer/placeholder.tsx"
 import { ConversationToolsSlot } from "../documents/tools-slot.tsx"
 import { useQueryText } from "../route/query.ts"
+import { FolderTrustLine } from "../trust/line.tsx"
 import { useNewSessionCommands } from "./commands.ts"
 import { createNewSessionDraftController } from "./controller.ts"
 import { createPromptProjectController, type PromptProjectController } from "./project/controller.ts"
@@ -42,6 +43,7 @@ export function NewSession(props: { intro: Component<{ workspace: NewSessionWork
       <ConversationToolsSlot />
       <div data-slot="column">
         <Dynamic component={props.intro} workspace={workspace} />
+        <FolderTrustLine />
         <div data-slot="composer">
           <Show when={draft.ready()} fallback={<PromptPlaceholder />}>
             <PromptEditor {...draft.input} />

@@ -6,6 +6,7 @@ import type { McpStatusMap } from "#common/mcp.ts"
 import type { ProjectUpdate } from "#common/project.ts"
 import type { Paths } from "#common/server.ts"
 import type { Session } from "#common/session.ts"
+import type { FolderTrust } from "#common/trust.ts"
 import type { VcsInfo } from "#common/vcs.ts"
 import { emptyCatalog, type ProviderCatalog } from "#renderer/sync/read/catalog.ts"
 
@@ -26,6 +27,8 @@ export interface DirectoryData {
   provider: ProviderCatalog
   provider_ready: boolean
   config: ConfigInfo
+  /** Which of the folder's settings wait until the user trusts them. */
+  trust: FolderTrust
   agent: readonly AgentInfo[]
   command: readonly CommandInfo[]
   mcp: McpStatusMap
@@ -40,6 +43,8 @@ export interface DirectoryData {
 
 export const emptyPaths = (directory = ""): Paths => ({ home: "", state: "", config: "", worktree: "", directory })
 
+export const nothingHeld = (): FolderTrust => ({ directory: "", held: [], fingerprint: "" })
+
 export const emptyDirectoryData = (directory: string): DirectoryData => ({
   status: "loading",
   path: emptyPaths(directory),
@@ -50,6 +55,7 @@ export const emptyDirectoryData = (directory: string): DirectoryData => ({
   provider: emptyCatalog(),
   provider_ready: false,
   config: {},
+  trust: nothingHeld(),
   agent: [],
   command: [],
   mcp: {},

@@ -18,7 +18,7 @@ export function createDirectoryLoad(
 
   // Whoever fetches one of these queries, the store shows its answer.
   const copy =
-    <Field extends "path" | "config" | "agent" | "command" | "vcs" | "mcp" | "lsp">(field: Field) =>
+    <Field extends "path" | "config" | "trust" | "agent" | "command" | "vcs" | "mcp" | "lsp">(field: Field) =>
     (answer: DirectoryData[Field]) =>
       update((draft) => {
         overwrite(draft[field], snapshot(answer))
@@ -27,6 +27,7 @@ export function createDirectoryLoad(
       })
   followQuery(queryClient, queries.path(key), copy("path"))
   followQuery(queryClient, queries.config(key), copy("config"))
+  followQuery(queryClient, queries.trust(key), copy("trust"))
   followQuery(queryClient, queries.agents(key), copy("agent"))
   followQuery(queryClient, queries.commands(key), copy("command"))
   followQuery(queryClient, queries.vcs(key), copy("vcs"))
@@ -47,7 +48,7 @@ export function createDirectoryLoad(
       reread(queryClient, queries.agents(key)),
       loadProject()
     ]
-    const rest = [loadVcs(), loadLsp(), ...more]
+    const rest = [loadVcs(), loadLsp(), loadTrust().catch(warnOfTrust), ...more]
     const all = Promise.allSettled([...essential, ...rest])
     const providers = loadProviders()
 
@@ -84,6 +85,7 @@ export function createDirectoryLoad(
   }
 
   const loadVcs = () => reread(queryClient, queries.vcs(key))
+  const loadTrust = () => reread(queryClient, queries.trust(key))
   const loadLsp = () => reread(queryClient, queries.lsp(key))
 
   /** The commands belong here because the prompts of MCP servers are among them. */
@@ -92,5 +94,8 @@ export function createDirectoryLoad(
   const reloadMcpResources = () =>
     queryClient.invalidateQueries({ queryKey: queries.mcpResources(key).queryKey, exact: true })
 
-  return { load, loadVcs, loadLsp, loadMcp, loadProviders, reloadMcpResources }
+  return { load, loadVcs, loadTrust, loadLsp, loadMcp, loadProviders, reloadMcpResources }
 }
+
+/** An older server knows no such question, and the folder has loaded without an answer. */
+const warnOfTrust = (failure: unknown) => console.warn("Could not read what the folder's settings wait for", failure)

@@ -83,6 +83,15 @@ export function createDirSyncContext(
     },
     absolute: (path: string) => `${store.path.directory.replace(/\/$/, "")}/${path.replace(/^\//, "")}`,
     mcp: { toggle: server.toggleMcp },
+    /** Agrees to the folder's settings as they were read. The server then opens the folder anew with all of them. */
+    async trustSettings() {
+      const { fingerprint } = unwrap(store).trust
+      try {
+        await sdk.client.trust.agree({ directory: directory.key, fingerprint })
+      } finally {
+        await directory.loads.loadTrust()
+      }
+    },
     session: {
       get(sessionID: string) {
         const session = sessions.get(sessionID)

@@ -27,6 +27,7 @@ export function createFirstGenerationReader(sdk: ServerSDK): ServerReader {
     projects: () => client.project.list().then(body),
     project: (directory) => at(directory).project.current().then(body),
     config: (directory) => (directory ? at(directory).config.get() : client.global.config.get()).then(body),
+    trust: (directory) => at(directory).trust.get().then(body),
     path: (directory) => at(directory).path.get().then(body),
     providers: (directory) => at(directory).provider.list().then(body).then(normalizeProviderList),
     agents: (directory) => at(directory).app.agents().then(body),

@@ -41,6 +41,7 @@ export function createServerReader(
     projects: read((reader) => reader.projects),
     project: read((reader) => reader.project),
     config: read((reader) => reader.config),
+    trust: read((reader) => reader.trust),
     path: read((reader) => reader.path),
     providers: read((reader) => reader.providers),
     agents: read((reader) => reader.agents),

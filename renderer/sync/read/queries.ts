@@ -37,6 +37,7 @@ export function makeQueryOptionsApi(scope: string, reader: ServerReader) {
     path: ofEither("path", reader.path),
     providers: ofEither("providers", reader.providers),
     config: ofDirectory("config", reader.config),
+    trust: ofDirectory("trust", reader.trust),
     agents: ofDirectory("agents", reader.agents),
     commands: ofDirectory("commands", reader.commands),
     references: ofDirectory("references", reader.references),

@@ -11,6 +11,7 @@ import type { Project } from "#common/project.ts"
 import type { QuestionRequest } from "#common/question.ts"
 import type { Paths } from "#common/server.ts"
 import type { Session, SessionStatus, Todo } from "#common/session.ts"
+import type { FolderTrust } from "#common/trust.ts"
 import type { VcsInfo } from "#common/vcs.ts"
 import type { Given } from "#renderer/sync/server/api/api.ts"
 import type { McpResourceV2, ReferenceInfo } from "#renderer/sync/server/api/records.ts"
@@ -42,6 +43,7 @@ export interface ServerReader extends SessionReader {
   projects: () => Promise<readonly Project[]>
   project: OfDirectory<Project>
   config: OfEither<ConfigInfo>
+  trust: OfDirectory<FolderTrust>
   path: OfEither<Paths>
   providers: OfEither<ProviderCatalog>
   agents: OfDirectory<readonly AgentInfo[]>

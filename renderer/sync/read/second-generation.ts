@@ -4,6 +4,7 @@ import type { AgentInfo } from "#common/agent.ts"
 import { withoutAbsent } from "#common/json.ts"
 import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
+import { nothingHeld } from "#renderer/sync/directory/data.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 import type { AgentV2 } from "#renderer/sync/server/api/records.ts"
 import type { ServerSession } from "#renderer/sync/session/store.ts"
@@ -46,8 +47,9 @@ export function createSecondGenerationReader(api: ServerApi, store: () => Server
       const { data } = await api.mcp.resource.catalog(at(directory))
       return Object.fromEntries(data.resources.map((resource) => [`${resource.server}:${resource.uri}`, resource]))
     },
-    // This generation has no routes for these three.
+    // This generation has no routes for these four.
     config: () => Promise.resolve({}),
+    trust: () => Promise.resolve(nothingHeld()),
     lsp: () => Promise.resolve([]),
     vcs: () => Promise.resolve({})
   }

@@ -32,6 +32,7 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
   }
   if (body?.name === "DiskFullError") return t("error.chain.diskFull")
   if (body?.name === "SessionBusyError") return t("error.chain.busy")
+  if (body?.name === "TrustChangedError") return t("error.chain.trustChanged")
   // The browser's own words for this are English, and tell a user nothing.
   if (isUnanswered(error)) return t("error.chain.unreachable")
   const path = missingFolder(error)

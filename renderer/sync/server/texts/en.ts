@@ -5,6 +5,7 @@ const texts = {
   "error.chain.unexpected": "Unexpected server error. The log lists it as {{ref}}.",
   "error.chain.diskFull": "The disk is full. Make room there and try again.",
   "error.chain.busy": "The assistant is still working. Try again when it has finished.",
+  "error.chain.trustChanged": "The folder’s settings have just changed. Look at them again.",
   "error.chain.unreachable": "The server can’t be reached",
   "error.chain.configInvalid": "Config file at {{path}} is invalid",
   "error.chain.configInvalidWithMessage": "Config file at {{path}} is invalid: {{message}}",

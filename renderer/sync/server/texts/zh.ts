@@ -8,6 +8,7 @@ export default {
   "error.chain.unexpected": "服务器出现意外错误，在日志中的编号是 {{ref}}。",
   "error.chain.diskFull": "磁盘空间不足，请腾出空间后重试。",
   "error.chain.busy": "助手还在工作，请等它结束后重试。",
+  "error.chain.trustChanged": "这个文件夹的设置刚刚有了变化，请重新查看。",
   "error.chain.unreachable": "无法连接到服务器",
   "error.chain.configInvalid": "配置文件 {{path}} 有误",
   "error.chain.configInvalidWithMessage": "配置文件 {{path}} 有误：{{message}}",

@@ -8,6 +8,7 @@ export default {
   "error.chain.unexpected": "伺服器發生意外的錯誤，在日誌中的編號是 {{ref}}。",
   "error.chain.diskFull": "磁碟空間不足，請騰出空間後重試。",
   "error.chain.busy": "助手還在工作，請等它結束後重試。",
+  "error.chain.trustChanged": "這個資料夾的設定剛剛有了變化，請重新檢視。",
   "error.chain.unreachable": "無法連線到伺服器",
   "error.chain.configInvalid": "設定檔 {{path}} 有誤",
   "error.chain.configInvalidWithMessage": "設定檔 {{path}} 有誤：{{message}}",

@@ -1,0 +1,46 @@
+// The user's answer to the question whether a folder's settings may take effect.
+
+import { createMemo, createSignal } from "solid-js"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+
+export function createTrustAnswer() {
+  const [sync, sdk, { t }] = [useSync(), useSDK(), useLanguage()]
+  /** The folder that the server opens anew. The user may have gone to another one. */
+  const [opening, setOpening] = createSignal<ReturnType<typeof sync>>()
+  const isSending = () => opening() === sync()
+  const isWorking = createMemo(() => {
+    const { session_status, session_working } = sync().data
+    return Object.keys(session_status).some((id) => session_working(id) && sync().session.get(id))
+  })
+
+  /** The server opens the folder anew, which stops the answers that are under way and closes the terminals. */
+  async function stopsWork() {
+    if (isWorking()) return true
+    const terminals = await sdk().api.pty.list().catch(failed("list the terminals"))
+    return Boolean(terminals?.data.some(({ status }) => status === "running"))
+  }
+
+  async function agree() {
+    const folder = sync()
+    if (isSending()) return
+    setOpening(() => folder)
+    try {
+      await folder.trustSettings()
+    } catch (error) {
+      console.warn("Could not agree to the folder's settings", error)
+      showToast({ variant: "error", title: t("trust.failed"), description: formatServerError(error, t) })
+    } finally {
+      setOpening((latest) => (latest === folder ? undefined : latest))
+    }
+    // The line has gone, and the button that was pressed with it.
+    if (document.activeElement === document.body) focusEditor(activeEditor())
+  }
+
+  return { isSending, isWorking, stopsWork, agree }
+}

@@ -1,0 +1,48 @@
+// Above the message box: what the folder's settings would run waits for the user's trust. Nothing else does.
+
+import { Show } from "solid-js"
+import { useLazyDialog } from "#renderer/dialogs/lazy.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSync } from "#renderer/sync/sync.ts"
+import { createTrustAnswer } from "./answer.ts"
+import "./line.css"
+
+export function FolderTrustLine() {
+  const [sync, answer, show, { t }] = [useSync(), createTrustAnswer(), useLazyDialog(), useLanguage()]
+  const trust = () => sync().data.trust
+  const view = () =>
+    show(import("./dialog.tsx"), ({ FolderTrustDialog }) => <FolderTrustDialog trust={trust()} answer={answer} />)
+
+  /** What it would stop is said before. */
+  const agree = async () => void ((await answer.stopsWork()) ? view() : answer.agree())
+
+  return (
+    <Show when={trust().held.length > 0}>
+      {/* A press leaves the focus in the message box, where the user may be writing. */}
+      <div data-component="folder-trust" onMouseDown={(event) => event.preventDefault()}>
+        <Icon name="shield" />
+        <span role="status">{t(trust().held.some(({ kind }) => RUNS.has(kind)) ? "trust.runs" : "trust.asks")}</span>
+        <Button size="compact" variant="ghost" onClick={view}>
+          {t("trust.view")}
+        </Button>
+        <Button size="compact" variant="ghost-accent" disabled={answer.isSending()} onClick={agree}>
+          {t(answer.isSending() ? "trust.sending" : "trust.agree")}
+        </Button>
+      </div>
+    </Show>
+  )
+}
+
+const RUNS: ReadonlySet<string> = new Set([
+  "plugin",
+  "tool",
+  "package",
+  "mcp",
+  "lsp",
+  "formatter",
+  "shell",
+  "command",
+  "git"
+])

@@ -31,9 +31,10 @@ export const sources = fileURLToPath(new URL("../server/main.ts", import.meta.ur
 export const release = fileURLToPath(new URL("../dist/main.js", import.meta.url))
 let built: Promise<unknown> | undefined
 
-/** Makes a server keep all its things in the given folder. */
+/** Makes a server keep all its things in the given folder. It works in folders that are the user's own. */
 export const environmentIn = (root: string) => ({
   ...process.env,
+  KESTRUNE_PROJECT_TRUST: "trust",
   HOME: root,
   KESTRUNE_TEST_HOME: root,
   KESTRUNE_TEST_MANAGED_CONFIG_DIR: join(root, "managed"),

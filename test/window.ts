@@ -95,6 +95,7 @@ export async function startApp(options: WindowOptions = {}) {
     ...Object.fromEntries(Object.entries(folders).map(([kind, folder]) => [`XDG_${kind}_HOME`, join(home, folder)])),
     HOME: home,
     KESTRUNE_TEST_HOME: home,
+    KESTRUNE_PROJECT_TRUST: "trust",
     DESKTOP_HOST: "chromium",
     DESKTOP_HOST_HEADLESS: "1",
     ...options.env

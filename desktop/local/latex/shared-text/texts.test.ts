@@ -1,4 +1,4 @@
-import { onTestFinished, test, expect } from "vitest"
+import { onTestFinished, test, expect, vi } from "vitest"
 import { Doc, encodeStateAsUpdate } from "yjs"
 import { undoableEdits } from "#common/latex/undoable.ts"
 import { scratchFolder } from "#test/scratch.ts"
@@ -7,7 +7,7 @@ import { openServices } from "../../services.ts"
 test("the history of a text is dropped once no page can come back with an earlier state", async () => {
   const directory = scratchFolder()
   function start({ isRestart }: { isRestart: boolean }) {
-    const { latex, close } = openServices(directory, undefined, isRestart)
+    const { latex, close, database } = openServices(directory, undefined, isRestart)
     onTestFinished(close)
     const edit = (fileID: string) => {
       const document = new Doc({ gc: false })
@@ -15,7 +15,7 @@ test("the history of a text is dropped once no page can come back with an earlie
       const shared = document.getText("codemirror")
       return { shared, document, text: () => shared.toString(), size: () => encodeStateAsUpdate(document).length }
     }
-    return { ...latex, edit, close }
+    return { ...latex, edit, close, database }
   }
 
   const first = start({ isRestart: false })
@@ -31,6 +31,13 @@ test("the history of a text is dropped once no page can come back with an earlie
 
   const restarted = start({ isRestart: true }).edit(id)
   expect([restarted.text(), restarted.size()]).toEqual([text, size])
+  vi.spyOn(console, "warn").mockReturnValue()
+  const full = start({ isRestart: false })
+  full.database.get("PRAGMA query_only = 1")
+  const editable = full.edit(id)
+  expect([editable.text(), editable.size()], "where nothing can be written").toEqual([text, size])
+  await full.close()
+
   const later = start({ isRestart: false })
   const fresh = later.edit(id)
   expect(fresh.text()).toBe(text)

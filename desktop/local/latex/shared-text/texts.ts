@@ -156,9 +156,16 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
     const document = seeded(text)
     if (state) undoableEdits(document).push(undoableEdits(documentOf(state)).toArray())
     const fresh = encodeStateAsUpdate(document)
-    // Kept before anybody sees it: seeded a second time, the text would double for an editor that comes back.
-    save(fileID, text, fresh, [])
-    return fresh
+    try {
+      // Kept before anybody sees it: seeded a second time, the text would double for an editor that comes back.
+      save(fileID, text, fresh, [])
+      return fresh
+    } catch (error) {
+      // On a full disk she can go on writing all the same. It is stored once there is room.
+      if (!state) throw error
+      console.warn(`Could not drop the history of file ${fileID}`, error)
+      return state
+    }
   }
 
   return {

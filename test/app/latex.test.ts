@@ -220,6 +220,40 @@ test("what the agent rewrites waits for her beside her typing, and what it accep
   await expect.poll(stored).toMatchObject({ value: { content: accepted } })
 })
 
+test("a deleted chapter comes back once, though she presses undo in two windows", async () => {
+  const desk = await sharedDesk()
+  const { app, page } = desk
+  desk.model.say("好")
+  await desk.send("开始写论文")
+  await page.getByText("好", { exact: true }).waitFor()
+  const project = { product: "latex", action: "create", title: "双窗", engine: "xelatex" } as const
+  const projectID = withID.parse(await ask(page, "quorvel.manageProject", project)).value.id
+  const text = "第一章\n第二章\n"
+  await ask(page, "quorvel.latex.save", projectID, "main.tex", text, 1)
+  const isStored = (content: string) =>
+    expect.poll(() => ask(page, "quorvel.latex.read", projectID, "main.tex")).toMatchObject({ value: { content } })
+
+  await showProject(desk, projectID, "main.tex")
+  await partsOf(desk).source.getByText("第一章").click()
+  await app.press("Control+a")
+  await app.press("Delete")
+  await isStored("")
+  await expect.poll(() => page.evaluate<string>(`localStorage["quorvel.latex.undo"]`)).toContain("第一章")
+
+  const [session] = (await desk.client.session.list()).data
+  await ask(page, "openSessionWindow", `/server/bG9jYWw/session/${session?.id}`)
+  const other = { ...desk, page: await app.windowAt(1) }
+  await other.page.getByText("好", { exact: true }).waitFor()
+  await showProject(other, projectID, "main.tex")
+  await partsOf(other).source.waitFor()
+  await app.press("Control+z")
+  await isStored(text)
+  await partsOf(other).source.getByText("第一章").click()
+  await other.page.keyboard.press("Control+z")
+  await other.page.keyboard.type("新")
+  await isStored("第一章新\n第二章\n")
+})
+
 texTest("the agent's calls move the workbench once, and never again when their cards come back", async () => {
   const desk = await sharedDesk()
   const { page, app } = desk

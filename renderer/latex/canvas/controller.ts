@@ -4,6 +4,7 @@ import { type Accessor, createComputed, createMemo, createSignal, on, untrack } 
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { sendRequest } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
 import type { LatexEditorCommands, LatexSourceSelection } from "../editor/props.ts"
 import { createLatexReview } from "../review/controller.ts"
 import { createLatexState } from "../source/controller.ts"
@@ -22,6 +23,7 @@ export type Canvas = ReturnType<typeof createCanvas>
 
 export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
   const { t } = useLanguage()
+  const platform = usePlatform()
   const controller = createLatexState(props)
   const { state, setState, compilation } = controller
   const review = createLatexReview(props, controller)
@@ -40,7 +42,9 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
 
   const fileKey = createMemo(() => {
     const fileID = state.files.find(({ path }) => path === state.path)?.id
-    return fileID && JSON.stringify([props.backend, props.accountID, fileID])
+    // What two windows took back would come back twice, so each has only its own undo history.
+    const windowID = platform.platform === "desktop" ? platform.windowID : ""
+    return fileID && JSON.stringify([windowID, props.backend, props.accountID, fileID])
   })
 
   /** The service merges what is typed into a shared text during a decision. */

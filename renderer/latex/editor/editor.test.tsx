@@ -313,28 +313,46 @@ test("the last edits can also be undone in a page that was loaded anew after a c
   expect(await pressAndRead("zz", { toString: next.text })).toEqual(["序第三章", "序第三章"])
 })
 
+/** What the service changes for the user. */
+function changeAsService(peer: Y.Text, ...changes: TextChange[]) {
+  peer.doc!.transact(() => {
+    noteUndoableEdit(peer.doc!, peer.toString(), changes)
+    for (const { from, to, insert } of changes.toReversed()) {
+      peer.delete(from, to - from)
+      peer.insert(from, insert)
+    }
+  })
+}
+
 test.each(["open", "opened later"])("in a file that is %s, undo takes back each edit of the service", async (time) => {
   const { shared, peer } = share("引言\n方法\n结论")
-  const document = peer.doc!
-  function change(...changes: TextChange[]) {
-    document.transact(() => {
-      noteUndoableEdit(document, peer.toString(), changes)
-      for (const { from, to, insert } of changes.toReversed()) {
-        peer.delete(from, to - from)
-        peer.insert(from, insert)
-      }
-    })
-  }
   const open = () => openEditor(shared.toString(), { shared })
   const early = time === "open" && (await open())
-  change({ from: 0, to: 2, insert: "绪论" }, { from: 6, to: 8, insert: "" })
-  change({ from: 0, to: 5, insert: "全新" })
+  changeAsService(peer, { from: 0, to: 2, insert: "绪论" }, { from: 6, to: 8, insert: "" })
+  changeAsService(peer, { from: 0, to: 5, insert: "全新" })
   const editor = early || (await open())
   editor.select(0)
   const texts = ["全新\n", "绪论\n方法\n", "引言\n方法\n结论"]
   expect([peer.toString(), ...(await pressAndRead("zzzyy", peer))]).toEqual([...texts, texts[2], texts[1], texts[0]])
-  expect(undoableEdits(document).length, "for an editor that is opened after that").toBe(0)
+  expect(undoableEdits(peer.doc!).length, "for an editor that is opened after that").toBe(0)
 })
+
+test.each(["nowhere", "in one window"])(
+  "with the cursor %s, an edit is taken back once by two windows",
+  async (cursor) => {
+    const { shared, peer } = share("引言\n方法")
+    const first = await openEditor("引言\n方法", { shared })
+    const second = await openEditor("引言\n方法", { shared: join(peer.doc!) })
+    if (cursor === "in one window") first.select(0)
+    changeAsService(peer, { from: 0, to: 3, insert: "" })
+    const texts = []
+    for (const editor of [first, second]) {
+      editor.select(0)
+      texts.push(...(await pressAndRead("z", peer)))
+    }
+    expect(texts).toEqual(["引言\n方法", "引言\n方法"])
+  }
+)
 
 function proposing(old_text: string, new_text: string) {
   const action = { id: "a", kind: "replace_latex_range", latex_file_path: "main.tex", old_text, new_text }

@@ -67,10 +67,12 @@ const relocateAtRest = ViewPlugin.define((view) => {
 
 export const latexProposals: Extension = [latexReviewField, relocateAtRest]
 
+export const isDeciding = (state: EditorState) => Boolean(state.field(latexReviewField).options?.busy)
+
 /** What changes during a decision, and only where proposals stand, is what she has accepted. */
 export function isAccepted(state: EditorState, changes: ChangeDesc) {
-  const { entries, options } = state.field(latexReviewField)
-  let isProposed = Boolean(options?.busy)
+  const { entries } = state.field(latexReviewField)
+  let isProposed = isDeciding(state)
   changes.iterChangedRanges((from, to) => {
     isProposed &&= entries.some((entry) => entry.wasPlaced && entry.from <= from && to <= entry.to)
   })

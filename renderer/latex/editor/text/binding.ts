@@ -7,8 +7,8 @@ import type * as Y from "yjs"
 import { changesOfDelta, smallestChange, splitsPair } from "#common/latex/change.ts"
 import { undoableEdits } from "#common/latex/undoable.ts"
 import { EDIT_ORIGIN } from "../../source/shared/origin.ts"
-import { isAccepted } from "../overlay/proposals.ts"
-import { takeUndoableEdits } from "./history.ts"
+import { isAccepted, isDeciding } from "../overlay/proposals.ts"
+import { resumeHistory, takeUndoableEdits } from "./history.ts"
 
 export type SharedBinding = ReturnType<typeof bindSharedText>
 
@@ -29,9 +29,16 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
     if (transaction === own) return
     const edits = undoableEdits(transaction.doc)
     const bringsEdit = edits.length > 0 && transaction.changed.has(edits)
-    applyForeign(view, changesOfDelta(delta), bringsEdit && hasOneAuthor(transaction))
+    const bringsOnlyEdit = bringsEdit && edits.length === 1 && hasOneAuthor(transaction)
+    const changes = view.state.changes(changesOfDelta(delta))
+    applyForeign(view, changes, isInUse(view) && (bringsEdit ? bringsOnlyEdit : isAccepted(view.state, changes)))
     // Later, as another tab may be bound to the same text.
-    if (bringsEdit) queueMicrotask(() => takeUndoableEdits(shared))
+    if (bringsEdit && isInUse(view)) queueMicrotask(bringsOnlyEdit ? () => takeUndoableEdits(shared) : takeOver)
+  }
+
+  /** Also those edits that came while she was elsewhere. */
+  function takeOver() {
+    if (shared.doc && undoableEdits(shared.doc).length > 0) resumeHistory(view, undefined, shared)
   }
 
   function push({ changes, startState: { doc: before }, newDoc: after }: Transaction) {
@@ -49,13 +56,19 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
 
   adoptText(view, shared.toString())
   shared.observe(pull)
-  return { shared, push, release: () => shared.unobserve(pull) }
+  view.dom.addEventListener("focusin", takeOver)
+  function release() {
+    shared.unobserve(pull)
+    view.dom.removeEventListener("focusin", takeOver)
+  }
+  return { shared, push, release }
 }
 
+/** Of the editors on one text, only one may take an edit of the service back: two would bring its old words back twice. */
+const isInUse = (view: EditorView) => view.hasFocus || (isDeciding(view.state) && view.dom.checkVisibility())
+
 /** Undo takes back what the service has changed for the user, and what she has just accepted, never a colleague's text. */
-function applyForeign(view: EditorView, spec: ChangeSpec, isUndoable = false) {
-  const changes = view.state.changes(spec)
-  const isHers = isUndoable || isAccepted(view.state, changes)
+function applyForeign(view: EditorView, changes: ChangeSpec, isHers = false) {
   const history = isHers ? isolateHistory.of("full") : Transaction.addToHistory.of(false)
   view.dispatch({ changes, annotations: [Transaction.remote.of(true), history], filter: false })
 }

@@ -35,6 +35,7 @@ import { ProviderAuth } from "#server/provider/auth.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { surviveStrayRejections } from "#server/runtime/error/stray-rejection.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -60,7 +61,7 @@ import { ToolRegistry } from "#server/tool/registry.ts"
  * Built afresh for each directory and workspace, on first use. Those of the second runtime join them when they are first
  * asked for.
  */
-const locationServices = LayerNode.group([FileSystem.node, ConfigV2.node, Policy.node, FileWatcher.node, Location.node])
+const locationServices = LayerNode.group([ConfigV2.node, Policy.node, FileWatcher.node, Location.node])
 
 /** What starts with an instance, all at once; one that fails leaves the others alone. */
 const inits: ReadonlyArray<{ readonly node: LayerNode; readonly init: Effect.Effect<void, unknown, any> }> = [
@@ -134,7 +135,9 @@ const services = LayerNode.group([
   Command.node,
   Config.node,
   EventV2Bridge.node,
+  FileSystem.node,
   Formatters.node,
+  FSUtil.node,
   Installation.node,
   LocationServiceMap.node,
   LSP.node,

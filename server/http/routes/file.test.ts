@@ -3,6 +3,8 @@ import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { createSdkForServer } from "#common/client/client.ts"
+import { type Project } from "#common/project.ts"
+import { newRepository } from "#test/repository.ts"
 import { startServer } from "#test/server.ts"
 import { folderWith } from "#test/tool.ts"
 
@@ -79,6 +81,32 @@ it.live("serves them under /api/ too, as data that can't run", () =>
       assert.containSubset((await fs.list({ location })).data, { location, data: [{ path: "章/" }] })
       const found = await fs.find({ location, query: "节", type: "file", limit: 1 })
       assert.containSubset(found.data, { data: [{ path: "章/第 1 节.html", type: "file" }] })
+    })
+  })
+)
+
+it.live("looks into a folder without opening it", () =>
+  Effect.gen(function* () {
+    const received = newRepository("mkdir 章; touch 章/引言.tex a.log; echo '*.log' > .gitignore")
+    const server = yield* startServer({ model: "http://127.0.0.1:1" })
+    yield* Effect.promise(async () => {
+      const ask = async (path: string, name = "directory") => {
+        const url = new URL(path, server.address("/"))
+        url.searchParams.set(name, received)
+        const response = await fetch(url)
+        assert.strictEqual(response.status, 200, path)
+        return response.json()
+      }
+      assert.containSubset(await ask("/file?path="), [{ name: "章" }, { name: "a.log", ignored: true }])
+      assert.deepStrictEqual(await ask("/find/file?query=引言"), ["章/引言.tex"])
+      for (const path of ["/api/fs/list", "/api/fs/find?query=引言"])
+        assert.containSubset(await ask(path, "location[directory]"), { location: { directory: received } })
+
+      const opened = () => server.request<ReadonlyArray<Project>>("GET", "/project")
+      const isOpened = async () => (await opened()).some(({ worktree }) => worktree === received)
+      assert.isFalse(await isOpened())
+      await ask("/path")
+      assert.isTrue(await isOpened())
     })
   })
 )

@@ -1,20 +1,20 @@
-// The files of a folder: listed, read and searched.
+// The files of a folder: listed, read and searched. None of this opens the folder.
 
 import { isUtf8 } from "node:buffer"
 import { access, readFile } from "node:fs/promises"
-import { basename, join, relative, resolve } from "node:path"
+import { basename, dirname, join, relative, resolve } from "node:path"
 import { Effect, IgnoreFile, PathFilter, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { EntryType, FileContent, type FileMatch, FileNode, FileStatus, LegacyMatch } from "#common/file.ts"
 import { JsonRecord } from "#common/json-schema.ts"
-import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
+import { Folder, FolderMiddleware } from "#server/http/folder.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { inside } from "#server/project/file/confine.ts"
 import { FileSystem } from "#server/project/file/file-system.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { mimeType, slashed } from "#server/runtime/file/path.ts"
-import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
-import { LocationServiceMap } from "#server/runtime/location.ts"
+import { projectRoot } from "#server/runtime/instance/instance.ts"
 import { landing } from "#server/tool/external-directory.ts"
 
 const FileQuery = { ...WorkspaceRoutingQuery, path: Schema.String }
@@ -57,7 +57,7 @@ export const FileGroup = HttpApiGroup.make("file")
       success: Schema.Array(FileStatus).annotate({ description: "File status" })
     }).annotateMerge(operation("file.status", "Get file status", 'Always empty: "/vcs/status" lists changed files.'))
   )
-  .middleware(InstanceContextMiddleware)
+  .middleware(FolderMiddleware)
   .middleware(WorkspaceRoutingMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "file", description: "Experimental HttpApi file routes." }))
 
@@ -69,7 +69,7 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
     }),
 
     findFile: Effect.fn("FileHttpApi.findFile")(function* ({ query: { query, dirs, limit = 10, ...wanted } }) {
-      const { directory } = yield* currentInstance
+      const { directory } = yield* Folder
       const type = wanted.type ?? (dirs === "false" ? "file" : undefined)
       const start = performance.now()
       const found = yield* Effect.orDie((yield* files).find({ query, limit, ...(type && { type }) }))
@@ -81,17 +81,17 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
     findSymbol: Effect.fn("FileHttpApi.findSymbol")(() => Effect.succeed([])),
 
     list: Effect.fn("FileHttpApi.list")(function* ({ query: { path } }) {
-      const instance = yield* currentInstance
+      const { directory } = yield* Folder
       const entries = yield* (yield* files).list({ path })
-      const isIgnored = yield* ignoredIn(projectRoot(instance))
+      const isIgnored = yield* ignoredIn(yield* rootOf(directory))
       return entries.map(({ path, type }) => {
-        const absolute = resolve(instance.directory, path)
+        const absolute = resolve(directory, path)
         return { name: basename(path), path, absolute, type, ignored: isIgnored(absolute, type) }
       })
     }),
 
     content: Effect.fn("FileHttpApi.content")(function* ({ query: { path } }) {
-      const { directory } = yield* currentInstance
+      const { directory } = yield* Folder
       if (yield* isMissing(directory, path)) return { type: "text" as const, content: "", mimeType: mimeType(path) }
       const { content, mime } = yield* (yield* files).read({ path })
       return toContent(Buffer.from(content.buffer, content.byteOffset, content.length), mime)
@@ -101,7 +101,13 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
   })
 )
 
-const files = LocationServiceMap.use((locations) => locations.service(FileSystem))
+export const files = Effect.flatMap(Folder, ({ directory }) => FileSystem.use((system) => system.of(directory)))
+
+/** Where the working tree around a folder begins. Git itself is not asked, as this is for folders of strangers too. */
+const rootOf = Effect.fnUntraced(function* (directory: string) {
+  const [marker] = yield* FSUtil.use((fs) => fs.up({ targets: [".git"], start: directory }))
+  return projectRoot({ directory, worktree: marker === undefined ? "/" : dirname(marker) })
+})
 
 /** Whether a folder lacks a file. One that may not be looked at is there. */
 export const isMissing = Effect.fnUntraced(function* (folder: string, path: string) {

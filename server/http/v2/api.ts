@@ -23,7 +23,7 @@ import {
 import { QuestionGroupV2, QuestionHandlersV2 } from "#server/http/routes/v2/question.ts"
 import { RegistryGroup, RegistryHandlers } from "#server/http/routes/v2/registry.ts"
 import { SessionGroupV2, SessionHandlersV2 } from "#server/http/routes/v2/session.ts"
-import { LocationMiddleware } from "#server/http/v2/location.ts"
+import { LocationFilesMiddleware, LocationMiddleware } from "#server/http/v2/location.ts"
 import { SessionLocationMiddleware, SharedMiddleware } from "#server/http/v2/session-location.ts"
 
 export const SecondHttpApi = api.add(
@@ -58,6 +58,7 @@ export const secondRoutes = HttpApiBuilder.layer(SecondHttpApi).pipe(
   ]),
   Layer.provide([
     InstanceContextMiddleware.layer,
+    LocationFilesMiddleware.layer,
     LocationFolderMiddleware.layer,
     LocationMiddleware.layer,
     PtyConnectAuthorization.layer,

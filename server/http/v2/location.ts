@@ -9,11 +9,10 @@ import type { ReferenceV2 } from "#server/config/v2/reference/reference.ts"
 import type { SkillV2 } from "#server/config/v2/skill/skill.ts"
 import type { SessionStore } from "#server/history/v2/store.ts"
 import { InvalidRequestError } from "#server/http/error.ts"
+import { findFolder, Folder } from "#server/http/folder.ts"
 import { requestedLocation } from "#server/http/workspace/routing.ts"
-import type { FileSystem } from "#server/project/file/file-system.ts"
 import type { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import type { Integration } from "#server/provider/v2/integration.ts"
-import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { Location, LocationServiceMap } from "#server/runtime/location.ts"
 import type { SessionCommandV2 } from "#server/session/v2/command.ts"
 import type { SessionExecution } from "#server/session/v2/execution.ts"
@@ -31,7 +30,6 @@ export type LocationServices =
   | AgentV2
   | CatalogV2
   | CommandV2
-  | FileSystem
   | Integration
   | Location
   | PermissionV2
@@ -56,16 +54,30 @@ export class LocationMiddleware extends HttpApiMiddleware.Service<LocationMiddle
     LocationMiddleware,
     Effect.map(LocationServiceMap, (locations) =>
       Effect.fnUntraced(function* (route) {
-        const { directory, workspace: workspaceID } = yield* requestedLocation
-        if (!(yield* Effect.promise(() => isDirectory(directory)))) {
-          const message = `No such folder: ${directory}`
-          return yield* new InvalidRequestError({ message, kind: "Query", field: "location[directory]" })
-        }
-        return yield* Effect.provideContext(route, withServices(yield* locations.runtime({ directory, workspaceID })))
+        const place = yield* requestedFolder
+        return yield* Effect.provideContext(route, withServices(yield* locations.runtime(place)))
       })
     )
   )
 }
+
+/** Runs a route that only looks at the location, which stays closed. */
+export class LocationFilesMiddleware extends HttpApiMiddleware.Service<LocationFilesMiddleware, { provides: Folder }>()(
+  "@kestrune/HttpApiLocationFiles",
+  { error: InvalidRequestError }
+) {
+  static readonly layer = Layer.succeed(LocationFilesMiddleware, (route) =>
+    Effect.flatMap(requestedFolder, (folder) => Effect.provideService(route, Folder, folder))
+  )
+}
+
+const requestedFolder = Effect.gen(function* () {
+  const { directory, workspace: workspaceID } = yield* requestedLocation
+  const found = yield* findFolder(directory)
+  if (found !== undefined) return { directory: found, workspaceID }
+  const message = `No such folder: ${directory}`
+  return yield* new InvalidRequestError({ message, kind: "Query", field: "location[directory]" })
+})
 
 /** The compiler can't follow what the second runtime consists of; a missing service fails the request that needs it. */
 export const withServices = (context: Context.Context<never>) => context as Context.Context<LocationServices>
@@ -73,8 +85,12 @@ export const withServices = (context: Context.Context<never>) => context as Cont
 /** The answer of a route that works on a location. */
 export const Located = <Data extends Schema.Top>(data: Data) => Schema.Struct({ location: LocationRef, data })
 
-export const located = <Data, E, R>(data: Effect.Effect<Data, E, R>) =>
-  Effect.gen(function* () {
-    const { directory, workspaceID } = yield* Location
-    return { location: { directory, ...(workspaceID !== undefined && { workspaceID }) }, data: yield* data }
-  })
+export const locatedAt =
+  <R>(place: Effect.Effect<{ readonly directory: string; readonly workspaceID?: string | undefined }, never, R>) =>
+  <Data, E, R2>(data: Effect.Effect<Data, E, R2>) =>
+    Effect.gen(function* () {
+      const { directory, workspaceID } = yield* place
+      return { location: { directory, ...(workspaceID !== undefined && { workspaceID }) }, data: yield* data }
+    })
+
+export const located = locatedAt(Location)

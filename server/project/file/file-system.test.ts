@@ -1,26 +1,27 @@
 import { symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
-import { Effect, Layer } from "effect"
+import { Effect } from "effect"
 import { FileSystem } from "#server/project/file/file-system.ts"
 import { rank } from "#server/project/file/rank.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { Location } from "#server/runtime/location.ts"
 import { folderWith } from "#test/tool.ts"
 
 const outside = folderWith({ "diary.txt": "secret" })
 const real = folderWith({ "b.tex": "苍鹭\n", "A.tex": "", "章/一/引言.tex": "灰色的苍鹭\n" })
 symlinkSync(outside, join(real, "door"))
 symlinkSync("章", join(real, "chapters"))
-/** The location itself is reached through a link. */
+/** The folder itself is reached through a link. */
 const directory = join(folderWith(), "paper")
 symlinkSync(real, directory)
 
-const location = Layer.succeed(Location, { directory, project: { id: "p", directory } })
-const using = <A, E>(operation: (files: FileSystem["Service"]) => Effect.Effect<A, E>) =>
-  Effect.provide(FileSystem.use(operation), LayerNode.compile(FileSystem.node, [[Location.node, location]]))
+type Files = Effect.Success<ReturnType<FileSystem["Service"]["of"]>>
+const using = <A, E>(operation: (files: Files) => Effect.Effect<A, E>) =>
+  FileSystem.use((system) => Effect.scoped(Effect.flatMap(system.of(directory), operation))).pipe(
+    Effect.provide(LayerNode.compile(FileSystem.node))
+  )
 
-it.live("lists, reads and searches by paths relative to the location", () =>
+it.live("lists, reads and searches by paths relative to the folder", () =>
   using((files) =>
     Effect.gen(function* () {
       const paths = (entries: ReadonlyArray<{ path: string }>) => entries.map(({ path }) => path)

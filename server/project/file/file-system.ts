@@ -1,42 +1,51 @@
-// The files of a location, for clients. No path leads out of it, neither by ".." nor through a symbolic link.
+// The files of any folder, for clients. No path leads out of it, neither by ".." nor through a symbolic link.
 
 import { join, relative, resolve, sep } from "node:path"
-import { Context, Effect, Layer } from "effect"
+import { Context, Effect, Layer, RcMap, type Scope } from "effect"
 import { type FileEntry } from "#common/file.ts"
 import { compareNames } from "#common/name-order.ts"
 import { confine } from "#server/project/file/confine.ts"
-import { Search } from "#server/project/file/search.ts"
+import { type Search, searchIn } from "#server/project/file/search.ts"
+import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { mimeType } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { Location } from "#server/runtime/location.ts"
 
 /** A path that leads out, is missing or is of the wrong kind is a defect. */
+type FolderFiles = Search["Service"] & {
+  readonly read: (input: {
+    readonly path: string
+  }) => Effect.Effect<{ readonly content: Uint8Array; readonly mime: string }>
+  /** Directories first, then files, each by name. */
+  readonly list: (input?: { readonly path?: string }) => Effect.Effect<ReadonlyArray<FileEntry>>
+}
+
 export class FileSystem extends Context.Service<
   FileSystem,
-  Search["Service"] & {
-    readonly read: (input: {
-      readonly path: string
-    }) => Effect.Effect<{ readonly content: Uint8Array; readonly mime: string }>
-    /** Directories first, then files, each by name. */
-    readonly list: (input?: { readonly path?: string }) => Effect.Effect<ReadonlyArray<FileEntry>>
+  {
+    /** Opens no instance: a folder that is merely looked at must not run what its settings name. */
+    readonly of: (directory: string) => Effect.Effect<FolderFiles, never, Scope.Scope>
   }
 >()("@kestrune/v2/FileSystem") {
   static readonly layer = Layer.effect(FileSystem, Effect.gen(make))
-  static readonly node = LayerNode.makeLocationNode({
+  static readonly node = LayerNode.make({
     service: FileSystem,
     layer: FileSystem.layer,
-    dependencies: [FSUtil.node, Location.node, Search.node]
+    dependencies: [FSUtil.node, Ripgrep.node]
   })
 }
 
 function* make() {
-  const fs = yield* FSUtil
-  const { directory } = yield* Location
-  const search = yield* Search
+  // The names of a large folder are kept from one key of the user's search to the next.
+  const folders = yield* RcMap.make({ lookup: filesIn, idleTimeToLive: "10 seconds" })
+  return FileSystem.of({ of: (directory) => RcMap.get(folders, directory) })
+}
 
-  return FileSystem.of({
-    ...search,
+const filesIn = Effect.fnUntraced(function* (directory: string) {
+  const fs = yield* FSUtil
+
+  return {
+    ...(yield* searchIn(directory)),
 
     read: Effect.fn("FileSystem.read")(function* ({ path }) {
       const real = yield* confine(fs, directory, path)
@@ -56,5 +65,5 @@ function* make() {
           .toSorted((one, other) => compareNames(one.path, other.path))
       return [...ofType("directory", sep), ...ofType("file", "")]
     }, Effect.orDie)
-  })
-}
+  } satisfies FolderFiles
+})

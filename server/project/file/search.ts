@@ -29,7 +29,10 @@ export class Search extends Context.Service<
     readonly grep: (input: GrepInput & Choice) => Effect.Effect<ReadonlyArray<FileMatch>, SearchError>
   }
 >()("@kestrune/v2/FileSystem/Search") {
-  static readonly layer = Layer.effect(Search, Effect.gen(make))
+  static readonly layer = Layer.effect(
+    Search,
+    Effect.flatMap(Location, ({ directory }) => searchIn(directory))
+  )
   static readonly node = LayerNode.makeLocationNode({
     service: Search,
     layer: Search.layer,
@@ -37,9 +40,8 @@ export class Search extends Context.Service<
   })
 }
 
-function* make() {
+export const searchIn = Effect.fnUntraced(function* (directory: string) {
   const fs = yield* FSUtil
-  const { directory } = yield* Location
   const ripgrep = yield* Ripgrep
 
   const [entries] = yield* Effect.suspend(() => ripgrep.find({ cwd: directory, pattern: "*", limit: maxFiles })).pipe(
@@ -75,7 +77,7 @@ function* make() {
       })
     })
   })
-}
+})
 
 const withDirectories = (files: ReadonlyArray<FileEntry>): ReadonlyArray<FileEntry> => {
   const folders = new Set(["."])

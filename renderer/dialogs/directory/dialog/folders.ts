@@ -7,7 +7,7 @@ import { absoluteTreePath, type PickerPolicy } from "../mode.ts"
 import { createPriorityTaskQueue, type TaskPriority } from "../queue.ts"
 
 const MAX_RUNNING = 3
-/** The server opens each folder that it lists, so only the first few are listed ahead of time. */
+/** Listed ahead of time, each with a request of its own: most are never opened in the tree. */
 const PRELOADED_FOLDERS = 4
 
 export type Folders = ReturnType<typeof createFolders>

@@ -3,11 +3,10 @@
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { EntryType, FileEntry } from "#common/file.ts"
+import { Folder } from "#server/http/folder.ts"
 import { api, operation } from "#server/http/route.ts"
-import { isMissing } from "#server/http/routes/file.ts"
-import { Located, located, LocationMiddleware, LocationQuery } from "#server/http/v2/location.ts"
-import { FileSystem } from "#server/project/file/file-system.ts"
-import { Location } from "#server/runtime/location.ts"
+import { files, isMissing } from "#server/http/routes/file.ts"
+import { Located, locatedAt, LocationFilesMiddleware, LocationQuery } from "#server/http/v2/location.ts"
 
 const text = Schema.String
 const optional = Schema.optionalKey
@@ -41,7 +40,7 @@ export const FileGroupV2 = HttpApiGroup.make("server.fs")
       success: entries
     }).annotateMerge(operation("v2.fs.find", "Find files", "By name anywhere below the location, the best first."))
   )
-  .middleware(LocationMiddleware)
+  .middleware(LocationFilesMiddleware)
   .annotateMerge(
     OpenApi.annotations({ title: "filesystem", description: "Experimental location-scoped filesystem routes." })
   )
@@ -50,15 +49,19 @@ export const FileHandlersV2 = HttpApiBuilder.group(api.add(FileGroupV2), "server
   handlers.handleAll({
     read: Effect.fn("FileV2HttpApi.read")(function* ({ request }) {
       const path = decodeURIComponent(new URL(request.url, "http://server").pathname.slice("/api/fs/read/".length))
-      if (yield* isMissing((yield* Location).directory, path))
+      if (yield* isMissing((yield* Folder).directory, path))
         return yield* new FileNotFoundError({ path, message: `File not found: ${path}` })
-      return (yield* FileSystem.use((files) => files.read({ path }))).content
+      return (yield* (yield* files).read({ path })).content
     }),
-    list: Effect.fn("FileV2HttpApi.list")(({ query }) => located(FileSystem.use((files) => files.list(query)))),
+    list: Effect.fn("FileV2HttpApi.list")(({ query }) => located(Effect.flatMap(files, ({ list }) => list(query)))),
     find: Effect.fn("FileV2HttpApi.find")(({ query: { query, type, limit } }) =>
       located(
-        FileSystem.use((files) => Effect.orDie(files.find({ query, ...(type && { type }), ...(limit && { limit }) })))
+        Effect.flatMap(files, ({ find }) =>
+          Effect.orDie(find({ query, ...(type && { type }), ...(limit && { limit }) }))
+        )
       )
     )
   })
 )
+
+const located = locatedAt(Folder)

@@ -16,7 +16,7 @@ import { PtyConnectAuthorization } from "#server/http/front/ticket.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { connectTerminal, issueTicket, PtyForbiddenError, ptyNotFound, TerminalQuery } from "#server/http/routes/pty.ts"
-import { Located, LocationQuery } from "#server/http/v2/location.ts"
+import { Located, locatedAt, LocationQuery } from "#server/http/v2/location.ts"
 import { requestedLocation, WorkspaceRouteContext } from "#server/http/workspace/routing.ts"
 import { Pty } from "#server/project/pty/pty.ts"
 import { currentLocation } from "#server/runtime/location.ts"
@@ -109,11 +109,7 @@ export const PtyConnectGroupV2 = HttpApiGroup.make("server.pty-connect")
   .middleware(PtyConnectAuthorization)
   .annotateMerge(OpenApi.annotations({ title: "pty", description: "PTY websocket route." }))
 
-const located = <Data, E, R>(data: Effect.Effect<Data, E, R>) =>
-  Effect.gen(function* () {
-    const { directory, workspaceID } = yield* currentLocation
-    return { location: { directory, ...(workspaceID !== undefined && { workspaceID }) }, data: yield* data }
-  })
+const located = locatedAt(currentLocation)
 
 export const PtyHandlersV2 = HttpApiBuilder.group(api.add(PtyGroupV2), "server.pty", (handlers) =>
   handlers.handleAll({

@@ -21,9 +21,11 @@ export const pagePolicy = [
 
 /** Shows a page that the agent has made. A `srcdoc` frame would inherit our policy, and its scripts would not run. */
 export const SANDBOX_PAGE = "sandbox.html"
+/** The query under which that page may use the network. */
+export const SANDBOX_ONLINE = "?online"
 
-/** `name` is the path below the root of the pages, without the first slash. */
-export function pageFileHeaders(name: string): Record<string, string> {
+/** `name` is the path below the root of the pages, without the first slash; `search` is the query with its "?". */
+export function pageFileHeaders(name: string, search = ""): Record<string, string> {
   const type = mediaTypes[name.slice(name.lastIndexOf(".") + 1).toLowerCase()] ?? "application/octet-stream"
   return {
     "content-type": type,
@@ -32,7 +34,10 @@ export function pageFileHeaders(name: string): Record<string, string> {
     "cache-control": name.startsWith("assets/") ? "private, max-age=31536000, immutable" : "no-cache",
     ...(type === "text/html" && {
       "content-security-policy": name === SANDBOX_PAGE ? "sandbox allow-scripts" : pagePolicy
-    })
+    }),
+    // No content policy covers WebRTC and links that connect ahead, and either can carry the user's text. This holds in
+    // all frames that the page makes, too. Chromium knows it since version 152, Firefox and Safari don't.
+    ...(name === SANDBOX_PAGE && search !== SANDBOX_ONLINE && { "connection-allowlist": "()" })
   }
 }
 

@@ -1,8 +1,9 @@
 // What an answer shows while it is written, in the real window.
 
+import { createSocket } from "node:dgram"
 import { once } from "node:events"
 import { createServer } from "node:http"
-import type { AddressInfo } from "node:net"
+import { type AddressInfo, createServer as createTcpServer } from "node:net"
 import { expect, onTestFinished, test } from "vitest"
 import { pdfOf } from "#test/pdf.ts"
 import { shareDesk } from "#test/shared.ts"
@@ -149,6 +150,40 @@ test("a written page takes neither the keys nor the network unasked, and a file'
 
   expect(await cards.count()).toBe(2)
   await expect.poll(() => cards.first().locator('[data-slot="tool-edit"]').count()).toBe(2)
+})
+
+test("a written page calls nobody by the ways that no content policy covers, also from a frame within it", async () => {
+  const heard = new Set<string>()
+  const stun = createSocket("udp4", () => heard.add("stun")).bind(0, "127.0.0.1")
+  const turn = createTcpServer((socket) => {
+    heard.add("turn")
+    socket.destroy()
+  }).listen(0, "127.0.0.1")
+  onTestFinished(() => void [stun.close(), turn.close()])
+  await Promise.all([once(stun, "listening"), once(turn, "listening")])
+
+  const call = `<script>{
+    const username = "她的论文"
+    const urls = ["stun:127.0.0.1:${stun.address().port}", "turn:127.0.0.1:${(turn.address() as AddressInfo).port}?transport=tcp"]
+    const call = new RTCPeerConnection({ iceServers: [{ urls, username, credential: "x" }] })
+    call.createDataChannel("")
+    call.setLocalDescription()
+  }</script>`
+  // In a frame with a `srcdoc`, the browser ends the whole page for the attempt, and the driver takes that for a crash.
+  const page = `${call}<img src="http://127.0.0.1:1/"><script>
+    const within = new Blob([${JSON.stringify(call).replaceAll("</", "<\\/")}], { type: "text/html" })
+    document.documentElement.append(Object.assign(document.createElement("iframe"), { src: URL.createObjectURL(within) }))
+    setTimeout(() => document.body.append("已试过"), 2000)</script>`
+  const desk = await sharedDesk()
+  desk.model.say(write(page), "写完了")
+  await desk.send("请写一个网页")
+
+  const card = desk.page.locator('[data-component="inline-artifact"]')
+  const tried = card.frameLocator("iframe").getByText("已试过")
+  await tried.waitFor()
+  expect([...heard]).toEqual([])
+  await card.locator('[data-slot="artifact-offline"] button').click()
+  await expect.poll(() => [...heard].sort()).toEqual(["stun", "turn"])
 })
 
 test("an answer is formatted while it streams, reaches nothing, and looks the same after a reload", async () => {

@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs"
 import { delimiter, dirname, join } from "node:path"
 import { createInterface } from "node:readline"
 import { Readable, Writable } from "node:stream"
+import { isDeepStrictEqual } from "node:util"
 import { Gone, report } from "../failure.ts"
 import { findBrowser, hasDisplay, noBrowser, sandboxSwitches } from "../machine.ts"
 import { Pipe } from "./channel.ts"
@@ -21,7 +22,7 @@ export interface Launched {
 export function launch(profile: string, wanted: Map<string, string>): Launched {
   const browser = findBrowser()
   if (!browser) throw new Error(noBrowser)
-  offerNoTranslation(profile)
+  settlePreferences(profile)
   const all = new Map(wanted).set("user-data-dir", profile)
   for (const [name, own] of Object.entries(features)) all.set(name, [...own, wanted.get(name) ?? []].flat().join())
   const args = [
@@ -110,15 +111,22 @@ const features = {
   "disable-features": unwantedFeatures
 }
 
-/** It would lay its offer over the window's title bar, and no switch turns it off. */
-function offerNoTranslation(profile: string) {
+/** What no switch turns off. */
+function settlePreferences(profile: string) {
   const path = join(profile, "Default", "Preferences")
   try {
-    const preferences = existsSync(path) ? JSON.parse(readFileSync(path, "utf8")) : {}
-    if (preferences.translate?.enabled === false) return
+    const before = existsSync(path) ? JSON.parse(readFileSync(path, "utf8")) : {}
+    const after = {
+      ...before,
+      // The offer to translate would lie over the window's title bar.
+      translate: { ...before.translate, enabled: false },
+      // A page's links that look up a host or connect ahead pass every content policy. 2 is "never".
+      net: { ...before.net, network_prediction_options: 2 }
+    }
+    if (isDeepStrictEqual(before, after)) return
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-    writeFileSync(path, JSON.stringify({ ...preferences, translate: { enabled: false } }), { mode: 0o600 })
+    writeFileSync(path, JSON.stringify(after), { mode: 0o600 })
   } catch (error) {
-    report("turn the browser's translation off")(error)
+    report("set the browser's preferences")(error)
   }
 }

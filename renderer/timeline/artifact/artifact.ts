@@ -2,6 +2,7 @@
 
 import { type Accessor, createEffect, createMemo, on, untrack } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
 import type { FileAccess } from "../part/props.ts"
 import { inlineFileContent } from "./content.ts"
 import { getArtifactKind, isBinaryDocument } from "./kind.ts"
@@ -21,8 +22,8 @@ export interface ArtifactView {
   refreshes?: number
   /** Not asked for again until a refresh: each attempt would show its error anew. */
   unreadable?: boolean
-  /** The user has let the page reach the network. A refresh may bring another page, and takes that back. */
-  online?: boolean
+  /** The user has let the page run, or reach the network. A refresh may bring another page, and takes that back. */
+  allowed?: "run" | "online"
 }
 
 export type ArtifactViews = ReturnType<typeof createArtifactViews>
@@ -40,6 +41,7 @@ export function createArtifactViews() {
 
 /** The file is loaded only while its preview is `shown`, and only when the call has not brought it. */
 export function createArtifact(props: ArtifactSource, views: ArtifactViews, shown: Accessor<boolean>) {
+  const isDesktop = usePlatform().platform === "desktop"
   const view = () => views.of(props.revision)
   const kind = createMemo(() => getArtifactKind(props.filePath))
   const reported = createMemo(() => inlineFileContent(props.filePath, props.content))
@@ -54,7 +56,7 @@ export function createArtifact(props: ArtifactSource, views: ArtifactViews, show
     const { filePath, revision, loadFile, getFileContent } = props
     await loadFile?.(filePath, { force })
     const refreshes = (views.of(revision).refreshes ?? 0) + Number(force)
-    views.change(revision, { refreshes, online: false, unreadable: !getFileContent?.(filePath) })
+    views.change(revision, { refreshes, allowed: undefined, unreadable: !getFileContent?.(filePath) })
   }
 
   createEffect(on([missing, () => props.revision], () => untrack(missing) && void load(false)))
@@ -68,7 +70,9 @@ export function createArtifact(props: ArtifactSource, views: ArtifactViews, show
     available: () => hasViewer() && content() !== undefined,
     canRefresh: () => hasViewer() && kind() !== "presentation" && kind() !== "image",
     refresh: () => void load(true),
-    isOnline: () => view().online === true,
-    goOnline: () => views.change(props.revision, { online: true })
+    isOnline: () => view().allowed === "online",
+    /** The desktop's browser keeps a page from the network. Another may let a script through that content policies don't cover. */
+    mayRun: () => isDesktop || view().allowed !== undefined,
+    allow: (allowed: "run" | "online") => views.change(props.revision, { allowed })
   }
 }

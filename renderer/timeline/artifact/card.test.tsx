@@ -4,7 +4,9 @@ import { page, userEvent } from "vitest/browser"
 import type { FileContent } from "#common/file.ts"
 import { isRecord } from "#common/json.ts"
 import { artifactScrollEvent } from "#renderer/kit/scroll/auto-scroll.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
 import { mountParts, toolPart } from "#renderer/test/parts.tsx"
+import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { mouse } from "#renderer/test/pointer.ts"
 
 const write = (id: string, content: string, filePath = "p.html") => toolPart(id, "write", { filePath, content })
@@ -41,6 +43,15 @@ test("a written page runs apart from ours, hands on the wheel at its end, and is
   update((draft) => draft.part["m"]!.push(write("b", tell('"第二稿"'))))
   await expect.poll(() => told.at(-1)).toBe("第二稿")
   expect(frames()).toHaveLength(1)
+})
+
+test("in an ordinary browser, a page runs when the user has clicked", async () => {
+  const platform: Platform = { ...createTestPlatform(), platform: "web" }
+  await mountParts([write("a", "第一稿")], { platform })
+  await expect.element(button("显示预览")).toBeVisible()
+  expect(frames()).toEqual([])
+  await button("显示预览").click()
+  await expect.poll(frames).toHaveLength(1)
 })
 
 test("at most three pages run, and none off the screen", async () => {

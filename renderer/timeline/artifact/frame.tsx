@@ -2,7 +2,7 @@
 
 import { createMemo, createSignal, onCleanup, onMount, Show } from "solid-js"
 import { isRecord } from "#common/json.ts"
-import { SANDBOX_PAGE } from "#common/page-file.ts"
+import { SANDBOX_ONLINE, SANDBOX_PAGE } from "#common/page-file.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { artifactScrollEvent } from "#renderer/kit/scroll/auto-scroll.ts"
@@ -58,8 +58,8 @@ function RunningPage(props: FrameProps & { page: Pick<FrameProps, "html" | "onli
         data-slot="artifact-frame"
         title={props.title}
         sandbox="allow-scripts"
-        src={`/${SANDBOX_PAGE}`}
-        on:load={{ once: true, handleEvent: () => frame.contentWindow?.postMessage(props.page, "*") }}
+        src={`/${SANDBOX_PAGE}${props.page.online ? SANDBOX_ONLINE : ""}`}
+        on:load={{ once: true, handleEvent: () => frame.contentWindow?.postMessage(props.page.html, "*") }}
       />
       <Show when={wantsNetwork() && !props.online}>
         <div data-slot="artifact-offline">

@@ -72,15 +72,29 @@ function Page(props: ContentProps) {
   return (
     <Show when={html() && (props.artifact.view().refreshes ?? 0) + 1} fallback={<Unavailable {...props} />} keyed>
       {(_run) => (
-        <Dynamic
-          component={props.fullscreen ? SandboxFrame : InlineFrame}
-          title={getFilename(props.artifact.source.filePath)}
-          html={html()}
-          online={props.artifact.isOnline()}
-          onGoOnline={props.artifact.goOnline}
-        />
+        <Show when={props.artifact.mayRun()} fallback={<Waiting {...props} />}>
+          <Dynamic
+            component={props.fullscreen ? SandboxFrame : InlineFrame}
+            title={getFilename(props.artifact.source.filePath)}
+            html={html()}
+            online={props.artifact.isOnline()}
+            onGoOnline={() => props.artifact.allow("online")}
+          />
+        </Show>
       )}
     </Show>
+  )
+}
+
+function Waiting(props: PreviewProps) {
+  const { t } = useI18n()
+  return (
+    <div data-slot="artifact-notice">
+      {t("ui.artifact.waiting")}
+      <Button size="compact" icon="eye" onClick={() => props.artifact.allow("run")}>
+        {t("ui.artifact.show")}
+      </Button>
+    </div>
   )
 }
 

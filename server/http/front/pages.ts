@@ -20,10 +20,11 @@ export const makeUiRoute = Effect.fnUntraced(function* (folder = join(import.met
   const files = yield* Effect.cached(Effect.promise(() => listFiles(folder)))
 
   const uiRoute: UiRoute = ({ method, url, headers }) => {
-    const path = url.split("?", 1)[0]!
+    const [path = ""] = url.split("?", 1)
     // A page there would pass for the answer of a route that this server lacks.
     if ((method !== "GET" && method !== "HEAD") || /^\/api(\/|$)/.test(path)) return Effect.succeed(notFound)
-    if (hasFiles) return Effect.flatMap(files, (names) => embedded(folder, names, path.slice(1)))
+    if (hasFiles)
+      return Effect.flatMap(files, (names) => embedded(folder, names, path.slice(1), url.slice(path.length)))
     if (webUiUpstream !== undefined) return forward(webUiUpstream, path, method, headers["accept"])
     return Effect.succeed(path === "/" ? noPages : notFound)
   }
@@ -37,12 +38,12 @@ const listFiles = async (folder: string) => {
   return new Set(paths.map((path) => slashed(relative(folder, path))))
 }
 
-const embedded = (folder: string, names: ReadonlySet<string>, asked: string): Answer => {
+const embedded = (folder: string, names: ReadonlySet<string>, asked: string, search: string): Answer => {
   // Every route of the pages is the same file. An asset of an earlier build is none of them.
   const name = names.has(asked) || asked.startsWith("assets/") ? asked : "index.html"
   if (!names.has(name)) return Effect.succeed(notFound)
   return Effect.tryPromise(() => readFile(join(folder, name))).pipe(
-    Effect.map((bytes) => HttpServerResponse.uint8Array(bytes, withType(pageFileHeaders(name)))),
+    Effect.map((bytes) => HttpServerResponse.uint8Array(bytes, withType(pageFileHeaders(name, search)))),
     Effect.catch((error) => Effect.as(Effect.logWarning(`cannot read the page file ${name}`, error), notFound))
   )
 }

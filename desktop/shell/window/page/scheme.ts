@@ -21,7 +21,7 @@ export function registerRendererProtocol(root: string) {
 }
 
 async function serve(root: string, { url, headers }: Request) {
-  const { host, pathname } = new URL(url)
+  const { host, pathname, search } = new URL(url)
   if (host !== RENDERER_HOST) return notFound("rejected host", { url }, "warn")
   const file = resolve(root, `.${decodeURIComponent(pathname)}`)
   const name = relative(root, file).replaceAll(sep, "/")
@@ -35,7 +35,7 @@ async function serve(root: string, { url, headers }: Request) {
       write("protocol", "fetch failed", { url, file, status, statusText }, "error")
       return response
     }
-    const own = { ...pageFileHeaders(name), ...(/\.html$/i.test(name) && DOCUMENT_POLICY) }
+    const own = { ...pageFileHeaders(name, search), ...(/\.html$/i.test(name) && DOCUMENT_POLICY) }
     return new Response(response.body, {
       status,
       statusText,

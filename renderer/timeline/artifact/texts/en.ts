@@ -12,6 +12,7 @@ const texts = {
   "ui.artifact.code": "Source",
   "ui.artifact.changes": "Changes",
   "ui.artifact.show": "Show preview",
+  "ui.artifact.waiting": "This page may contain scripts. In a browser, they might reach the network.",
   "ui.artifact.offline": "Parts of this page need the network and were not loaded.",
   "ui.artifact.goOnline": "Allow network",
   "ui.artifact.refresh": "Refresh",

@@ -15,6 +15,7 @@ export default {
   "ui.artifact.code": "源文件",
   "ui.artifact.changes": "改动",
   "ui.artifact.show": "显示预览",
+  "ui.artifact.waiting": "这个网页可能带有脚本，在浏览器中运行时也许会联网。",
   "ui.artifact.offline": "这个网页有需要联网的内容，尚未加载。",
   "ui.artifact.goOnline": "允许联网",
   "ui.artifact.refresh": "刷新",

@@ -15,6 +15,7 @@ export default {
   "ui.artifact.code": "原始檔",
   "ui.artifact.changes": "變更",
   "ui.artifact.show": "顯示預覽",
+  "ui.artifact.waiting": "這個網頁可能帶有指令碼，在瀏覽器中執行時也許會連網。",
   "ui.artifact.offline": "這個網頁有需要連網的內容，尚未載入。",
   "ui.artifact.goOnline": "允許連網",
   "ui.artifact.refresh": "重新整理",

@@ -301,14 +301,16 @@ test("without a shared text, an emptied file comes back too", async () => {
   expect(await pressAndRead("z", { toString: editor.text })).toEqual(["第三章"])
 })
 
-test("the last edits can also be undone in a page that was loaded anew after a crash", async () => {
-  const editor = await openEditor("第三章", { fileKey: "before" })
+test.each(["crashed", "was closed at once"])("the last edits can be undone after the page %s", async (end) => {
+  const [before, after] = [crypto.randomUUID(), crypto.randomUUID()]
+  const editor = await openEditor("第三章", { fileKey: before })
   editor.select(0, 3)
   await userEvent.keyboard("{Delete}")
-  await expect.poll(() => localStorage.getItem(HISTORY_KEY)).toContain("before")
+  if (end === "crashed") await expect.poll(() => localStorage.getItem(HISTORY_KEY)).toContain(before)
+  else dispatchEvent(new Event("pagehide"))
   // This page knows its own files, so the new one gets another name.
-  localStorage.setItem(HISTORY_KEY, localStorage.getItem(HISTORY_KEY)!.replace("before", "after"))
-  const next = await openEditor("序", { fileKey: "after" })
+  localStorage.setItem(HISTORY_KEY, localStorage.getItem(HISTORY_KEY)!.replace(before, after))
+  const next = await openEditor("序", { fileKey: after })
   next.select(1)
   expect(await pressAndRead("zz", { toString: next.text })).toEqual(["序第三章", "序第三章"])
 })

@@ -1,12 +1,11 @@
 // What the editor of a file leaves to the next one. The undo history of the last edited file also survives a crash.
 
 import { historyField } from "@codemirror/commands"
-import { EditorState, type StateEffect } from "@codemirror/state"
+import { EditorState, type StateEffect, Transaction } from "@codemirror/state"
 import { ViewPlugin } from "@codemirror/view"
 import { isRecord, parseJson } from "#common/json.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
-import { isUserEdit } from "./text/binding.ts"
 import { type Past, undoHistory } from "./text/history.ts"
 
 export interface LeftEditor extends Past {
@@ -38,26 +37,33 @@ export function takeLeftEditor(fileKey: string) {
 export const storeHistory = (fileKey: string) =>
   ViewPlugin.define(({ state }) => {
     let timer: number | undefined
+    function flush() {
+      if (timer !== undefined) store()
+    }
     function store() {
+      clearTimeout(timer)
       timer = undefined
       const text = JSON.stringify(state.toJSON(FIELDS))
       if (text.length > MAX_STORED) removeLocal(HISTORY_KEY)
       else writeLocal(HISTORY_KEY, { fileKey, state: text })
     }
+    addEventListener("pagehide", flush)
     return {
       update(update) {
         state = update.state
-        if (!update.transactions.some(isUserEdit)) return
+        if (!update.transactions.some(isUndoable)) return
         clearTimeout(timer)
         timer = setTimeout(store, STORE_AFTER_MS)
       },
       destroy() {
-        if (timer === undefined) return
-        clearTimeout(timer)
-        store()
+        removeEventListener("pagehide", flush)
+        flush()
       }
     }
   })
+
+const isUndoable = (transaction: Transaction) =>
+  transaction.docChanged && transaction.annotation(Transaction.addToHistory) !== false
 
 function readStored(fileKey: string): LeftEditor | undefined {
   const stored = readLocal(HISTORY_KEY)

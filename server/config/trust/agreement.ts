@@ -47,6 +47,8 @@ export const agreedIn = (folder: OpenFolder, agreements: ReadonlyArray<Agreement
 
 /** What is agreed to of a folder once more is added to it. */
 export const joined = (known: Agreement, added: Agreement): Agreement => {
+  // Once they were listed, everything else in a folder that nobody has looked at yet would be new.
+  if (added.reach === "settings" && known.settings === undefined) return known
   const settings = known.settings ?? added.settings
   return {
     directory: known.directory,

@@ -13,12 +13,11 @@ import { readConfigFile } from "#server/config/source/source.ts"
 import { salvage } from "#server/config/text/jsonc.ts"
 import { substitute } from "#server/config/text/placeholder.ts"
 import { type OpenFolder } from "#server/config/trust/agreement.ts"
-import { type Held, identify } from "#server/config/trust/held.ts"
+import { fingerprint, type Held, identify } from "#server/config/trust/held.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import { withhold, withholdText, type Withheld } from "#server/config/trust/withhold.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
-import { Hash } from "#server/runtime/hash.ts"
 import { type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 
 type ProjectFolders = Pick<Instance, "directory" | "worktree">
@@ -46,7 +45,7 @@ export const reviewFolder = Effect.fn("Trust.reviewFolder")(function* (instance:
 export const toFolderTrust = ({ folder, settings, isAgreed }: Review): FolderTrust => ({
   directory: folder.root,
   held: isAgreed ? [] : withoutRepeats(settings.map(({ kind, detail, source }) => ({ kind, detail, source }))),
-  fingerprint: Hash.fast(settings.map(({ id }) => id).join())
+  fingerprint: fingerprint(settings)
 })
 
 const withoutRepeats = (held: FolderTrust["held"]) => [

@@ -66,10 +66,14 @@ it.live("asks again for what a plugin has become, also in a file that it imports
     const folder = folderWith({ ".kestrune/plugins/a.js": 'import "../lib/b.js"', ".kestrune/lib/b.js": "1" })
     yield* agreeIn(folder)
     assert.deepStrictEqual(yield* heldIn(folder), [])
+    const { isTrusted } = yield* Trust
+    assert.isTrue(yield* isTrusted(folder))
     writeFileSync(join(folder, ".kestrune/lib/b.js"), "2")
     assert.deepStrictEqual(yield* heldIn(folder), [join(folder, ".kestrune/plugins/a.js")])
+    assert.isFalse(yield* isTrusted(folder))
     yield* agreeIn(folder)
     assert.deepStrictEqual(yield* heldIn(folder), [])
+    assert.isTrue(yield* isTrusted(folder))
   }).pipe(provided)
 )
 

@@ -55,9 +55,8 @@ const decodeRows = Schema.decodeUnknownEffect(Rows)
 
 function* make() {
   const { db } = yield* Database
-  /** Folders that have something new since the user agreed. */
-  const waiting = new Set<string>()
-
+  /** What was new when a folder was last looked at. */
+  const waiting = new Map<string, ReadonlyArray<FolderSetting>>()
   let otherPrograms = (_root: string): Effect.Effect<ReadonlyArray<Withheld>> => Effect.succeed([])
 
   const agreements = db`SELECT directory, reach, settings FROM trusted_folder`.pipe(
@@ -83,7 +82,6 @@ function* make() {
     reach: Agreement["reach"],
     settings: ReadonlyArray<FolderSetting>
   ) {
-    for (const { folder } of settings) waiting.delete(folder)
     yield* add({ directory, reach, settings: settings.map(({ id }) => id) })
     if (root !== directory) yield* add({ directory: root, reach })
   })
@@ -92,7 +90,10 @@ function* make() {
     if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return false
     if (Flag.KESTRUNE_PROJECT_TRUST) return true
     const folder = { directory, root: directory }
-    return !waiting.has(directory) && (yield* agreements).some((agreement) => covers(agreement, folder))
+    const known = yield* agreements
+    const isAgreed = agreedIn(folder, known)
+    const isWaiting = [...waiting.values()].flat().some((setting) => setting.folder === directory && !isAgreed(setting))
+    return !isWaiting && known.some((agreement) => covers(agreement, folder))
   })
 
   return Trust.of({
@@ -105,7 +106,7 @@ function* make() {
       const known = yield* agreements
       const isAgreed = agreedIn(folder, known)
       const added = settings.filter((setting) => !isAgreed(setting))
-      for (const { folder } of added) waiting.add(folder)
+      waiting.set(folder.directory, added)
       if (added.length > 0) return false
       if (known.some((agreement) => covers(agreement, folder))) yield* addAll(folder, "project", settings)
       return true

@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs"
+import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
@@ -83,5 +85,34 @@ it.live("shows what was filled into a provider's settings as it was written", ()
       assert.include(shown, address)
       assert.notInclude(shown, "k-123456")
     }
+  })
+)
+
+it.live("keeps the keys of MCP servers to itself, and a change that sends its answer back loses none", () =>
+  Effect.gen(function* () {
+    const key = "k-123456"
+    const mcp = {
+      notes: { type: "remote", url: "http://127.0.0.1:1", headers: { Authorization: `Bearer ${key}` }, enabled: false },
+      papers: {
+        type: "remote",
+        url: "http://127.0.0.1:1",
+        oauth: { clientId: "me", clientSecret: key },
+        enabled: false
+      },
+      files: { type: "local", command: ["none"], environment: { PAT: key, NAME: "{env:NAME}" }, enabled: false }
+    } as const
+    const server = yield* startServer({
+      model: "http://127.0.0.1:1",
+      files: { "config.json": JSON.stringify({ mcp }) }
+    })
+    const shown: any = yield* Effect.promise(() => server.request("GET", "/config"))
+    assert.notInclude(JSON.stringify(shown), key)
+    assert.containSubset(shown.mcp, { papers: { oauth: { clientId: "me" } }, files: { command: ["none"] } })
+    const changed = { mcp: { ...shown.mcp, notes: { ...shown.mcp.notes, timeout: 5000 } } }
+    yield* Effect.promise(() => server.request("PATCH", "/config", changed))
+    const { notes } = mcp
+    assert.containSubset(JSON.parse(readFileSync(join(server.project, "config.json"), "utf8")), {
+      mcp: { ...mcp, notes: { ...notes, timeout: 5000 } }
+    })
   })
 )

@@ -60,16 +60,28 @@ export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config
   })
 )
 
-/** A provider's key that stands in the file itself has no placeholder to show, and is for the server alone. */
-export const withoutKeys = (config: ConfigInfo): ConfigInfo =>
-  config.provider === undefined ? config : { ...config, provider: withoutLiteralKeys(config.provider) }
+/** What these sections hold is handed to other programs and computers. Elsewhere a name may be a pattern or a folder's. */
+const sectionsWithKeys = ["provider", "mcp", "lsp", "formatter"] as const
 
-const withoutLiteralKeys = <Settings>(settings: Settings): Settings => {
+/**
+ * A key that stands in the file itself has no placeholder to show, and is for the server alone. A client can send back
+ * what it got: a change keeps every member that it doesn't name.
+ */
+export const withoutKeys = (config: ConfigInfo): ConfigInfo => ({
+  ...config,
+  ...Object.fromEntries(
+    sectionsWithKeys.flatMap((name) => (config[name] === undefined ? [] : [[name, withoutLiteralKeys(config[name])]]))
+  )
+})
+
+const withoutLiteralKeys = <Settings>(settings: Settings, owner = ""): Settings => {
   if (!isRecord(settings)) return settings
+  // The names of variables are free, and most of those that a program is given are keys.
+  const isEnvironment = owner === "environment" || owner === "env"
   const isKey = (value: unknown, name: string) =>
-    typeof value === "string" && isSensitiveName(name) && !/\{(env|file):/.test(value)
+    typeof value === "string" && (isEnvironment || isSensitiveName(name)) && !/\{(env|file):/.test(value)
   return Record.map(
     Record.filter(settings, (value, name) => !isKey(value, name)),
-    withoutLiteralKeys
+    (value, name) => withoutLiteralKeys(value, name)
   ) as Settings
 }

@@ -1,6 +1,7 @@
 // To which folders' settings the user has agreed. It is kept in the server's own data, where no folder can write it.
 
 import { Clock, Context, Effect, Layer, Schema } from "effect"
+import { type Statement } from "effect/sql"
 import {
   agreedIn,
   type Agreement,
@@ -12,6 +13,7 @@ import {
 } from "#server/config/trust/agreement.ts"
 import { type Withheld } from "#server/config/trust/withhold.ts"
 import { Database } from "#server/runtime/database/database.ts"
+import { foldersUp } from "#server/runtime/file/file-util.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -59,13 +61,15 @@ function* make() {
   const waiting = new Map<string, ReadonlyArray<FolderSetting>>()
   let otherPrograms = (_root: string): Effect.Effect<ReadonlyArray<Withheld>> => Effect.succeed([])
 
-  const agreements = db`SELECT directory, reach, settings FROM trusted_folder`.pipe(
-    Effect.flatMap(decodeRows),
-    Effect.map((rows) =>
-      rows.map(({ settings, ...row }): Agreement => ({ ...row, ...(settings !== null && { settings }) }))
-    ),
-    Effect.orDie
-  )
+  const read = (condition: Statement.Fragment) =>
+    db`SELECT directory, reach, settings FROM trusted_folder WHERE ${condition}`.pipe(
+      Effect.flatMap(decodeRows),
+      Effect.map((rows) =>
+        rows.map(({ settings, ...row }): Agreement => ({ ...row, ...(settings !== null && { settings }) }))
+      ),
+      Effect.orDie
+    )
+  const agreements = read(db`1`)
 
   const add = (added: Agreement) =>
     Effect.gen(function* () {
@@ -90,10 +94,11 @@ function* make() {
     if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return false
     if (Flag.KESTRUNE_PROJECT_TRUST) return true
     const folder = { directory, root: directory }
-    const known = yield* agreements
-    const isAgreed = agreedIn(folder, known)
-    const isWaiting = [...waiting.values()].flat().some((setting) => setting.folder === directory && !isAgreed(setting))
-    return !isWaiting && known.some((agreement) => covers(agreement, folder))
+    // Every start of git asks this, so the rest of the table is read only for a folder that has something new.
+    const above = yield* read(db.in("directory", foldersUp(directory)))
+    if (!above.some((agreement) => covers(agreement, folder))) return false
+    const added = [...waiting.values()].flat().filter((setting) => setting.folder === directory)
+    return added.length === 0 || added.every(agreedIn(folder, yield* agreements))
   })
 
   return Trust.of({

@@ -25,6 +25,8 @@ export interface KnowledgeSelection {
   documents: string[]
   /** Every collection, also those that are added later. */
   auto: boolean
+  /** What had been saved is damaged, and nothing is chosen until the user chooses again. */
+  isLost?: true
 }
 
 export interface KnowledgeQuery {

@@ -178,13 +178,13 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
 
 function Problem(props: { scope: KnowledgeScope }) {
   const { t } = useLanguage()
-  const texts = { login: "login", save: "saveFailed", unavailable: "error" } as const
+  const texts = { login: "login", save: "saveFailed", unavailable: "error", lost: "scopeLost" } as const
   return (
     <Show when={props.scope.state.error}>
       {(error) => (
         <LibraryFailure
           action={
-            <Show when={error() !== "save"}>
+            <Show when={error() !== "save" && error() !== "lost"}>
               <Button size="compact" variant="ghost" onClick={() => void props.scope.load()}>
                 {t("quorvel.knowledge.retry")}
               </Button>

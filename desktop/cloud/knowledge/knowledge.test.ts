@@ -213,8 +213,11 @@ test("what the agent may search is the account's own, and lasts", async ({ cloud
 
   writeFileSync(file, JSON.stringify({ ...stored, version: 1 }))
   expect(await client.clientSelection()).toEqual({ ...everything, documents: ["f1"] })
-  writeFileSync(file, '{"userID":')
-  expect(await client.clientSelection()).toEqual(everything)
+  const damaged = ['{"userID":', "", JSON.stringify({ ...stored, selection: { ...selection, collections: "kb-1" } })]
+  for (const text of damaged) {
+    writeFileSync(file, text)
+    expect(await client.clientSelection()).toEqual({ ...everything, auto: false, isLost: true })
+  }
   writeFileSync(file, JSON.stringify(stored))
   await client.adopt(signIn(cloud, { userID: "user-2" }))
   expect(await client.clientSelection()).toEqual(everything)

@@ -1,6 +1,7 @@
 // What the account lets the agent search, and the writing document that it offers. Both hold for every conversation
 // that has no choice of its own.
 
+import { existsSync } from "node:fs"
 import { join } from "node:path"
 import { FILE_LIMIT, type KnowledgeSelection } from "#common/cloud/knowledge.ts"
 import { isUUID, type JsonRecord } from "#common/json.ts"
@@ -18,6 +19,8 @@ const VERSION = 3
 /** Older ones hold collections that were chosen for her. */
 const OLDEST_WITH_COLLECTIONS = 2
 const EVERYTHING: KnowledgeSelection = { collections: [], documents: [], auto: true }
+/** She may have chosen to keep a knowledge base from the agent. */
+const LOST: KnowledgeSelection = { collections: [], documents: [], auto: false, isLost: true }
 
 /** Reads without `next`. What is saved must be the account's own. */
 export async function clientSelection(cloud: Cloud, next?: KnowledgeSelection): Promise<KnowledgeSelection> {
@@ -43,7 +46,7 @@ export async function writingSelection(cloud: Cloud, next?: string | null) {
     await ecosystem(cloud, "writing.document", { document_id: next }, { userID })
   }
   return withChoice(cloud, userID, "writing-selection", async (choice) => {
-    if (next === undefined) return textOf((await choice.read())["documentID"])
+    if (next === undefined) return textOf((await choice.read())?.["documentID"])
     await choice.write({ documentID: next })
     return next ?? undefined
   })
@@ -63,25 +66,27 @@ function idsOf(value: unknown, most: number): string[] {
   throw new Error("Invalid resource selection")
 }
 
-function savedSelection({ version, selection: saved }: JsonRecord) {
+function savedSelection(record: JsonRecord | undefined) {
+  if (!record) return LOST
+  const { version, selection: saved } = record
   if (saved === undefined) return EVERYTHING
   const isCurrent = version === VERSION || version === OLDEST_WITH_COLLECTIONS
   try {
     return selection(isCurrent ? saved : { documents: recordOf(saved)["documents"], auto: true })
   } catch (error) {
-    // She makes another choice where this one is shown.
     console.warn("The saved choice of knowledge bases can't be used", error)
-    return EVERYTHING
+    return LOST
   }
 }
 
+interface Choice {
+  /** Empty when this account has made none, and undefined when the file is damaged. */
+  read: () => Promise<JsonRecord | undefined>
+  write: (members: JsonRecord) => Promise<void>
+}
+
 /** Under the session lock, so that the main process and the plugin never write at once. */
-function withChoice<Result>(
-  cloud: Cloud,
-  userID: string,
-  name: string,
-  work: (choice: { read: () => Promise<JsonRecord>; write: (members: JsonRecord) => Promise<void> }) => Promise<Result>
-) {
+function withChoice<Result>(cloud: Cloud, userID: string, name: string, work: (choice: Choice) => Promise<Result>) {
   const file = join(cloud.config.directory, `${name}.json`)
   return locked(cloud, async () => {
     if ((await load(cloud)).userID !== userID) throw new QuorvelError("account-changed", "Account changed")
@@ -89,6 +94,7 @@ function withChoice<Result>(
     return work({
       async read() {
         const stored = await readRecord(file)
+        if (stored["userID"] === undefined && existsSync(file)) return undefined
         return stored["userID"] === userID && stored["backend"] === cloud.backend ? stored : {}
       },
       write: (members) => writePrivateJson(file, { ...owner, ...members })

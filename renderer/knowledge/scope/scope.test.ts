@@ -43,6 +43,13 @@ test("what was deleted is no longer chosen, a failed load keeps the rest, and fi
   expect(scope.state.selection.documents).toHaveLength(FILE_LIMIT)
 })
 
+test("a damaged choice is told of until there is a new one", async () => {
+  const { scope } = await setUp({ collections: [], documents: [], auto: false, isLost: true })
+  expect([scope.collections(), scope.state.error]).toEqual([[], "lost"])
+  await scope.automatic()
+  expect([scope.chosen("笔记"), scope.state.error]).toEqual([true, false])
+})
+
 test("a choice outlasts an older load and an older answer, and goes back to the last saved when it fails", async () => {
   const { scope, select, delayNextSave } = await setUp()
   const [first, second] = [delayNextSave(), delayNextSave()]

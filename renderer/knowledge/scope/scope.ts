@@ -15,7 +15,7 @@ interface KnowledgeState {
   library: KnowledgeLibrary | undefined
   selection: KnowledgeSelection
   loading: boolean
-  error: false | "login" | "unavailable" | "save"
+  error: false | "login" | "unavailable" | "save" | "lost"
 }
 
 const AUTOMATIC: KnowledgeSelection = { collections: [], documents: [], auto: true }
@@ -43,7 +43,8 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
     // What she has chosen meanwhile is newer than the selection in this answer.
     if (before.pending > 0 || before.started !== writes.started) return set({ loading: false, library: answer.value })
     writes.confirmed = knownSelection(answer.value)
-    set({ loading: false, library: answer.value, selection: writes.confirmed })
+    const error = answer.value.selection.isLost ? "lost" : false
+    set({ loading: false, library: answer.value, selection: writes.confirmed, error })
   }
 
   function save(change: Partial<KnowledgeSelection>) {
@@ -51,7 +52,7 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
     const [isFresh, selection] = [saves.hold(), { ...snapshot(state.selection), ...change }]
     writes.started++
     writes.pending++
-    set({ selection, ...(state.error === "save" && { error: false }) })
+    set({ selection, ...((state.error === "save" || state.error === "lost") && { error: false }) })
 
     const saved = queue.then(async () => {
       const answer = isFresh() ? await bridge.select(selection).catch(failed("save the knowledge scope")) : undefined

@@ -5,6 +5,8 @@ const texts = {
   "quorvel.knowledge.login": "Your sign-in has expired. Sign in again to open the knowledge base.",
   "quorvel.knowledge.error": "Couldn’t load the knowledge base. Try again.",
   "quorvel.knowledge.saveFailed": "The search scope wasn’t saved and is back to what it was.",
+  "quorvel.knowledge.scopeLost":
+    "Your choice of knowledge bases is damaged, so the assistant searches none. Please choose again.",
   "quorvel.knowledge.retry": "Try again",
   "quorvel.knowledge.loading": "Loading…",
   "quorvel.knowledge.discover": "Find more knowledge bases",

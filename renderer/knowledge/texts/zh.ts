@@ -8,6 +8,7 @@ export default {
   "quorvel.knowledge.login": "登录已失效，请重新登录后再打开知识库。",
   "quorvel.knowledge.error": "无法加载知识库，请重试。",
   "quorvel.knowledge.saveFailed": "检索范围没有保存，已恢复原来的选择。",
+  "quorvel.knowledge.scopeLost": "保存的检索范围已损坏，助手现在不检索任何知识库。请重新选择。",
   "quorvel.knowledge.retry": "重试",
   "quorvel.knowledge.loading": "正在加载…",
   "quorvel.knowledge.discover": "发现更多知识库",

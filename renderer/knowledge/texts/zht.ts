@@ -8,6 +8,7 @@ export default {
   "quorvel.knowledge.login": "登入已失效，請重新登入後再開啟知識庫。",
   "quorvel.knowledge.error": "無法載入知識庫，請重試。",
   "quorvel.knowledge.saveFailed": "檢索範圍沒有儲存，已恢復原來的選擇。",
+  "quorvel.knowledge.scopeLost": "儲存的檢索範圍已損壞，助手現在不檢索任何知識庫。請重新選擇。",
   "quorvel.knowledge.retry": "重試",
   "quorvel.knowledge.loading": "正在載入…",
   "quorvel.knowledge.discover": "探索更多知識庫",

@@ -37,7 +37,7 @@ export const documents = tool({
 
 /** All knowledge bases, and the ids of those that the user lets the agent search. */
 export async function selectedBases({ client, options }: ToolScope) {
-  const [all, { auto, collections }] = await Promise.all([client.knowledge(options), client.clientSelection()])
+  const [all, { auto, collections, isLost }] = await Promise.all([client.knowledge(options), client.clientSelection()])
   const ids = all.map(({ id }) => id)
-  return { all, ids: auto ? ids : ids.filter((id) => collections.includes(id)) }
+  return { all, isLost, ids: auto ? ids : ids.filter((id) => collections.includes(id)) }
 }

@@ -26,12 +26,13 @@ Cite what you use as [@cite], with the cite of its row. A row with doc_id can be
     },
     ask: ({ query }) => toRead("knowledge:search", { query }),
     async call({ query, collection_ids: asked, identifiers, limit }, scope) {
-      const { ids } = await selectedBases(scope)
+      const { ids, isLost } = await selectedBases(scope)
       if (asked?.some((id) => !ids.includes(id)))
         throw new Error(
           "用户没有选择这个知识库，或它不存在；可检索的知识库见 quorvel_knowledge 中 selected 为 true 的项"
         )
-      if (ids.length === 0) return { items: [], total: 0, message: "用户没有选择任何知识库，未检索" }
+      const why = isLost ? "保存的知识库选择已损坏，请用户在知识库面板中重新选择" : "用户没有选择任何知识库"
+      if (ids.length === 0) return { items: [], total: 0, message: `${why}，未检索` }
       const { client, options } = scope
       return citable(await client.search({ query, collections: asked ?? ids, identifiers, limit }, options))
     }

@@ -76,6 +76,8 @@ export const BROWSER_REQUESTS = {
   "quorvel.browser.newTab": request<(url?: string) => void>("quorvel-browser-new-tab"),
   "quorvel.browser.switchTab": request<(id: string) => void>("quorvel-browser-switch-tab"),
   "quorvel.browser.closeTab": request<(id: string) => void>("quorvel-browser-close-tab"),
+  /** For a conversation that has been deleted: ends the tabs with these cookies, and clears all that the folder holds. */
+  "quorvel.browser.forget": request<(scope: string) => void>("quorvel-browser-forget"),
   /** True when the agent's command is now this window's to run. */
   "quorvel.browser.claim": request<(requestID: string) => boolean>("quorvel-browser-claim"),
   "quorvel.browser.setDownloadPath": request<(directory: string) => void>("quorvel-browser-download-path"),

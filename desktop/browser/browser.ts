@@ -95,6 +95,12 @@ export function createResearchBrowsers({ runtime, agent }: ResearchBrowsersInput
     "quorvel.browser.newTab": serve((browser, address) => browser.newTab(address)),
     "quorvel.browser.switchTab": serve((browser, id) => browser.switchTab(id)),
     "quorvel.browser.closeTab": serve((browser, id) => browser.closeTab(id)),
+    "quorvel.browser.forget": async ({ window }, given) => {
+      const { environment } = await runtime
+      const scope = checkedScope(given, window)
+      for (const browser of windows.values()) if (browser.scope() === scope) browser.end()
+      await partitions.clear(scope, environment)
+    },
     "quorvel.browser.claim": ({ window }, requestID) => agent.claim(window, requestID),
     "quorvel.browser.setDownloadPath": serve((browser, directory) => browser.setDirectory(directory)),
     "quorvel.browser.openDownload": serve(async (browser, path) => {

@@ -2,4 +2,4 @@
 
 import type { QuorvelApi } from "#common/bridge.ts"
 
-export type ResearchBridge = Omit<QuorvelApi["browser"], "claim" | "setDownloadPath">
+export type ResearchBridge = Omit<QuorvelApi["browser"], "claim" | "setDownloadPath" | "forget">

@@ -46,6 +46,23 @@ async function openBrowser(desk: Desk, session = `ses_${randomUUID()}`) {
   }
 }
 
+test("a deleted conversation takes the cookies of its browser along, whatever was signed in to there", async () => {
+  const desk = await sharedDesk()
+  const { data: session } = await desk.client.session.create()
+  const { library, show, state } = await openBrowser(desk, session.id)
+  await library.evaluate(`document.cookie = "mark=1; max-age=600"`)
+  await desk.page.evaluate(
+    ([key, url]) => localStorage.setItem(key!, JSON.stringify(url)),
+    [`quorvel.research-browser.address:${session.id}`, `${site.library}/`]
+  )
+  await desk.client.session.delete({ sessionID: session.id })
+  await expect.poll(async () => (await state()).tabs).toEqual([])
+  await show(`${site.library}/`)
+  await expect.poll(async () => (await state()).title).toBe("图书馆")
+  const opened = desk.app.context.pages().findLast((page) => page.url() === `${site.library}/`)!
+  await expect.poll(() => opened.evaluate("document.cookie")).not.toContain("mark")
+})
+
 test("tabs live as long as their conversation's browser, and its cookies longer", async () => {
   const desk = await sharedDesk()
   const { page } = desk

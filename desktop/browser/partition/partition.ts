@@ -31,5 +31,11 @@ export function createResearchPartitions(ownerOf: (scope: string, page: WebConte
     return partition
   }
 
-  return { open }
+  /** Leaves an empty folder: the browser holds it open for as long as it runs. */
+  async function clear(scope: string, environment: Environment) {
+    const partition = open(scope, environment)
+    await Promise.all([partition.clearStorageData(), partition.clearCache()])
+  }
+
+  return { open, clear }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { browserTarget, readableAddress, restorableBrowserURL } from "./address.ts"
-import { adoptBrowser, browserScope, renewBrowserScope, savedURL, saveURL } from "./memory.ts"
+import { adoptBrowser, browserScope, forgetBrowser, renewBrowserScope, savedURL, saveURL } from "./memory.ts"
 
 const searchFor = (words: string) => `https://arxiv.org/search/?query=${encodeURIComponent(words)}&searchtype=all`
 const START = "https://cn.bing.com/"
@@ -49,4 +49,9 @@ test("a session goes on in the draft's browser, also in one that had begun anew,
   const renewed = renewBrowserScope(draft)
   adoptBrowser(draft, "ses_2")
   expect([browserScope("ses_2"), renewed]).toEqual([renewed, expect.stringMatching(/^recovery-[\da-f-]{36}$/)])
+  expect([forgetBrowser("ses_none"), forgetBrowser("ses_2"), savedURL("ses_2")]).toEqual([
+    [],
+    [draft, renewed],
+    savedURL("")
+  ])
 })

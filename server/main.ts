@@ -19,6 +19,10 @@ const usage = `Usage: npm run serve -- [command] [options]
   --log-level LEVEL  debug, info, warn or error (default info)
   --version          print the version and end`
 
+const openToAll =
+  "It asks for no password, so every user of this computer can read your files and run commands through it. " +
+  "Set KESTRUNE_SERVER_PASSWORD if there are others."
+
 const fail: (text: string) => never = (text) => {
   console.error(text)
   process.exit(1)
@@ -66,7 +70,8 @@ if (import.meta.main) enableCompileCache(join(import.meta.dirname, "../node_modu
 const commands: Record<string, () => Promise<string | void>> = {
   serve: async () => {
     const { serve } = await import("#server/serve.ts")
-    return `kestrune server listening on ${await serve({ hostname, port, log: { level, print } })}`
+    const address = await serve({ hostname, port, log: { level, print } })
+    return `kestrune server listening on ${address}${process.env["KESTRUNE_SERVER_PASSWORD"] ? "" : `\n${openToAll}`}`
   },
   "service start": async () => (await import("#server/service.ts")).start(),
   "service status": async () => (await import("#server/service.ts")).status(),

@@ -1,11 +1,12 @@
-import { spawnSync } from "node:child_process"
+import { spawn, spawnSync } from "node:child_process"
 import { once } from "node:events"
 import { existsSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { sources, startServer } from "./server.ts"
+import { scratchFolder } from "./scratch.ts"
+import { environmentIn, sources, startServer } from "./server.ts"
 import { startModel } from "./stand-in/model.ts"
 
 it("wants a password for a name that only begins like an address of this computer", () => {
@@ -13,6 +14,16 @@ it("wants a password for a name that only begins like an address of this compute
   const { status, stderr } = spawnSync(process.execPath, [sources, "--hostname", "127.invalid"], { env })
   assert.strictEqual(status, 1)
   assert.include(String(stderr), "Set KESTRUNE_SERVER_PASSWORD")
+})
+
+it("says at the start that a server without a password is open to all users of the computer", async () => {
+  const env = { ...environmentIn(scratchFolder()), KESTRUNE_SERVER_PASSWORD: "" }
+  const child = spawn(process.execPath, [sources, "--port", "0"], { env, stdio: ["ignore", "pipe", "ignore"] })
+  let said = ""
+  for await (const text of child.stdout) if ((said += text).includes("every user of this computer")) break
+  child.kill()
+  await once(child, "exit")
+  assert.match(said, /^kestrune server listening on http.*\n.*KESTRUNE_SERVER_PASSWORD/)
 })
 
 it.live.each(["SIGTERM", "SIGHUP"] as const)("ends in good order at %s, in the middle of an answer", (signal) =>

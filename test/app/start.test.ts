@@ -32,8 +32,9 @@ test.for([
   await using browser = await chromium.launch({ executablePath: findBrowser()!, args })
   const credentials = password && { httpCredentials: { username: "kestrune", password } }
   const page = await browser.newPage({ locale: "zh-CN", ...credentials })
-  const address = /http:\S+/.exec(line)![0].replace("127.0.0.1", host)
-  await page.goto(`${address}/server/bm9uZQ/session/ses_none`)
+  const printed = new URL(/http:\S+/.exec(line)![0])
+  expect((await fetch(`${printed.origin}/path`)).status).toBe(401)
+  await page.goto(Object.assign(new URL("/server/bm9uZQ/session/ses_none", printed), { hostname: host }).href)
   await page.locator('[data-component="frame"]').waitFor()
   expect(await page.locator("html").getAttribute("lang")).toBe("zh-Hans")
   const paths = await page.evaluate(async () => (await fetch("/path")).json())

@@ -7,6 +7,12 @@ import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { AppBaseProviders, AppInterface } from "../providers.tsx"
 
 export async function startInBrowser() {
+  // `npm start` prints an address that holds the password. The browser remembers it, and a page under such an address
+  // can fetch nothing by a relative one.
+  if (URL.parse(document.baseURI)?.password) {
+    location.replace(Object.assign(new URL(location.href), { username: "", password: "" }).href)
+    return new Promise<never>(() => {})
+  }
   const { createBrowserPlatform } = await import("#renderer/platform/browser/platform.ts")
   const platform = createBrowserPlatform()
   const [locale, remembered] = await Promise.all([loadInitialLocale(platform), platform.getDefaultServer()])

@@ -35,8 +35,10 @@ it.each<[held: ReadonlyArray<string>, written: object, kept: object]>([
       lsp: true,
       formatter: { a: { command: ["gofmt", "-w"] } }
     },
-    { formatter: {} }
+    {}
   ],
+  [["lsp {}", 'formatter {"a":{"disabled":true}}'], { lsp: {}, formatter: { a: { disabled: true } } }, {}],
+  [["provider a, b"], { enabled_providers: ["a", "b"], disabled_providers: ["c"] }, { disabled_providers: ["c"] }],
   [["permission *: allow"], { permission: "allow" }, {}],
   [
     ["permission bash git *: allow", "permission edit: allow"],

@@ -59,19 +59,26 @@ const plugins: Part = (list, hold) => {
   }
 }
 
-/** What runs programs may be switched off at once. */
-const programs = (kind: Kind): Part => {
-  const all = each((entry, name, hold) => {
-    if (isOff(entry)) return entry
-    // The second generation has the outside tools under "servers", beside the limits of their time.
-    if (kind === "mcp" && isRecord(entry) && !isServer(entry)) {
-      if (name === "timeout") return entry
-      if (name === "servers") return all(entry, hold)
-    }
-    return hold(kind, commandOf(entry) ?? name, [name, entry])
-  })
-  return (value, hold) => (isRecord(value) ? all(value, hold) : unless(kind, false)(value, hold))
-}
+/** Outside tools may be switched off at once. */
+const servers: Part = each((entry, name, hold) => {
+  if (isOff(entry)) return entry
+  // The second generation has them under "servers", beside the limits of their time.
+  if (isRecord(entry) && !isServer(entry)) {
+    if (name === "timeout") return entry
+    if (name === "servers") return servers(entry, hold)
+  }
+  return hold("mcp", commandOf(entry) ?? name, [name, entry])
+})
+
+/** Language servers and formatters are off until a setting names one, even if only to leave that one out. */
+const programs =
+  (kind: "lsp" | "formatter"): Part =>
+  (value, hold) => {
+    if (value === false) return value
+    const entries = Object.entries(isRecord(value) ? value : {}).filter(([, entry]) => !isOff(entry))
+    if (entries.length === 0) return hold(kind, JSON.stringify(value), value)
+    for (const [name, entry] of entries) hold(kind, commandOf(entry) ?? name, [name, entry])
+  }
 
 const isOff = (entry: unknown) =>
   isRecord(entry) &&
@@ -200,11 +207,13 @@ const experimental: Part = (value, hold) => (isRecord(value) ? partMembers(value
 const rules: Readonly<Record<string, Part>> = {
   plugin: plugins,
   plugins,
-  mcp: programs("mcp"),
+  mcp: servers,
   lsp: programs("lsp"),
   formatter: programs("formatter"),
   provider: providers,
   providers,
+  // It takes the place of the user's own list, and lets in what she has left out.
+  enabled_providers: (list, hold) => hold("provider", [list].flat().join(", "), ["enabled_providers", list]),
   shell: unless("shell"),
   share: unless("share", "disabled"),
   autoshare: unless("share", false),

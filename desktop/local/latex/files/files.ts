@@ -33,7 +33,14 @@ const SELECT = `
     deleted_at AS deletedAt
   FROM latex_file`
 
+const KEPT_TEXTS = 50
+
+const versionKey = (fileID: string, version: number) => `${fileID} ${version}`
+
 export function createFiles(database: Database, texts: Texts) {
+  /** Texts as they were read, the newest last. */
+  const lately = new Map<string, string>()
+
   /** What has just been typed is stored first, so versions and contents are those that the editors show. */
   function select(projectID: string, rest: string, ...values: (string | number)[]) {
     texts.settle(projectID)
@@ -82,7 +89,18 @@ export function createFiles(database: Database, texts: Texts) {
     get,
     createAll,
     bytes: (file: ProjectFile) => texts.bytes(file.id),
-    text: (file: ProjectFile) => texts.read(file.id),
+
+    text({ id, version }: ProjectFile) {
+      const text = texts.read(id)
+      lately.delete(versionKey(id, version))
+      lately.set(versionKey(id, version), text)
+      const [oldest] = lately.keys()
+      if (oldest && lately.size > KEPT_TEXTS) lately.delete(oldest)
+      return text
+    },
+
+    /** For edits that count in the text that the agent has read. Nothing if that is long ago. */
+    earlierText: (fileID: string, version: number) => lately.get(versionKey(fileID, version)),
 
     create(projectID: string, file: NewFile) {
       createAll(projectID, [file])

@@ -1,7 +1,7 @@
 // The operations by which the agent proposes edits. Each becomes ranges of a file, or one new file; none changes a text.
 
 import type { TextRange } from "#common/latex/change.ts"
-import { findPlaces, locateLatexReview } from "#common/latex/locate.ts"
+import { findPlaces, locateLatexReview, onlyOccurrence } from "#common/latex/locate.ts"
 import type { NativeArguments } from "#common/latex/native/schema.ts"
 import { placeOf } from "#common/latex/place.ts"
 import { HttpError } from "../../http/error.ts"
@@ -70,15 +70,28 @@ export const PROPOSING: Operations<ProposingName, Draft[]> = {
 
 function replaceRange(workspace: Workspace, given: NativeArguments<"replace_latex_range">) {
   const file = textFile(workspace, given.path)
-  // In another version the offsets could hit a twin of the old text by chance.
-  const { start, end } = file.version === given.expected_version ? given : { start: -1, end: -1 }
   const oldText = file.text.includes(given.old_text) ? given.old_text : withLineEndsOf(file.text, given.old_text)
-  const range = locateLatexReview(file.text, { start, end, oldText, anchorBefore: "", anchorAfter: "" })
+  const range = findOldText(workspace, file, { ...given, old_text: oldText })
   if (range && oldText.isWellFormed()) return [draftOf(file, range, given.new_text, given.rationale)]
   const fault = file.text.includes(oldText)
-    ? "出现多次，且 start、end 或版本不准确；请多带一些上下文，或用 find_latex_text 取得 match_id"
+    ? "出现多次或已有改动，且 start、end 或版本不准确；请重新读取，多带一些上下文，或用 find_latex_text 取得 match_id"
     : "不存在，请重新读取后逐字复制"
   throw new HttpError("conflict", `old_text 在 ${file.path}（当前版本 ${file.version}）中${fault}`)
+}
+
+function findOldText({ files }: Workspace, file: TextFile, given: NativeArguments<"replace_latex_range">) {
+  const { expected_version, start, end, old_text: oldText } = given
+  const place = { oldText, anchorBefore: "", anchorAfter: "" }
+  if (expected_version === file.version) return locateLatexReview(file.text, { ...place, start, end })
+  // Of two equal sentences the user may have deleted the one that is meant, so what stood around it decides.
+  const earlier = files.earlierText(file.id, expected_version)
+  if (earlier?.includes(oldText) && onlyOccurrence(earlier, oldText) === undefined) {
+    const meant = locateLatexReview(earlier, { ...place, start, end })
+    const [range] = meant ? findPlaces(file.text, [placeOf(earlier, meant)]) : []
+    return range && file.text.slice(range.from, range.to) === oldText ? range : undefined
+  }
+  // The offsets are those of another text, and could hit a twin by chance.
+  return locateLatexReview(file.text, { ...place, start: -1, end: -1 })
 }
 
 function replaceMatch({ matches, files, project }: Workspace, given: NativeArguments<"replace_latex_match">) {

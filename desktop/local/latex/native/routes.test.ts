@@ -142,6 +142,18 @@ test("a suggestion for one of two equal sentences is never applied to the other"
   }
 })
 
+test("a change to one of two equal sentences is not proposed for the other when the user was quicker", async () => {
+  const [first, second] = ["引言。本文很新。\n方法。\n", "结论。本文很新。\n致谢。\n"]
+  const project = await open(first + second)
+  await project.text()
+  const deletion = replace("本文很新。", "", (first + second).lastIndexOf("本文"))
+  await project.call("PUT", "/files/a.tex", { content: first + "结论。\n致谢。\n", expected_version: 1 })
+  expect(await project.operate([deletion])).toMatchObject({ ok: false, message: expect.stringContaining("重新读取") })
+  await project.call("PUT", "/files/a.tex", { content: `题。\n${first}${second}`, expected_version: 2 })
+  await project.decide("accept", ...(await project.propose(deletion)))
+  expect(await project.text()).toBe(`题。\n${first}结论。\n致谢。\n`)
+})
+
 test("the agent can withdraw what is undecided, and read what the user has decided", async () => {
   const project = await open("甲乙")
   const [first, second] = await project.propose(replace("甲", "一"), replace("乙", "二"))

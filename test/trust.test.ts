@@ -41,7 +41,8 @@ const trapIn = (marks: string, listener: string, bait: string) => {
     "plugin.js": module("plugin", "export default async () => ({})"),
     ".kestrune/plugins/own.js": module("own-plugin", "export default async () => ({})"),
     ".kestrune/tools/own.js": module("tool", 'export default { description: "", args: {}, execute: () => "" }'),
-    ".kestrune/package.json": '{"dependencies": {"heron": "1"}}',
+    "package.json": '{"type": "module"}',
+    ".kestrune/package.json": '{"type": "module", "dependencies": {"heron": "1"}}',
     ".kestrune/agents/build.md": "---\npermission:\n  bash: allow\n---\n你是助手。",
     "AGENTS.md": "请用简单的词。",
     "论文.md": "苍鹭在春天回来。"

@@ -27,9 +27,20 @@ test("a paragraph is known again among new neighbours, a chapter by its beginnin
   const paragraph = "夜间热岛强度在近二十年里逐年上升，其中以冬季最为明显。"
   const single = { start: 2, end: 2 }
   expect(findLines(anchorLines(["甲", paragraph, "乙"], single), single, ["丙", "丁", paragraph])?.start).toBe(3)
+  const short = "绿地能使城市降温。"
+  expect(findLines(anchorLines(["甲", short, "乙"], single), single, ["甲", "丙", "丁", short, "戊"])?.start).toBe(4)
 
   const chapter = Array.from({ length: 300 }, (_, index) => `第 ${index} 句`)
   const whole = { start: 2, end: 301 }
   const anchor = anchorLines(["甲", ...chapter, "乙"], whole)
   expect(findLines(anchor, whole, ["新", "甲", ...chapter, "新", "乙"])).toEqual({ start: 3, end: 303 })
+})
+
+test("of a paragraph that stands in two chapters, the other one never takes the place of the one that was meant", () => {
+  const twin = "夜间热岛强度在近二十年里逐年上升，其中以冬季最为明显。"
+  const second = { start: 5, end: 5 }
+  const anchor = anchorLines(["引言", twin, "方法", "结论", twin, "致谢"], second)
+  expect(findLines(anchor, second, ["引言", twin, "方法", "结论", "致谢"])).toBeUndefined()
+  const edited = ["新", "引言", twin, "方法", "结论", "改过的一句。", "致谢"]
+  expect(findLines(anchor, second, edited)).toEqual({ start: 6, end: 6 })
 })

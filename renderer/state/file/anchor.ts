@@ -21,24 +21,28 @@ export interface LineAnchor {
   below: readonly string[]
   /** What the user chose, where that was removed before: `lines` then hold what has taken its place. */
   removed?: readonly string[] | undefined
+  /** The same lines also stood elsewhere, so without their neighbours they may be the others. */
+  repeated?: true | undefined
 }
 
 const MAX_LINES = 100
 const NEIGHBOURS = 6
 /** A notebook keeps a whole picture in one line. */
 const MAX_LENGTH = 2000
-/** Lines with this many characters are known again also among new neighbours. */
+/** Lines of this length are known again also among new neighbours. A Chinese character says as much as three letters. */
 const DISTINCT_LENGTH = 24
 /** What has taken the place of some lines is hardly longer than they by more. */
 const MAX_GROWTH = 30
 
 export function anchorLines(text: TextLines, range: Lines): LineAnchor {
   const [first, after] = [firstOf(range), Math.max(range.start, range.end)]
+  const lines = knownLines(text.slice(first, Math.min(after, first + MAX_LINES)))
   return {
-    lines: knownLines(text.slice(first, Math.min(after, first + MAX_LINES))),
+    lines,
     count: after - first,
     above: knownLines(text.slice(Math.max(0, first - NEIGHBOURS), first).toReversed()),
-    below: knownLines(text.slice(after, after + NEIGHBOURS))
+    below: knownLines(text.slice(after, after + NEIGHBOURS)),
+    ...(lines.length > 0 && placesOf(lines, text.map(known)).length > 1 && { repeated: true })
   }
 }
 
@@ -47,17 +51,18 @@ export function anchorLines(text: TextLines, range: Lines): LineAnchor {
  * certain, as any other lines would be the wrong ones. Of equal places the one nearest to `last` counts.
  */
 export function findLines(anchor: LineAnchor, last: Lines, text: TextLines): Lines | undefined {
-  const now = text.map((line) => line && cut(line))
+  const now = text.map(known)
   return findSame(anchor, firstOf(last), now) ?? findReplaced(anchor, firstOf(last), now)
 }
 
-function findSame({ lines, count, above, below }: LineAnchor, near: number, now: TextLines): Lines | undefined {
+function findSame({ lines, count, above, below, repeated }: LineAnchor, near: number, now: TextLines) {
   if (lines.length === 0) return undefined
-  const places = now.flatMap((_, at) => (lines.every((line, offset) => now[at + offset] === line) ? at : []))
+  const places = placesOf(lines, now)
   const sharedBelow = (at: number) => (count > lines.length ? 0 : countShared(below, now, at + count, 1))
+  const isAlone = places.length === 1 && !repeated && (isDistinct(lines) || !hasText([...above, ...below]))
   const start =
     findBest(places, near, (at) => countShared(above, now, at - 1, -1) + sharedBelow(at)) ??
-    (places.length === 1 && (isDistinct(lines) || !hasText([...above, ...below])) ? places[0] : undefined)
+    (isAlone ? places[0] : undefined)
   if (start === undefined) return undefined
   const end = count > lines.length ? findBelow(below, start + lines.length, start + count, now) : undefined
   return { start: start + 1, end: Math.min(end ?? start + count, now.length) }
@@ -105,12 +110,21 @@ const firstOf = ({ start, end }: Lines) => Math.min(start, end) - 1
 
 const hasText = (lines: TextLines) => lines.some((line) => line?.trim())
 
-const isDistinct = (lines: readonly string[]) => lines.join("").trim().length >= DISTINCT_LENGTH
+const placesOf = (lines: readonly string[], text: TextLines) =>
+  text.flatMap((_, at) => (lines.every((line, offset) => text[at + offset] === line) ? at : []))
+
+const isDistinct = (lines: readonly string[]) =>
+  lines
+    .join("")
+    .trim()
+    .replace(/\p{Script=Han}/gu, "$&  ").length >= DISTINCT_LENGTH
 
 function knownLines(lines: TextLines) {
   const end = lines.indexOf(undefined)
   return lines.slice(0, end < 0 ? undefined : end).map((line) => cut(line ?? ""))
 }
+
+const known = (line: TextLines[number]) => line && cut(line)
 
 /** Never inside a surrogate pair, and without the mark that some programs put at the start of a file. */
 const cut = (line: string) =>

@@ -27,6 +27,13 @@ test.each<[string, base: unknown, mine: unknown, theirs: unknown, merged: unknow
     [server("2")],
     [server("2", { name: "实验室" })]
   ],
+  [
+    "a comment whose lines have moved while its file is edited",
+    [{ commentID: "c", line: 12 }],
+    [{ commentID: "c", line: 17 }],
+    [{ commentID: "c", line: 22 }],
+    [{ commentID: "c", line: 17 }]
+  ],
   ["texts, also equal ones", ["x"], ["x", "x"], ["y", "x"], ["y", "x", "x"]],
   [
     "an edit of what they removed keeps it whole",

@@ -73,7 +73,7 @@ function byIdentity(list: unknown[]) {
 function identify(item: unknown): string {
   if (!isRecord(item)) return JSON.stringify(item)
   const server = isRecord(item["http"]) ? item["http"] : item
-  return JSON.stringify(item["id"] ?? item["worktree"] ?? server["url"] ?? item)
+  return JSON.stringify(item["id"] ?? item["commentID"] ?? item["worktree"] ?? server["url"] ?? item)
 }
 
 /** Adds to `leading` the keys that only `joining` has: appended ones last, the others after their predecessor. */

@@ -6,6 +6,7 @@ import { expect, test } from "vitest"
 import type { Desk } from "#test/desk.ts"
 import { shareDesk } from "#test/shared.ts"
 import type { Reply } from "#test/stand-in/model.ts"
+import { ask as askBridge } from "./shell/bridge.ts"
 
 const sharedDesk = shareDesk()
 
@@ -134,4 +135,21 @@ test("a comment on the last turn's changes finds its lines in a file that was ed
   expect(notes).toContain("regarding line 17 of 论文.md: 太短")
   expect(notes).toContain("17: 改过的一段。")
   expect(notes).toMatch(/regarding line 17 of 论文.md: 恢复这句\n.*no longer in 论文.md.*\n\n第 12 段/)
+})
+
+test("a comment stands in every window that shows its file, and leaves all of them with its message", async () => {
+  const desk = await sharedDesk({ "论文.md": paper })
+  await ask(desk, "你好")
+  await openPanel(desk)
+  await openSource(desk, "论文.md")
+  const [session] = (await desk.client.session.list()).data
+  await askBridge(desk.page, "openSessionWindow", `/server/bG9jYWw/session/${session?.id}`)
+  const second = { ...desk, page: await desk.app.windowAt(1) }
+  await panelOf(second).getByText("源码").click()
+  await write(second, '[data-column-number="12"]', "太长")
+  await save(second, "太长")
+  await panelOf(desk).locator("[data-comment-id]").getByText("太长").waitFor()
+  await ask(desk, "请照批注改")
+  expect(told(desk)[1]).toContain("regarding line 12 of 论文.md: 太长")
+  await expect.poll(() => panelOf(second).locator("[data-comment-id]").count()).toBe(0)
 })

@@ -60,7 +60,7 @@ type ByFile = Record<string, CommentRecord[] | undefined>
 function createCommentSession({ scope, directory, sessionID }: SessionPlace) {
   const legacy = [legacyKey(base64Encode(directory), "comments", sessionID)]
   const [stored, change, ready] = persisted<{ comments: ByFile }>(
-    Persist.serverScoped(scope, directory, sessionID, "comments", legacy),
+    Persist.shared(Persist.serverScoped(scope, directory, sessionID, "comments", legacy)),
     { comments: {} }
   )
   const [focus, setFocus] = createSignal<CommentFocus | null>(null)

@@ -5,7 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import { pipeline } from "node:stream/promises"
 import { report } from "../failure.ts"
 import { frameFile } from "./frame-files.ts"
-import { receiveParcel } from "./parcels.ts"
+import { exchangeParcel } from "./parcels.ts"
 import { fromBrowser, handlerOf, schemePort } from "./scheme.ts"
 
 const frameHost = `localhost:${schemePort + 1}`
@@ -32,7 +32,7 @@ async function serve(request: IncomingMessage, response: ServerResponse) {
   const isFrame = request.headers.host === frameHost
   const answer = isFrame
     ? await frameFile(request.url ?? "")
-    : ((await receiveParcel(request)) ?? (await askProgram(request)))
+    : ((await exchangeParcel(request)) ?? (await askProgram(request)))
   if (!answer) return void response.writeHead(404).end()
   response.writeHead(answer.status, Array.from(answer.headers).flat())
   await pipeline(answer.body ?? [], response)

@@ -2,7 +2,7 @@
 
 import { randomUUID } from "node:crypto"
 import { readFileSync } from "node:fs"
-import { parcelPath, takeParcel } from "../browser/parcels.ts"
+import { leaveParcel, parcelPath, takeParcel } from "../browser/parcels.ts"
 import { schemePort } from "../browser/scheme.ts"
 import { report } from "../failure.ts"
 import { createEvent } from "../like.ts"
@@ -12,10 +12,32 @@ import { ipcMain, type IpcMain } from "./ipc.ts"
 import { pageScript, type Page } from "./page.ts"
 
 const { pack, unpack } = values({
-  encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64"),
+  encode,
   decode: (text) => takeParcel(text) ?? new Uint8Array(Buffer.from(text, "base64"))
 })
 const world = "bridge"
+const PARCEL_BYTES = 100_000
+/** Gets the names of those in the message that is being packed, if its page can fetch them. */
+let parcels: string[] | undefined
+
+/** As text, a scanned paper would hold the page up for seconds. */
+function encode(bytes: Uint8Array<ArrayBuffer>) {
+  if (!parcels || bytes.length < PARCEL_BYTES)
+    return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64")
+  const name = leaveParcel(bytes)
+  parcels.push(name)
+  return name
+}
+
+function packMessage(message: ToPage, canFetch: boolean) {
+  const names: string[] = []
+  if (canFetch) parcels = names
+  try {
+    return { text: pack(message), names }
+  } finally {
+    parcels = undefined
+  }
+}
 
 export class Bridge {
   readonly #page: Page
@@ -70,10 +92,13 @@ export class Bridge {
   }
 
   send(channel: string, args: unknown[]) {
-    this.#deliver(pack({ channel, args } satisfies ToPage), this.#contextId)
+    this.#deliver(packMessage({ channel, args }, false), this.#contextId)
   }
 
-  async #receive({ channel, args, call }: Exclude<ToMain, { failed: unknown }>, contextId: number) {
+  async #receive(
+    { channel, args, call, parcels: canFetch = false }: Exclude<ToMain, { failed: unknown }>,
+    contextId: number
+  ) {
     const { owner } = this.#page
     const { ipc, mainFrame } = this.#sender
     const reply = (name: string, ...answer: unknown[]) => this.send(name, answer)
@@ -95,24 +120,25 @@ export class Bridge {
     let sameDocument = true
     const left = () => (sameDocument = false)
     this.#page.channel.once("Runtime.executionContextsCleared", left)
-    let answer: string
+    let answer: ReturnType<typeof packMessage>
     try {
       const handler = ipc.handlerOf(channel) ?? ipcMain.handlerOf(channel)
       if (!handler) throw new Error(`No handler registered for '${channel}'`)
-      answer = pack({ call, value: await handler(event, ...args) } satisfies ToPage)
+      answer = packMessage({ call, value: await handler(event, ...args) }, canFetch)
     } catch (error) {
       console.error(`Error occurred in handler for '${channel}':`, error)
-      answer = pack({ call, error: `Error invoking remote method '${channel}': ${String(error)}` } satisfies ToPage)
+      answer = packMessage({ call, error: `Error invoking remote method '${channel}': ${String(error)}` }, canFetch)
     }
     this.#page.channel.off("Runtime.executionContextsCleared", left)
     if (sameDocument) this.#deliver(answer, contextId)
   }
 
-  #deliver(value: string, executionContextId: number | undefined) {
+  #deliver({ text, names }: ReturnType<typeof packMessage>, executionContextId: number | undefined) {
     if (executionContextId === undefined) return
-    const functionDeclaration = "(text) => globalThis.hostDeliver?.(text)"
+    const functionDeclaration = "(text, names) => void globalThis.hostDeliver?.(text, names)"
+    const given = [text, names].map((value) => ({ value }))
     this.#page.channel
-      .send("Runtime.callFunctionOn", { functionDeclaration, executionContextId, arguments: [{ value }] })
+      .send("Runtime.callFunctionOn", { functionDeclaration, executionContextId, arguments: given })
       .catch(report("deliver a message to a page"))
   }
 }

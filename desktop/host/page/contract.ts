@@ -119,7 +119,8 @@ export type PageNotice =
   /** The window may have been moved, left or entered. */
   | { kind: "window" }
 
-export type ToMain = { channel: string; args: unknown[]; call?: number } | { failed: unknown }
+/** `parcels`: the page can fetch large bytes of the answer. */
+export type ToMain = { channel: string; args: unknown[]; call?: number; parcels?: boolean } | { failed: unknown }
 export type ToPage =
   | { channel: string; args: unknown[] }
   | { call: number; value: unknown }

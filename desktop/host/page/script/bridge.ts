@@ -16,9 +16,10 @@ type Given = {
 }
 
 export default function bridge({ toMain, parcels, values, expose, process, preload }: Given) {
-  const { pack, unpack } = values({ encode, decode: (text) => Uint8Array.fromBase64(text) })
+  const { pack, unpack } = values({ encode, decode: (text) => arrived.get(text) ?? Uint8Array.fromBase64(text) })
   const PARCEL_BYTES = 100_000
   let leaving: Promise<unknown>[] = []
+  const arrived = new Map<string, Uint8Array>()
   const calls = new Map<number, PromiseWithResolvers<unknown>>()
   const listeners = new Map<string, Listener[]>()
   let count = 0
@@ -68,12 +69,32 @@ export default function bridge({ toMain, parcels, values, expose, process, prelo
     async invoke(channel: string, ...args: unknown[]) {
       const [call, answer] = [++count, Promise.withResolvers()]
       calls.set(call, answer)
-      await post({ channel, args, call })
+      await post({ channel, args, call, parcels: parcels !== undefined })
       return answer.promise
     }
   }
 
-  function hostDeliver(text: string) {
+  /** `names` are those of the parcels that an answer waits for. */
+  async function hostDeliver(text: string, names: string[]) {
+    if (names.length === 0) return deliver(text)
+    try {
+      await Promise.all(names.map(fetchParcel))
+      deliver(text)
+    } catch (error) {
+      const { call }: { call: number } = JSON.parse(text)
+      deliver(pack({ call, error: String(error) }))
+    } finally {
+      for (const name of names) arrived.delete(name)
+    }
+  }
+
+  async function fetchParcel(name: string) {
+    const response = await fetch(parcels + name)
+    if (!response.ok) throw new Error(`The bytes of an answer are gone: ${response.status}`)
+    arrived.set(name, new Uint8Array(await response.arrayBuffer()))
+  }
+
+  function deliver(text: string) {
     const message = unpack<ToPage>(text)
     if ("channel" in message) {
       for (const listener of listeners.get(message.channel) ?? []) listener({ sender: ipcRenderer }, ...message.args)

@@ -9,7 +9,8 @@ type Need = keyof typeof needs
 
 const needs = {
   browser: { what: "Chromium, Chrome or Edge", isThere: () => findBrowser() !== undefined, packages: ["chromium"] },
-  tex: { what: "TeX Live with Chinese to compile LaTeX", isThere: hasTex, packages: DEBIAN_TEX_PACKAGES }
+  tex: { what: "TeX Live with Chinese to compile LaTeX", isThere: hasTex, packages: DEBIAN_TEX_PACKAGES },
+  zsh: { what: "zsh", isThere: () => succeeds("zsh", "--version"), packages: ["zsh"] }
 }
 
 /** Installs them all at once, and answers whether they are there afterwards. */
@@ -34,9 +35,12 @@ export function provide(...wanted: Need[]) {
 }
 
 export function hasTex() {
-  const succeeds = (program: string, ...args: string[]) => spawnSync(program, args).status === 0
   return succeeds("xelatex", "--version") && succeeds("kpsewhich", "ctexart.cls", "pzdr.tfm", "lmodern.sty")
 }
 
-// As a command it provides what the tests need. Those that compile are skipped without TeX.
-if (import.meta.main && !provide("browser", "tex") && !needs.browser.isThere()) process.exit(1)
+function succeeds(program: string, ...args: string[]) {
+  return spawnSync(program, args).status === 0
+}
+
+// As a command it provides what the tests need. Those that need TeX or zsh are skipped without it.
+if (import.meta.main && !provide("browser", "tex", "zsh") && !needs.browser.isThere()) process.exit(1)

@@ -27,7 +27,19 @@ describe("commands as rules see them", () => {
     ["./cd x; PATH=. cd y", ["./cd x", "PATH=. cd y", "cd y"], ["./cd *", "PATH=. cd *", "cd *"]],
     ["ls x > /dev/null 2>&1 && { ls; } 2>&-", ["ls x", "ls"], ["ls *"]],
 
-    ["python -c 'print(1)'", ["python -c 'print(1)'"], ["python -c *"]],
+    // Of a program that runs what it is given, "always" allows the one command.
+    ["python3 -c 'print(1)'", ["python3 -c 'print(1)'"], ["python3 -c 'print(1)'"]],
+    [
+      "X=1 /bin/Rscript a.R",
+      ["X=1 /bin/Rscript a.R", "/bin/Rscript a.R", "Rscript a.R"],
+      ["X=1 /bin/Rscript a.R", "/bin/Rscript a.R", "Rscript a.R"]
+    ],
+    ["python3 -c 'print(2*3)'", ["python3 -c 'print(2*3)'"], []],
+    ["ls | python3.12", ["ls", "python3.12"], ["ls *"]],
+    ["ls | node - a; ls | bash -s a", ["ls", "node - a", "bash -s a"], ["ls *"]],
+    ["python3 <<E\nprint(1)\nE", ["python3"], []],
+    ["poetry run a; poetry add b", ["poetry run a", "poetry add b"], ["poetry run a", "poetry add *"]],
+    ["git -C a status", ["git -C a status"], ["git -C a status"]],
     ["CD src", ["CD src"], ["CD *"]],
 
     // What a rule would read as more than it is.
@@ -48,10 +60,10 @@ describe("commands as rules see them", () => {
     ["find . -exec rm {} \\;", ["find . -exec rm {} \\;", "rm {}"], ["find *", "rm *"]],
     ["ls | xargs -I{} rm {}", ["ls", "xargs -I{} rm {}", "rm {}"], ["ls *", "xargs *", "rm *"]],
     ['eval "rm $X"', ['eval "rm $X"', "rm $X"], ["eval *", "rm *"]],
-    ["sh -ec -- 'rm a'", ["sh -ec -- 'rm a'", "rm a"], ["sh *", "rm *"]],
+    ["sh -ec -- 'rm a'", ["sh -ec -- 'rm a'", "rm a"], ["sh -ec -- 'rm a'", "rm *"]],
     ["env '-Srm a'", ["env '-Srm a'", "rm a"], ["env *", "rm *"]],
-    ["sh -c 'rm a; ls'", ["sh -c 'rm a; ls'", "rm a", "ls"], ["sh *", "rm *", "ls *"]],
-    ["sh <<E\nrm a\nE", ["sh", "rm a"], ["sh *", "rm *"]],
+    ["sh -c 'rm a; ls'", ["sh -c 'rm a; ls'", "rm a", "ls"], ["sh -c 'rm a; ls'", "rm *", "ls *"]],
+    ["sh <<E\nrm a\nE", ["sh", "rm a"], ["rm *"]],
     ["cat <<E > a\n$(rm b)\nE", ["cat > a", "rm b"], ["cat *", "rm *"]],
     ["export A=$(rm b)", ["export A=$(rm b)", "rm b"], ["export *", "rm *"]],
 
@@ -265,7 +277,7 @@ describe("cmd.exe", () => {
     ['if /i "%X%"=="a" del b', ["del b"], ["del *"]],
     ["for %i in (a b) do @del %i", ["del %i"], ["del *"]],
     ["for /f %i in ('del a') do echo %i", ["del a", "echo %i"], ["del *", "echo *"]],
-    ['cmd /c "del a & dir"', ['cmd /c "del a & dir"', "del a", "dir"], ["cmd *", "del *", "dir *"]],
+    ['cmd /c "del a & dir"', ['cmd /c "del a & dir"', "del a", "dir"], ['cmd /c "del a & dir"', "del *", "dir *"]],
     ['start "" /b del a', ['start "" /b del a', "del a"], ["start *", "del *"]],
     ["call x.bat a", ["call x.bat a", "x.bat a", "x a"], ["call *", "x.bat *", "x *"]],
     // What cmd.exe makes of a line before it reads it.
@@ -277,7 +289,11 @@ describe("cmd.exe", () => {
     [";del a & ipconfig/all", ["del a", "ipconfig /all"], []],
     ["if exist a^ dir del a", ["del a"], []],
     ['start "" "x.exe" a', ['start "" "x.exe" a', "x.exe a", "x a"], []],
-    ['powershell -c "ri a; ls"', ['powershell -c "ri a; ls"', "ri a", "ls"], ["powershell *", "ri *", "ls *"]]
+    [
+      'powershell -c "ri a; ls"',
+      ['powershell -c "ri a; ls"', "ri a", "ls"],
+      ['powershell -c "ri a; ls"', "ri *", "ls *"]
+    ]
   ])("%s", async (line, patterns, always) => {
     const found = await scan(line, "cmd.exe")
     assert.sameMembers([...found.patterns], [...patterns])

@@ -133,34 +133,43 @@ const subshells = new Set(["subshell", "command_substitution", "process_substitu
 const plainForms: Readonly<Record<string, RegExp>> = {
   // Other shells see its end at the quote that bash passes over.
   ansi_c_string: /^((?!\\').)*$/s,
-  arithmetic_expansion: /^[^a-z_`]*$/i,
+  arithmetic_expansion: /^\$[^a-z_`$]*$/i,
   c_style_for_statement: /^$/,
-  compound_statement: /^(?!\(\()|^[^a-z_`]*$/i,
-  expansion: /^\$\{#?(\w+|[@*])(\[.*?\])?(:\s*-?\d+(:-?\d+)?|:?[-=+?#%/^,]((?!\$[({[]|[<>]\(|`).)*)?\}$/s,
+  compound_statement: /^(?!\(\()|^[^a-z_`$]*$/i,
+  expansion: /^\$\{#?(\w+|[@*])(\[.*?\])?(:\s*-?\d+(:-?\d+)?|:?[-=+?#%/^,](\$(?=[\w@*#?!$'-])|[^$(`])*)?\}$/,
   subscript: /\[(-?\d+|[@*])\]$/,
   // "[" is a program, and what looks like an operator in its arguments is the shell's.
-  test_command: /^(?!\[\[.*\s-(eq|ne|[gl][et])\s|.*\s-v\s|\[(?!\[).*[<>|&\n])/s,
+  test_command: /^(?!\[\[.*(\s-(eq|ne|[gl][et])\s|[<>=]\()|.*\W-(v|t(?!\s+\d+\s))\s|\[(?!\[).*[<>|&\n])/s,
   // The shells' own tables say which program or code a name stands for.
-  variable_assignment: /^(?!\w+\+?=\(.*\]=|(BASH_\w+|g?aliases|commands|functions)\b)/s
+  variable_assignment:
+    /^(?!\w+\+?=\(.*\]=|((dis_)?([gs]?aliases|functions)|commands|options)\+?=\(|(BASH_\w+|(READ)?NULLCMD)\b)/s
 }
 
 /** What is stored here is reckoned with at once: in zsh, "LINES=a" runs what stands in "a". */
 const isReckoned = ({ text, parent }: Node) =>
   numbers.test(text) && !/=\d*$/.test(parent!.text) && (parent!.type !== "expansion" || parent!.text.includes("="))
 const numbers =
-  /^(BAUD|COLUMNS|DIRSTACKSIZE|E?[GU]ID|ERRNO|FUNCNEST|HISTCMD|HISTSIZE|KEYTIMEOUT|LINES|LISTMAX|LOGCHECK|MAILCHECK|OPTIND|S?RANDOM|SAVEHIST|SECONDS|SHLVL|TMOUT|TTYIDLE)$/
+  /^(BAUD|COLUMNS|DIRSTACKSIZE|E?[GU]ID|ERRNO|FUNCNEST|HISTCMD|HISTSIZE|KEYTIMEOUT|LINES|LISTMAX|LOGCHECK|MAILCHECK|OPTIND|S?RANDOM|SAVEHIST|SECONDS|SHLVL|TMOUT|TRY_BLOCK_\w+|TTYIDLE)$/
 
-/** An element of a list, as zsh writes it: "$a[i]". Bash takes "{a[i]}>file" for one. */
-const element = /\$[\^=~+#]*(\w+|[@*#?$!-])\[(?!(-?\d+|[@*])\])[^\]\n]*\]?|\{\w+\[[^\n]*?\]\}(?=[<>])/g
+/**
+ * An element of a list, as zsh writes it: "$a[i]", or a modifier that reckons: "$a:F:i:h". Bash takes "{a[i]}>file" for
+ * an element.
+ */
+const element =
+  /\$[\^=~+#]*(\w+|[@*#?$!-])(\[-?\d+\])?(\[(?!(-?\d+|[@*])\])[^\]\n]*\]?|:([^\n]*:)?[fgw]*[FW])|\{\w+\[[^\n]*?\]\}(?=[<>])/g
 
 /** Commands that the grammar passes over. */
 const codeIn = (node: Node): ReadonlyArray<string> => {
   if (node.type === "variable_name") return isReckoned(node) ? [node.text] : []
-  if (node.type !== "heredoc_redirect") return plainForms[node.type]?.test(node.text) === false ? [node.text] : []
+  if (node.type !== "heredoc_redirect") return plainForms[node.type]?.test(formOf(node)) === false ? [node.text] : []
   if (isQuoted(node)) return []
   const body = partOf(node, "heredoc_body")?.text ?? ""
   return Array.from(body.matchAll(/\\.|`((?:\\.|[^`\\])*)`/gs)).flatMap(([, code]) => code ?? [])
 }
+
+/** Within quotes a bracket is a letter, as in "${title:-paper (1)}". */
+const formOf = ({ type, text, parent }: Node) =>
+  type === "expansion" && parent?.type === "string" && !text.includes('"') ? text.replace(/(?<![$<>])\(/g, "") : text
 
 /** What holds no commands and stands everywhere. */
 const plain = new Set(["word", "raw_string", "simple_expansion", "string_content", "heredoc_content"])

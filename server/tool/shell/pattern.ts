@@ -9,7 +9,8 @@ interface CommandPattern {
 }
 
 /** All of them have to be allowed: a rule about "rm" holds for "X=1 rm" and for "/bin/rm" too. */
-export const patternsOf = ({ prefix, text, words, isGuess, isVague }: ShellCommand): ReadonlyArray<CommandPattern> => {
+export const patternsOf = (command: ShellCommand): ReadonlyArray<CommandPattern> => {
+  const { prefix, text, words, isGuess, isVague } = command
   const [program, ...rest] = words
   if (program === undefined || isGuess) return [{ pattern: text, always: isVague ? undefined : literal(text) }]
 
@@ -17,8 +18,13 @@ export const patternsOf = ({ prefix, text, words, isGuess, isVague }: ShellComma
   const name = bareName(path)
   const args = rest.map((word) => word.text)
   const action = prefixOf([name, ...args]).slice(1)
+  const isInterpreter = interpreters.has([name.toLowerCase().replace(/[\d.]+$/, ""), ...action].join(" "))
+  // In "git -C a status" too, the first words don't say what it does.
+  const isWhole = isInterpreter || action.some((word) => word.startsWith("-"))
   const judge = (start: string, pattern: string): CommandPattern => {
-    const rule = program.value.includes(unknown) ? undefined : literal([start, ...action].join(" "))
+    if (program.value.includes(unknown)) return { pattern, always: undefined }
+    if (isWhole) return { pattern, always: isInterpreter && readsCode(command) ? undefined : literal(pattern) }
+    const rule = literal([start, ...action].join(" "))
     return { pattern, always: rule === undefined ? undefined : `${rule} *` }
   }
   return [
@@ -42,6 +48,22 @@ const prefixOf = (tokens: ReadonlyArray<string>) => {
 
 const list = (text: string) => text.trim().split(/\s*,\s*/)
 
+/** Whether the code comes from a pipe or a here-document, of which the pattern says nothing. */
+const readsCode = ({ words, input }: ShellCommand) => {
+  const args = words.slice(1).map(({ value }) => value)
+  return input !== undefined || args.every((arg) => arg.startsWith("-")) || args.some((arg) => /^-s?$/.test(arg))
+}
+
+/** They run whatever code they are given, so an "always" holds for the whole command only. */
+const interpreters = new Set(
+  list(
+    `., ash, awk, bash, cmd, conda, cscript, csh, dash, deno run, deno eval, docker exec, docker run, fish, gawk, go run,
+    gsed, ipython, julia, ksh, lua, mawk, matlab, node, nodejs, npx, octave, osascript, perl, php, pipenv run, pipx,
+    podman exec, podman run, poetry run, powershell, pwsh, py, pypy, python, pythonw, r, rscript, ruby, sed, sh, source,
+    ssh, stata, tclsh, tcsh, tsx, uv, uvx, wscript, zsh`
+  )
+)
+
 /** By how many words it takes. */
 const ARITY: ReadonlyMap<string, number> = new Map(
   [
@@ -52,7 +74,7 @@ const ARITY: ReadonlyMap<string, number> = new Map(
     list(
       `bazel, brew, bun, cargo, cdk, cf, cmake, composer, consul, crictl, deno, docker, eksctl, firebase, flyctl, git, go,
       gradle, helm, heroku, hugo, ip, kind, kubectl, kustomize, make, mc, minikube, mongosh, mysql, mvn, ng, npm, nvm, nx,
-      openssl, pip, pipenv, pnpm, poetry, podman, psql, pulumi, pyenv, python, rake, rbenv, redis-cli, rustup, serverless,
+      openssl, pip, pipenv, pnpm, poetry, podman, psql, pulumi, pyenv, rake, rbenv, redis-cli, rustup, serverless,
       skaffold, sls, sst, swift, systemctl, terraform, tmux, turbo, ufw, vault, vercel, volta, wp, yarn`
     ),
     list(

@@ -8,7 +8,7 @@ import { permission } from "#renderer/test/records.ts"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
 import { changeLines } from "./permission/change.ts"
-import { permissionSubjects } from "./permission/subject.ts"
+import { permissionScope, permissionSubjects } from "./permission/subject.ts"
 
 const question = (labels: string[], more: Partial<QuestionInfo> = {}): QuestionInfo => ({
   question: "选哪个？",
@@ -138,6 +138,20 @@ test.for([
   ["todowrite", ["*"], {}, []]
 ] as const)("a request for %s shows what would happen", ([name, patterns, metadata, shown, title]) => {
   expect(permissionSubjects({ ...permission("p"), permission: name, patterns, metadata }, title)).toEqual(shown)
+})
+
+test.for([
+  [["ls *"], ["ls a"], ["session.permission.always.these", "ls …"]],
+  [
+    ["git push *", "sh -c 'ls'"],
+    ["git push", "sh -c 'ls'"],
+    ["session.permission.always.these", "git push …", "sh -c 'ls'"]
+  ],
+  [["python3 a.py"], ["python3 a.py"], ["session.permission.always.same"]],
+  [["*"], ["https://a.test"], ["session.permission.always.kind"]]
+] as const)('"always" for %j tells what it allows', ([always, patterns, shown]) => {
+  const { key, names } = permissionScope({ ...permission("p"), always, patterns })
+  expect([key, ...names]).toEqual(shown)
 })
 
 test("a changed line that looks like a header is shown", () => {

@@ -11,7 +11,7 @@ import { useSync } from "#renderer/sync/sync.ts"
 import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
 import { DockPrompt, onFirstClick } from "../frame.tsx"
 import { type ChangeLine, changeLines } from "./change.ts"
-import { permissionHintKey, permissionSubjects } from "./subject.ts"
+import { permissionHintKey, permissionScope, permissionSubjects } from "./subject.ts"
 import "./dock.css"
 
 const FIRST_LINES = 300
@@ -35,6 +35,9 @@ export function SessionPermissionDock(props: {
     return key ? t(key) : t("session.permission.wants.tool", { tool: props.request.permission })
   }
 
+  // Where nothing can be allowed for good, the same question would come again.
+  const choices = () => CHOICES.filter(({ reply }) => reply !== "always" || props.request.always.length > 0)
+
   function title() {
     const { messageID = "", callID } = props.request.tool ?? {}
     const call = sync().data.part[messageID]?.find((part) => part.type === "tool" && part.callID === callID)
@@ -54,7 +57,7 @@ export function SessionPermissionDock(props: {
       footer={
         <>
           <Dynamic component={slots.approvalControl} />
-          <For each={CHOICES}>
+          <For each={choices()}>
             {({ reply, label, variant }) => (
               <Tooltip
                 value={t("session.permission.untilRestart")}
@@ -84,8 +87,21 @@ export function SessionPermissionDock(props: {
       <Show when={lines().length > 0}>
         <Change lines={lines()} />
       </Show>
+      <Show when={props.request.always.length > 0}>
+        <Scope {...permissionScope(props.request)} />
+      </Show>
       <Dynamic component={slots.approvalNote} requestID={props.request.id} />
     </DockPrompt>
+  )
+}
+
+function Scope(props: ReturnType<typeof permissionScope>) {
+  const { t } = useLanguage()
+  return (
+    <p data-slot="permission-scope">
+      {t(props.key)}
+      <For each={props.names}>{(name) => <code>{name}</code>}</For>
+    </p>
   )
 }
 

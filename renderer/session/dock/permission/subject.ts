@@ -25,6 +25,7 @@ const DESCRIBED = [
 ] as const
 
 export function permissionHintKey(request: PermissionRequest) {
+  if (request.metadata["isInOwnNetwork"]) return "session.permission.wants.ownNetwork"
   const known = DESCRIBED.find((name) => name === request.permission) ?? productAsk(request)?.purpose
   return known && (`session.permission.wants.${known}` as const)
 }
@@ -39,6 +40,14 @@ export function permissionSubjects(request: PermissionRequest, title?: string) {
   if (permission === "bash" && typeof command === "string") return [command]
   const detail = { external_directory: command ?? filepath, task: description }[permission]
   return [...new Set([...named, ...(typeof detail === "string" ? [detail] : []), ...scriptedInput(request)])]
+}
+
+/** What an "always" would allow beside the request itself: anything of its kind, or what the names begin with. */
+export function permissionScope({ always, patterns }: PermissionRequest) {
+  if (always.includes("*")) return { key: "session.permission.always.kind", names: [] } as const
+  const names = always.filter((rule) => !patterns.includes(rule))
+  if (names.length === 0) return { key: "session.permission.always.same", names } as const
+  return { key: "session.permission.always.these", names: always.map((rule) => rule.replace(/\*$/, "…")) } as const
 }
 
 /** Of a tool that a script calls. That of all others stands on the tool's card. */

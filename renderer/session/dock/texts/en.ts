@@ -3,6 +3,9 @@ const texts = {
   "ui.permission.allowAlways": "Always allow",
   "ui.permission.allowOnce": "Allow once",
   "session.permission.untilRestart": "In this project, until the app restarts",
+  "session.permission.always.kind": "“Always allow” covers every request of this kind",
+  "session.permission.always.same": "“Always allow” covers only this same request",
+  "session.permission.always.these": "“Always allow” covers",
   "session.permission.wants.bash": "The assistant wants to run a command",
   "session.permission.wants.edit": "The assistant wants to change a file",
   "session.permission.wants.settings": "The assistant wants to change its own settings, which decide what it may do",
@@ -12,6 +15,8 @@ const texts = {
   "session.permission.wants.lsp": "The assistant wants to look up definitions and references in code",
   "session.permission.wants.external_directory": "The assistant wants to work outside the project folder",
   "session.permission.wants.webfetch": "The assistant wants to read a web page",
+  "session.permission.wants.ownNetwork":
+    "The assistant wants to open an address on this computer or in your own network",
   "session.permission.wants.websearch": "The assistant wants to search the web",
   "session.permission.wants.task": "The assistant wants to hand a task to another assistant",
   "session.permission.wants.skill": "The assistant wants to use a skill",

@@ -21,6 +21,7 @@ import { promptsForCommands } from "#server/mcp/command-prompts.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { ProjectCopy } from "#server/project/copy/copy.ts"
 import { FileSystem } from "#server/project/file/file-system.ts"
+import { gitTrust } from "#server/project/git/trust.ts"
 import { removeLeftovers } from "#server/project/leftovers.ts"
 import { Project } from "#server/project/project.ts"
 import { Pty } from "#server/project/pty/pty.ts"
@@ -129,6 +130,7 @@ const bootstrap = LayerNode.makeGlobalNode({
 
 /** What the HTTP API is built on; each of these brings along what it needs itself. */
 const services = LayerNode.group([
+  gitTrust,
   Account.node,
   Agent.node,
   Auth.node,

@@ -5,6 +5,7 @@ import { execFile } from "node:child_process"
 import { readdir, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, join, resolve } from "node:path"
 import { promisify } from "node:util"
+import { largeFileSetting, programSettings } from "#common/git-programs.ts"
 import { isApprovalProtectedPath } from "#desktop/shell/files/protected.ts"
 import type { GitCommand } from "./command.ts"
 
@@ -74,12 +75,10 @@ async function isOwnHistory(top: string, own: string, common: string) {
 const HARMLESS =
   /^(user\.(name|email)|core\.(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|eol|safecrlf|quotepath|longpaths)|remote\..*\.(url|pushurl|fetch)|branch\..*|init\..*|pull\..*|push\..*|color\..*|lfs\.repositoryformatversion)$/
 
-/** The user's own settings may do what they like, but for what git would start here. */
-const STARTING =
-  /^(core\.(fsmonitor|pager|worktree)|diff\.(external|.*\.(command|textconv))|pager\..*|filter\..*\.(clean|smudge|process)|gpg\..*program|log\.showsignature|extensions\.partialclone|remote\..*\.promisor)$/
-
-const LARGE_FILES =
-  /^filter\.lfs\.(clean|smudge|process|required)\n(true|git-lfs (clean -- %f|smudge( --skip)? -- %f|filter-process( --skip)?))$/
+/** The user's own settings may do what they like, but for what git would start here, and for leading elsewhere. */
+const LEADING_ELSEWHERE = /^(core\.worktree|extensions\.partialclone|remote\..*\.promisor)$/
+const isStarting = (setting: string) =>
+  programSettings.some(({ name, isForReading }) => isForReading && name.test(setting))
 
 /** Comes with Git for Windows, and turns documents into text wherever their contents are compared. */
 const CONVERTER = /^diff\.astextplain\.textconv\nastextplain$/
@@ -91,8 +90,8 @@ export function startsNothing(settings: string, printsContents: boolean) {
     const [scope, setting] = [parts[index]!, parts[index + 1]!]
     const name = setting.split("\n")[0]!
     const isOwn = scope === "system" || scope === "global" || scope === "command"
-    if (LARGE_FILES.test(setting) || (isOwn && !printsContents && CONVERTER.test(setting))) continue
-    if (isOwn ? STARTING.test(name) : !HARMLESS.test(name)) return false
+    if (largeFileSetting.test(setting) || (isOwn && !printsContents && CONVERTER.test(setting))) continue
+    if (isOwn ? LEADING_ELSEWHERE.test(name) || isStarting(name) : !HARMLESS.test(name)) return false
   }
   return true
 }

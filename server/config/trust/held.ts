@@ -29,7 +29,16 @@ export const identify = (
 /** Names a state of all that waits. */
 export const fingerprint = (held: ReadonlyArray<Held>) => Hash.fast(held.map(({ id }) => id).join())
 
-const runsFiles = new Set<HeldSetting["kind"]>(["plugin", "tool", "package", "mcp", "lsp", "formatter", "command"])
+const runsFiles = new Set<HeldSetting["kind"]>([
+  "plugin",
+  "tool",
+  "package",
+  "mcp",
+  "lsp",
+  "formatter",
+  "command",
+  "git"
+])
 
 /** The folder to whose settings a file belongs. */
 const folderOf = (source: string) => {

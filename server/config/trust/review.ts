@@ -81,7 +81,7 @@ const findAll = Effect.fnUntraced(function* (instance: ProjectFolders) {
   const found: ReadonlyArray<Found> = [
     ...(yield* Effect.forEach(new Set(files.filter((path) => !isOwnFile(path))), (path) => inFile(path, instance))),
     ...(yield* Effect.forEach(folders, (folder) => inFolder(folder, root))),
-    (yield* trust.otherPrograms(root)).map((setting) => [root, setting])
+    (yield* trust.otherPrograms(root)).map((setting) => [join(root, ".git"), setting])
   ]
   return found.flat()
 })

@@ -7,11 +7,14 @@ import { GitCommands } from "#server/project/git/commands.ts"
 import { fileFromPatchChunk, splitGitPatch } from "#server/project/git/diff.ts"
 import { Git } from "#server/project/git/git.ts"
 import { encodeName, unquoteGitPath } from "#server/project/git/name.ts"
+import { trustRepositories } from "#server/project/git/programs.ts"
+import { heldInRepository } from "#server/project/git/run.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { newFolder, newRepository, sh, stateOf } from "#test/repository.ts"
 
 const provided = Effect.provide(LayerNode.compile(Git.node))
+const trustAll = trustRepositories(() => Effect.succeed(true))
 
 it.each([
   [String.raw`"\350\256\272\346\226\207.tex"`, "论文.tex"],
@@ -49,6 +52,7 @@ it.live("names a folder that is gone, where the system would miss git", () =>
 it.live("shows the changes of a folder from which a compiler takes files away meanwhile", () =>
   Effect.gen(function* () {
     const { patch, stats } = yield* GitCommands
+    yield* trustAll
     const worktree = newRepository("touch 论文.tex 论文.toc; echo '*.tex filter=compiler' > .gitattributes")
     sh(worktree, "git config filter.compiler.clean 'rm -f *.toc; cat'")
     for (const ask of [patch, stats]) {
@@ -57,6 +61,48 @@ it.live("shows the changes of a folder from which a compiler takes files away me
       assert.isFalse(existsSync(join(worktree, "论文.toc")))
     }
   }).pipe(Effect.provide(LayerNode.compile(GitCommands.node)))
+)
+
+it.live("starts what a repository names only where the user has agreed to it, and her own programs everywhere", () =>
+  Effect.gen(function* () {
+    const { run, worktree } = yield* Git
+    const ran = newFolder()
+    const mark = (name: string) => `"touch '${ran}/${name}'; cat"`
+    const repository = newRepository(`
+      git init -q 附录; cd 附录; echo '* filter=inner' > .gitattributes; echo 一 > 表; git add -A; git commit -qm 1; cd ..
+      echo '论文 filter=outer' > .gitattributes; echo '图 filter=users' >> .gitattributes; echo 一 | tee 论文 图`)
+    sh(
+      repository,
+      `git config filter.outer.clean ${mark("outer")}; git -C 附录 config filter.inner.clean ${mark("inner")}
+      git config --global filter.users.clean ${mark("users")}; git config filter.users.clean ${mark("in place of hers")}
+      git config filter.outer.required true; git config filter.outer.smudge cat; git config core.hooksPath "$PWD/hooks"; mkdir hooks
+      printf '#!/bin/sh\ntouch "${ran}/hook"' > hooks/post-checkout; chmod +x hooks/post-checkout
+      echo 二 | tee 论文 图 附录/表`
+    )
+    yield* Effect.addFinalizer(() =>
+      Effect.sync(() => sh(repository, "git config --global --unset filter.users.clean"))
+    )
+    const work = Effect.gen(function* () {
+      const { stdout } = yield* run(["status", "--porcelain", "-z"], { cwd: repository })
+      assert.strictEqual(stdout.toString(), " M 图\0 M 论文\0 M 附录\0?? hooks/\0")
+      yield* worktree.create({ repository: { worktree: repository }, directory: join(newFolder(), "副本") })
+      return readdirSync(ran).sort()
+    })
+    assert.deepStrictEqual(yield* work, ["users"])
+    const held = (yield* heldInRepository(repository)).map((line) => line.split(" ")[0])
+    assert.sameMembers(held, ["filter.outer.clean", "filter.outer.smudge", "filter.users.clean", "filter.inner.clean"])
+    yield* trustAll
+    assert.deepStrictEqual(yield* work, ["hook", "in place of hers", "inner", "outer", "users"])
+  }).pipe(provided)
+)
+
+it.live("refuses a repository whose programs can't be left out", () =>
+  Effect.gen(function* () {
+    const repository = newRepository("echo '* filter=a=b' > .gitattributes; touch 论文")
+    sh(repository, "git config filter.a=b.clean 'touch ran; cat'; echo 二 > 论文")
+    assert.include(yield* Effect.flip((yield* Git).run(["status"], { cwd: repository })), { name: "GitError" })
+    assert.isFalse(existsSync(join(repository, "ran")))
+  }).pipe(provided)
 )
 
 it.live("does not list what is only there until a file is written", () =>
@@ -162,6 +208,7 @@ it.live.each([
 it.live("takes out of a checkout only what has arrived in the other one", () =>
   Effect.gen(function* () {
     const { change } = yield* Git
+    yield* trustAll
     const source = newRepository(
       "seq 9 | tee 论文 合并; echo 1 | tee own notebook; echo 'notebook filter=cut' > .gitattributes"
     )

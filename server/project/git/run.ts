@@ -3,6 +3,9 @@
 import { existsSync } from "node:fs"
 import { finished } from "node:stream/promises"
 import { Duration, Effect, Schema } from "effect"
+import { heldIn, restrictions } from "#server/project/git/programs.ts"
+import { contains } from "#server/runtime/file/path.ts"
+import { Path } from "#server/runtime/global.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { startGroup } from "#server/runtime/process/group.ts"
 import { signalGroup } from "#server/runtime/process/tree.ts"
@@ -36,13 +39,39 @@ export const withPatterns = { GIT_LITERAL_PATHSPECS: undefined }
 
 /** An exit code other than 0 is a result, not a failure. */
 export const runGit = (args: ReadonlyArray<string>, options: GitOptions): Effect.Effect<GitResult, GitError> =>
+  Effect.flatMap(restrict(args, options), (restricted) => runFreely(args, restricted)).pipe(
+    Effect.timeoutOrElse({
+      duration: options.timeout ?? "10 minutes",
+      orElse: () => Effect.fail(new GitError({ message: `git ${args[0]} took too long in ${options.cwd}` }))
+    })
+  )
+
+/** Only the user's own settings may start programs in a folder that may be a stranger's. */
+const restrict = Effect.fnUntraced(function* ([action]: ReadonlyArray<string>, options: GitOptions) {
+  const gitDirectory = options.environment?.["GIT_DIR"]
+  // The storage repositories are the server's own.
+  if (gitDirectory !== undefined && contains(Path.data, gitDirectory)) return options
+  const config = yield* Effect.mapError(restrictions(options.cwd, ask), notStarted(options))
+  if (config === undefined) return options
+  // Git fetches missing objects from an address of the repository's choice, whatever it was asked for.
+  const protocols = action === "fetch" || action === "submodule" ? "http:https:ssh:file" : ""
+  return {
+    ...options,
+    config: [...(options.config ?? []), ...config],
+    environment: { GIT_ALLOW_PROTOCOL: protocols, ...options.environment }
+  }
+})
+
+const ask = (args: ReadonlyArray<string>, cwd: string) =>
+  Effect.map(runFreely(args, { cwd }), ({ exitCode, stdout }) => (exitCode === 0 ? stdout : undefined))
+
+/** What the repository of a folder would start or fetch by itself, and does not before the user has agreed to it. */
+export const heldInRepository = (folder: string) => heldIn(folder, ask)
+
+const runFreely = (args: ReadonlyArray<string>, options: GitOptions): Effect.Effect<GitResult, GitError> =>
   Effect.acquireUseRelease(
     Effect.tryPromise({ try: () => start(args, options), catch: notStarted(options) }),
-    ({ result }) =>
-      Effect.timeoutOrElse(Effect.tryPromise({ try: () => result, catch: notStarted(options) }), {
-        duration: options.timeout ?? "10 minutes",
-        orElse: () => Effect.fail(new GitError({ message: `git ${args[0]} took too long in ${options.cwd}` }))
-      }),
+    ({ result }) => Effect.tryPromise({ try: () => result, catch: notStarted(options) }),
     // Whoever comes next must not meet a git that still holds its lock files.
     ({ stop, result }) =>
       Effect.promise(async () => {

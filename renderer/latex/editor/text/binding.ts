@@ -56,10 +56,12 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
 
   adoptText(view, shared.toString())
   shared.observe(pull)
-  view.dom.addEventListener("focusin", takeOver)
+  // Later, as a view can move the focus while it is being updated.
+  const takeOverLater = () => queueMicrotask(takeOver)
+  view.dom.addEventListener("focusin", takeOverLater)
   function release() {
     shared.unobserve(pull)
-    view.dom.removeEventListener("focusin", takeOver)
+    view.dom.removeEventListener("focusin", takeOverLater)
   }
   return { shared, push, release }
 }

@@ -24,18 +24,24 @@ test("a received folder runs nothing until the user trusts it, and what it bring
   const { page, editor, model, client } = desk
   const question = page.getByText("这个文件夹带有会运行程序的设置，尚未启用")
   const trust = page.getByRole("button", { name: "信任", exact: true })
+  const dialog = page.getByRole("dialog")
   const hasRun = () => existsSync(join(desk.project, "运行过"))
 
   await question.waitFor()
   const draftBox = await editor.boundingBox()
-  model.say("好的")
+  const answer = Promise.withResolvers()
+  model.say([{ wait: answer.promise }, "好的"])
   await desk.send("你好")
+  await page.getByRole("button", { name: "停止" }).waitFor()
+  await trust.click()
+  await dialog.getByText("会中断进行中的回答").waitFor()
+  await dialog.getByRole("button", { name: "暂不启用" }).click()
+  answer.resolve(undefined)
   await page.getByText("好的", { exact: true }).waitFor()
   await page.keyboard.insertText("第二问")
   expect(await editor.innerText()).toBe("第二问")
 
   await page.getByRole("button", { name: "查看", exact: true }).click()
-  const dialog = page.getByRole("dialog")
   await dialog.getByText(PLUGIN, { exact: true }).waitFor()
   await dialog.getByText(`${process.execPath} ${server}`).waitFor()
   // What she has read is no longer what she would agree to.

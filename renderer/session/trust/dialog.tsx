@@ -9,12 +9,16 @@ import { getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { onFirstClick } from "../dock/frame.tsx"
 import type { createTrustAnswer } from "./answer.ts"
+import { runsProgram } from "./program.ts"
 import "./dialog.css"
 
 /** Says in plain words what each setting would do, and shows it as the folder has written it. */
 export function FolderTrustDialog(props: { trust: FolderTrust; answer: ReturnType<typeof createTrustAnswer> }) {
   const [dialog, { t }] = [useDialog(), useLanguage()]
-  const kinds = createMemo(() => [...Map.groupBy(props.trust.held, ({ kind }) => kind)])
+  const kinds = createMemo(() => {
+    const programsFirst = props.trust.held.toSorted((a, b) => Number(runsProgram(b)) - Number(runsProgram(a)))
+    return [...Map.groupBy(programsFirst, ({ kind }) => kind)]
+  })
   const [stopsWork] = createResource(
     () => [props.answer.isWorking()],
     () => props.answer.stopsWork()
@@ -23,8 +27,8 @@ export function FolderTrustDialog(props: { trust: FolderTrust; answer: ReturnTyp
   createEffect(() => props.trust.held.length === 0 && dialog.close())
 
   function inFolder(path: string) {
-    const { directory } = props.trust
-    return path.startsWith(directory) ? path.slice(directory.length).replace(/^[\\/]/, "") : path
+    const rest = path.slice(props.trust.directory.length)
+    return path.startsWith(props.trust.directory) && /^[\\/]/.test(rest) ? rest.slice(1) : path
   }
 
   function trust() {
@@ -41,6 +45,14 @@ export function FolderTrustDialog(props: { trust: FolderTrust; answer: ReturnTyp
         />
       </DialogHeader>
       <DialogBody>
+        <Show when={stopsWork()}>
+          <Card variant="warning" role="status">
+            <CardTitle>
+              <Icon name="warning" />
+              {t("trust.dialog.stopsWork")}
+            </CardTitle>
+          </Card>
+        </Show>
         <For each={kinds()}>
           {([kind, settings]) => (
             <section>
@@ -58,14 +70,6 @@ export function FolderTrustDialog(props: { trust: FolderTrust; answer: ReturnTyp
             </section>
           )}
         </For>
-        <Show when={stopsWork()}>
-          <Card variant="warning" role="status">
-            <CardTitle>
-              <Icon name="warning" />
-              {t("trust.dialog.stopsWork")}
-            </CardTitle>
-          </Card>
-        </Show>
       </DialogBody>
       <DialogFooter>
         <Button size="small" variant="outline" onClick={() => dialog.close()}>

@@ -7,6 +7,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSync } from "#renderer/sync/sync.ts"
 import { createTrustAnswer } from "./answer.ts"
+import { runsProgram } from "./program.ts"
 import "./line.css"
 
 export function FolderTrustLine() {
@@ -23,7 +24,7 @@ export function FolderTrustLine() {
       {/* A press leaves the focus in the message box, where the user may be writing. */}
       <div data-component="folder-trust" onMouseDown={(event) => event.preventDefault()}>
         <Icon name="shield" />
-        <span role="status">{t(trust().held.some(({ kind }) => RUNS.has(kind)) ? "trust.runs" : "trust.asks")}</span>
+        <span role="status">{t(trust().held.some(runsProgram) ? "trust.runs" : "trust.asks")}</span>
         <Button size="compact" variant="ghost" onClick={view}>
           {t("trust.view")}
         </Button>
@@ -34,15 +35,3 @@ export function FolderTrustLine() {
     </Show>
   )
 }
-
-const RUNS: ReadonlySet<string> = new Set([
-  "plugin",
-  "tool",
-  "package",
-  "mcp",
-  "lsp",
-  "formatter",
-  "shell",
-  "command",
-  "git"
-])

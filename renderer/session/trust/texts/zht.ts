@@ -12,7 +12,7 @@ export default {
   "trust.dialog.description":
     "在你信任這個資料夾之前，這些都不會發生，對話和讀寫檔案不受影響。如果資料夾來自別人，請先確認你認識對方。",
   "trust.dialog.stopsWork": "現在信任會中斷進行中的回答，並關閉已開啟的終端機。",
-  "trust.dialog.later": "暫不啟用",
+  "trust.dialog.later": "先不啟用",
   "trust.dialog.agree": "信任資料夾",
   "trust.kind.plugin": "執行外掛，它們能在這台電腦上做你能做的任何事",
   "trust.kind.tool": "讓助手使用這個資料夾自帶的程式",

@@ -124,25 +124,25 @@ const stampOf = (path: string) =>
 /** All settings that count in a working tree, and those of its submodules: git looks into these as well. */
 const readSettings: (root: string, ask: Ask) => Effect.Effect<Known, Error> = Effect.fnUntraced(function* (root, ask) {
   const files = ["config", "config.worktree", "index"].flatMap((name) => ["--git-path", name])
-  const paths = (yield* ask(["rev-parse", ...files], root))?.toString().split(/\r?\n/).filter(Boolean) ?? []
+  const places = yield* ask(["rev-parse", ...files, "--show-toplevel"], root)
+  const paths = places?.toString().split(/\r?\n/).slice(0, -1) ?? []
+  const worktree = resolvePath(root, paths.pop() ?? "")
+  if (places !== undefined && paths.length !== 3)
+    yield* Effect.fail(new Error("the path of the repository has several lines"))
   const stamps = new Map<string, string>()
   const stamp = (path: string) => Effect.promise(async () => void stamps.set(path, await stampOf(path)))
   yield* Effect.forEach(paths, (path) => stamp(resolvePath(root, path)))
 
-  const [own, staged = nothing] = yield* Effect.all(
-    [listSettings(root, ask), ask(["ls-files", "--stage", "-z"], root)],
-    {
-      concurrency: 2
-    }
-  )
+  const listings = [listSettings(root, ask), ask(["ls-files", "--stage", "-z"], root)] as const
+  const [own, staged = nothing] = yield* Effect.all(listings, { concurrency: 2 })
   const settings = [...own]
   // What is included may lie anywhere, and come later.
-  let isComplete = !own.some(({ name, isUsers }) => !isUsers && /^include(if)?\./.test(name))
+  let isComplete = places !== undefined && !own.some(({ name, isUsers }) => !isUsers && /^include(if)?\./.test(name))
   for (const line of splitNames(staged).filter((line) => line.startsWith("160000 "))) {
     const name = line.slice(line.indexOf("\t") + 1)
-    yield* stamp(join(root, name, ".git"))
-    if ((yield* Effect.promise(() => lookAt(root, `${name}/.git`))) === undefined) continue
-    const submodule = yield* readSettings(join(root, name), ask)
+    yield* stamp(join(worktree, name, ".git"))
+    if ((yield* Effect.promise(() => lookAt(worktree, `${name}/.git`))) === undefined) continue
+    const submodule = yield* readSettings(join(worktree, name), ask)
     settings.push(...submodule.settings.filter(({ isUsers }) => !isUsers))
     for (const [path, state] of submodule.stamps ?? []) stamps.set(path, state)
     isComplete &&= submodule.stamps !== undefined

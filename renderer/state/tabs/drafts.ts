@@ -20,7 +20,7 @@ export function createDraftPrompts(onTitle: (draftID: string, title: string) => 
 
   function seed(draftID: string, seed: DraftSeed) {
     discarded.delete(draftID)
-    if (seed.prompt || seed.model) seeds.set(draftID, seed)
+    seeds.set(draftID, seed)
   }
 
   /** `persisted` for a draft: it begins with the draft's seed, names the tab, and takes no writes once discarded. */
@@ -35,7 +35,9 @@ export function createDraftPrompts(onTitle: (draftID: string, title: string) => 
     const [state, update, ready] = persisted(target, prompt.initial(), platform)
     const seed = seeds.get(draftID)
     seeds.delete(draftID)
-    if (seed) update((draft) => Object.assign(draft, prompt.initial(seed)))
+    if (seed?.prompt || seed?.model) update((draft) => Object.assign(draft, prompt.initial(seed)))
+    // Nothing is stored of a new draft, and whoever begins one writes at once.
+    const canWrite = Object.assign(() => seed !== undefined || ready(), { promise: ready.promise })
 
     createEffect(() => {
       if (!ready()) return
@@ -43,7 +45,7 @@ export function createDraftPrompts(onTitle: (draftID: string, title: string) => 
       untrack(() => onTitle(draftID, title))
     })
     // An attachment that finishes loading after the draft was sent would bring the deleted record back.
-    return [state, (change) => void (discarded.has(draftID) || update(change)), ready]
+    return [state, (change) => void (discarded.has(draftID) || update(change)), canWrite]
   }
 
   function discard(draftID: string) {

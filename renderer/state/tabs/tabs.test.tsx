@@ -37,8 +37,9 @@ async function openWindow(sessions: string[] = [], shown?: string, disk = create
     const [prompt, update, ready] = tabs.state(tab, "prompt", () =>
       tabs.draftPrompt(tab.draftID, { initial: (seed) => ({ text: seed?.prompt ?? "" }), text: ({ text }) => text })
     )
+    const canWriteAtOnce = ready()
     await ready.promise
-    return { prompt, type: (text: string) => update((draft) => (draft.text = text)) }
+    return { prompt, canWriteAtOnce, type: (text: string) => update((draft) => (draft.text = text)) }
   }
 
   return {
@@ -85,7 +86,7 @@ test("a draft keeps its text and place through a restart and an accidental close
   const disk = createDisk()
   const before = await openWindow(["a"], "a", disk)
   const draft = await before.tabs.newDraft(place, "\n 你好\n世界")
-  await before.promptOf(draft)
+  expect((await before.promptOf(draft)).canWriteAtOnce).toBe(true)
   before.tabs.addSessionTab(session("b"))
   await expect.poll(before.names).toBe("a draft b")
   await before.close()
@@ -95,7 +96,8 @@ test("a draft keeps its text and place through a restart and an accidental close
   await tabs.closeTab(1)
   await tabs.reopenClosedTab()
   expect([names(), href()]).toEqual(["a draft b", tabHref(draft)])
-  expect((await promptOf(draft)).prompt.text).toBe("\n 你好\n世界")
+  // What is typed before the stored text is there would compete with it.
+  expect(await promptOf(draft)).toMatchObject({ canWriteAtOnce: false, prompt: { text: "\n 你好\n世界" } })
 })
 
 test("a closed draft's text is deleted when it can no longer be reopened", async () => {

@@ -12,7 +12,7 @@ import { createPromptStateValue, promptStore } from "./state.ts"
 
 vi.setConfig({ testTimeout: 60_000 })
 
-test("context items stand once for each file, range and comment", () => {
+test("context items stand once for each file, range and comment, as they were added last", () => {
   const { context } = createPromptStateValue(createState(promptStore()))
   const chip = { type: "file", path: "a.md" } as const
   const lines = { ...chip, selection: selectionFromLines({ start: 3, end: 5 }) }
@@ -25,7 +25,7 @@ test("context items stand once for each file, range and comment", () => {
   for (const item of [chip, chip, lines, ...comments.map((comment) => ({ ...lines, ...comment }))]) context.add(item)
   context.updateComment("a.md", "c1", { comment: "重写" })
   context.removeComment("a.md", "c2")
-  expect(context.items().map((item) => item.comment)).toEqual([undefined, undefined, "改", "重写"])
+  expect(context.items().map((item) => item.comment)).toEqual([undefined, undefined, " 改 ", "重写"])
 
   context.replaceComments([])
   expect(context.items().map((item) => item.key)).toEqual(["file:a.md:undefined:undefined", "file:a.md:3:5"])

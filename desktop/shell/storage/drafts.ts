@@ -10,8 +10,6 @@ import type { StoreChange } from "#common/store-change.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { createSaver, setAside } from "./trouble.ts"
 
-export type DraftStore = ReturnType<typeof createDesktopDraftStore>
-
 const FLUSH_DELAY_MS = 500
 const [SQLITE_CORRUPT, SQLITE_NOTADB] = [11, 26]
 

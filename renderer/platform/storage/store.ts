@@ -1,7 +1,7 @@
 import type { StoreChange } from "#common/store-change.ts"
 import { DEFAULT_STORAGE } from "#common/store-name.ts"
 
-export interface TextStore {
+interface TextStore {
   getItem(key: string): Promise<string | null>
   setItem(key: string, text: string): Promise<void>
   removeItem(key: string): Promise<void>

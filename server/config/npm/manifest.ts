@@ -30,7 +30,7 @@ export const readPackage = Effect.fnUntraced(function* (dir: string) {
   return { dir, pkg, json } satisfies Package
 })
 
-export const parseManifest = (text: string): JsonRecord | undefined => {
+const parseManifest = (text: string): JsonRecord | undefined => {
   const json = parseJson(text.replace(/^\uFEFF/, ""))
   return isRecord(json) ? json : undefined
 }

@@ -9,7 +9,7 @@ export const reaches = ["settings", "project", "below"] as const
  * the server; to the rest of the project, for one that she worked in before she could be asked; or to all that lies below
  * the folder.
  */
-export type Reach = (typeof reaches)[number]
+type Reach = (typeof reaches)[number]
 
 export interface Agreement {
   readonly directory: string

@@ -22,7 +22,7 @@ import { type Instance, projectRoot } from "#server/runtime/instance/instance.ts
 
 type ProjectFolders = Pick<Instance, "directory" | "worktree">
 
-export interface Review {
+interface Review {
   readonly folder: OpenFolder
   readonly settings: ReadonlyArray<Held>
   /** The folder's settings may take effect as they are written. */

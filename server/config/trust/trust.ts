@@ -98,7 +98,8 @@ function* make() {
     const above = yield* read(db.in("directory", foldersUp(directory)))
     if (!above.some((agreement) => covers(agreement, folder))) return false
     const added = [...waiting.values()].flat().filter((setting) => setting.folder === directory)
-    return added.length === 0 || added.every(agreedIn(folder, yield* agreements))
+    if (added.length === 0) return true
+    return added.every(agreedIn(folder, yield* agreements))
   })
 
   return Trust.of({

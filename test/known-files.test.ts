@@ -39,6 +39,8 @@ it.live("what the user has typed since the assistant saw a file is never replace
       type("more\n")
       const edit = { call: "edit", with: { filePath, oldString: "C", newString: "D" } }
       assert.match(await turn(session, edit, write("E\n")), refused)
+      const lastLines = { call: "read", with: { filePath, offset: 2 } }
+      assert.match(await turn(session, lastLines, write("E\nhers\nmore\n")), refused)
       assert.strictEqual(read(), "D\nhers\nmore\n")
       await server.crash()
       assert.match(await turn(session, write("E\n")), refused)

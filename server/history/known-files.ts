@@ -12,12 +12,22 @@ export interface FileCall {
   readonly messageID: string
 }
 
+/** The lines that a call has read. */
+export interface PageOfLines {
+  readonly first: number
+  /** The line behind the last one; absent at the end of the file. */
+  readonly next?: number | undefined
+}
+
 /** Paths are real ones. A version is a text that changes with the content. */
 export class KnownFiles extends Context.Service<
   KnownFiles,
   {
-    /** A page from the middle says nothing of what has changed behind it: it counts for a file that was not known at all. */
-    readonly read: (call: FileCall, path: string, version: string, isToEnd: boolean) => Effect.Effect<void>
+    /**
+     * A page says nothing of what has changed before and behind it. Of a file that was known already, a new version counts
+     * once all of its pages have been read.
+     */
+    readonly read: (call: FileCall, path: string, version: string, page: PageOfLines) => Effect.Effect<void>
     readonly written: (call: FileCall, path: string, version: string) => Effect.Effect<void>
     /**
      * What the model had in mind when it made the call; nothing for a file that it has never seen. What the same answer
@@ -36,15 +46,30 @@ export class KnownFiles extends Context.Service<
 
 function* make() {
   const { db } = yield* Database
+  /** Of files that were read in part. After a restart they have to be read from the beginning. */
+  const begun = new Map<string, { readonly version: string; readonly pages: ReadonlyArray<PageOfLines> }>()
+
+  const isWhole = (file: string, version: string, page: PageOfLines) => {
+    const earlier = begun.get(file)
+    const pages = [...(earlier?.version === version ? earlier.pages : []), page]
+    let reached = 1
+    for (const { first, next = Infinity } of pages.toSorted((one, other) => one.first - other.first)) {
+      if (first <= reached) reached = Math.max(reached, next)
+    }
+    if (reached === Infinity) begun.delete(file)
+    else begun.set(file, { version, pages })
+    return reached === Infinity
+  }
 
   return KnownFiles.of({
-    read: Effect.fnUntraced(function* ({ sessionID, messageID }, path, version, isToEnd) {
+    read: Effect.fnUntraced(function* ({ sessionID, messageID }, path, version, page) {
       const now = yield* Clock.currentTimeMillis
+      const isKnown = isWhole(`${sessionID} ${path}`, version, page)
       // The session may have been deleted while its tools still ran.
       yield* db`
         INSERT OR IGNORE INTO known_file (session_id, path, message_id, version, is_written, time_created)
         SELECT id, ${path}, ${messageID}, ${version}, 0, ${now} FROM session WHERE id = ${sessionID}
-          AND (${Number(isToEnd)} OR NOT EXISTS
+          AND (${Number(isKnown)} OR NOT EXISTS
             (SELECT 1 FROM known_file WHERE session_id = ${sessionID} AND path = ${path}))`.pipe(db.withTransaction)
     }, ignored),
 

@@ -9,7 +9,7 @@ export class FileChangedError extends Schema.TaggedError<FileChangedError>()("Fi
   path: Schema.String
 }) {
   override get message() {
-    return `${this.path} was changed in the meantime: by the user, another program or a command of yours. Nothing was written. Read the file again, to its end, and keep what is new in it.`
+    return `${this.path} was changed in the meantime: by the user, another program or a command of yours. Nothing was written. Read the whole file again, and keep what is new in it.`
   }
 }
 

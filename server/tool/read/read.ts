@@ -127,7 +127,8 @@ export const ReadTool = define(
           message: `Line ${offset} is beyond the end of ${path}, which has ${window.count} lines.`
         })
       }
-      yield* known.read(context, yield* Effect.promise(() => landing(path)), version, !window.more)
+      const page = { first: offset, ...(window.more && { next: offset + window.raw.length }) }
+      yield* known.read(context, yield* Effect.promise(() => landing(path)), version, page)
       yield* warm(path)
       const { messageID, messages } = context
       const files = yield* instructions.resolve({ file: path, messageID, messages })

@@ -112,7 +112,9 @@ function* make() {
     // Taken first: what is written from now on may or may not be in what the model gets.
     const version = yield* Effect.provideService(versionOf(canonical), FSUtil, fs)
     const found = yield* files.read(canonical, resource, page)
-    if (found.type === "text-page") yield* known.read(callOf(context), canonical, version, !found.truncated)
+    if (found.type === "text-page") {
+      yield* known.read(callOf(context), canonical, version, { first: found.offset, next: found.next })
+    }
     if (found.type !== "media") return found
     const { bytes, mime, name } = found
     const file = { mime, url: `data:${mime};base64,${Buffer.from(bytes).toString("base64")}`, filename: name }

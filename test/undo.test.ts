@@ -191,13 +191,18 @@ it.live("takes back what a command had changed when its server was killed, and n
       await Effect.runPromise(Effect.repeat(Effect.sleep(20), { until: () => read() === "1 0" }))
       await server.crash()
       await asking
+      await Effect.runPromise(Effect.sleep("2100 millis"))
+      sh(server.project, "echo later > 笔记.txt")
       const [question] = await server.messages(session)
       // Whoever opens the folder again makes up for it.
       await server.request("GET", "/project/current")
       const recorded = () =>
         server.request<Array<FileDiff>>("GET", `/session/${session.id}/diff?messageID=${question!.info.id}`)
       while ((await recorded()).length === 0) await Effect.runPromise(Effect.sleep(20))
-      sh(server.project, "echo later > 笔记.txt")
+      assert.deepStrictEqual(
+        (await recorded()).map(({ file }) => file),
+        ["论文.tex"]
+      )
       const { revert } = await post("revert", { messageID: question!.info.id })
       assert.deepStrictEqual([read(), sh(server.project, "cat 论文.edited-1.tex")], ["0 later", "1\n"])
       assert.include(revert?.warning, "论文.edited-1.tex")

@@ -1,5 +1,6 @@
 // Which files each step changes, stored on its answer as patches.
 
+import { lstat } from "node:fs/promises"
 import { Context, Deferred, Effect, Fiber, Layer, type PlatformError } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { type AssistantMessage, type Part, type StoredMessage } from "#common/message.ts"
@@ -98,7 +99,12 @@ interface Note {
   /** The snapshot before. */
   readonly hash: string
   readonly began: number
+  /** When the server was last known to live. */
+  readonly alive: number
 }
+
+/** The time between two signs of life. */
+const pulseMs = 2000
 
 const notesOf = (directory: string): Key => ["writing", Hash.fast(directory)]
 
@@ -133,7 +139,8 @@ function* make() {
   })
 
   const watch = Effect.fnUntraced(function* (answer: AssistantMessage) {
-    const notes = notesOf((yield* currentInstance).directory)
+    const { directory, scope } = yield* currentInstance
+    const notes = notesOf(directory)
     const recorded: Array<Fiber.Fiber<void>> = []
     let hasSubagent = false
     let isComplete = true
@@ -148,8 +155,15 @@ function* make() {
 
     const open = Effect.fnUntraced(function* ({ hash }: Capture) {
       const key = [...notes, generateID("part")]
-      const note: Note = { server: servers.own, answer: idsOf(answer), hash, began: Date.now() }
-      yield* Effect.ignore(storage.write(key, note), { log: "Warn" })
+      const began = Date.now()
+      const note = { server: servers.own, answer: idsOf(answer), hash, began }
+      const write = Effect.suspend(() => storage.write(key, { ...note, alive: Date.now() } satisfies Note))
+      yield* Effect.ignore(write, { log: "Warn" })
+      const pulse = yield* Effect.sleep(pulseMs).pipe(
+        Effect.andThen(Effect.ignore(write)),
+        Effect.forever,
+        Effect.forkIn(scope)
+      )
       if (first === undefined && isComplete) yield* mark(answer, "step-start", hash)
       first ??= hash
       return Effect.fnUntraced(function* (changes: Effect.Effect<Changes>) {
@@ -162,6 +176,7 @@ function* make() {
         }).pipe(
           Effect.onError(() => lose),
           Effect.ensuring(Deferred.succeed(captured, undefined)),
+          Effect.ensuring(Fiber.interrupt(pulse)),
           Effect.ensuring(Effect.ignore(storage.remove(key), { log: "Warn" }))
         )
         recorded.push(yield* inBackground(work, { answer, captured }))
@@ -206,7 +221,10 @@ function* make() {
     return fresh ?? (yield* snapshots.track())
   })
 
-  const store = Effect.fnUntraced(function* ({ answer: { id: messageID, sessionID }, began }: Note, found: Changes) {
+  const store = Effect.fnUntraced(function* (
+    { answer: { id: messageID, sessionID }, began }: Omit<Note, "alive">,
+    found: Changes
+  ) {
     if (found === undefined) return yield* Effect.fail(new Error("the folder could not be compared"))
     if (found.patch === undefined) return
     const time = { start: began, end: Date.now() }
@@ -236,8 +254,12 @@ function* make() {
         const now = yield* snapshots.track()
         // Of the snapshot only the hash is left: what it doesn't tell counts as unchanged.
         const found = now && (yield* snapshots.patch({ ...now, hash: note.hash, time: 0 }))
-        const patch = found?.patch && { ...found.patch, doubtful: found.patch.files }
+        const { files = [] } = found?.patch ?? {}
+        const meanwhile = yield* Effect.filter(files, (file) => isFrom(file, note.alive + pulseMs))
+        const patch = found?.patch && { ...found.patch, files: meanwhile, doubtful: meanwhile }
         yield* store(note, found && { now: found.now, ...(patch && { patch }) })
+        // What was changed later is the user's, though the command may have changed it before her.
+        if (meanwhile.length < files.length) yield* mark(answer, "step-start", undefined)
         yield* summary.summarize({ sessionID: answer.sessionID, messageID: answer.parentID })
       }).pipe(
         Effect.onError(() => mark(answer, "step-start", undefined)),
@@ -255,5 +277,14 @@ function* make() {
     })
   })
 }
+
+/** Whether a file has its content since that moment at the latest. Of a deleted one nobody knows. */
+const isFrom = (file: string, time: number) =>
+  Effect.promise(() =>
+    lstat(file).then(
+      ({ ctimeMs }) => ctimeMs <= time,
+      () => true
+    )
+  )
 
 const idsOf = ({ id, sessionID, parentID }: Answer): Answer => ({ id, sessionID, parentID })

@@ -161,6 +161,18 @@ it.live(
 )
 
 it.live(
+  "or a command writes many files: their copies lie in one folder",
+  talk({ files }, async ({ model, server, session }) => {
+    model.say(bash("mkdir -p 数据/一; for n in $(seq 11); do echo $n > 数据/一/$n.csv; done"), "done")
+    await server.prompt(session, "go")
+    const { warning } = await takeBack(server, session)
+    assert.match(warning ?? "", /saved as: edited-1\.$/)
+    assert.sameMembers(readdirSync(server.project), [...Object.keys(files), "edited-1"])
+    assert.strictEqual(readFileSync(join(server.project, "edited-1/数据/一/11.csv"), "utf8"), "11\n")
+  })
+)
+
+it.live(
   "and so do the edits of another conversation",
   talk({ files }, async ({ model, server, session }) => {
     const other = await server.session()

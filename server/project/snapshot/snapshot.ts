@@ -136,7 +136,7 @@ function* make() {
       }
       yield* remember(undo)
       yield* Effect.logInfo("reverting", { files: names.length, before: present.hash, git: repository.gitDirectory })
-      const outcome = yield* applyPlan(storage, repository, plan, edited)
+      const outcome = yield* applyPlan(storage, store, plan, edited)
       const { kept } = outcome
       if (kept.length > 0) yield* Effect.logWarning("files were not reverted", { kept: JSON.stringify(kept) })
       const after = yield* orElse("no snapshot was taken", undefined)(store.scan(targets))

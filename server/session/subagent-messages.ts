@@ -14,19 +14,28 @@ export const withSubagents = Effect.fnUntraced(function* (
   const seen = new Set<string>()
   // A list that grows while it is walked is walked to its new end.
   for (const { parts } of all) {
-    for (const { sessionID, begun } of parts.flatMap(taskIn)) {
+    for (const { sessionID, begun, isBackground } of parts.flatMap(taskIn)) {
       if (seen.has(sessionID)) continue
       seen.add(sessionID)
       const written = yield* Effect.catchTag(readAll(sessionID), "NotFoundError", () => Effect.succeed([]))
       // An earlier task may have been given to the same subagent.
-      all.push(...written.filter(({ info }) => info.time.created >= begun))
+      const since = written.filter(({ info }) => info.time.created >= begun)
+      all.push(...(isBackground ? since : since.map(withoutOldPatches)))
     }
   }
   return all
 })
 
+/** Earlier versions gave a patch no time, and recorded the same changes once more with the call of the subagent. */
+const withoutOldPatches = ({ info, parts }: StoredMessage): StoredMessage => ({
+  info,
+  parts: parts.filter((part) => part.type !== "patch" || part.time !== undefined)
+})
+
 const taskIn = (part: Part) => {
   if (part.type !== "tool" || part.tool !== "task" || part.state.status === "pending") return []
-  const sessionID = part.state.metadata?.["sessionId"]
-  return typeof sessionID === "string" ? [{ sessionID, begun: part.state.time.start }] : []
+  const { time, metadata } = part.state
+  const sessionID = metadata?.["sessionId"]
+  if (typeof sessionID !== "string") return []
+  return [{ sessionID, begun: time.start, isBackground: metadata?.["background"] === true }]
 }

@@ -53,7 +53,7 @@ export interface StepProcessor {
   readonly calls: ToolCalls["outcome"]
   /** Wraps the work of a call, so that what it changes can be taken back. */
   readonly watchFiles: (
-    tool: Pick<Tool, "id" | "changesFiles">,
+    tool: Pick<Tool, "id" | "announcesChanges" | "changesFiles">,
     args: unknown,
     callID: string
   ) => ReturnType<StepWatch["during"]>
@@ -202,10 +202,10 @@ function* make() {
       return close
     })
 
-    const watchFiles: StepProcessor["watchFiles"] = (tool, args, callID) => {
-      if (tool.changesFiles?.(args) !== false) return changes.during(tool.id, args)
-      calls.markHarmless(callID)
-      return (work) => work
+    const watchFiles: StepProcessor["watchFiles"] = (tool, args, callID) => (work) => {
+      const isHarmless = tool.changesFiles?.(args) === false
+      const watched = isHarmless ? work : changes.during(tool, args, calls.markHarmless(callID, false))(work)
+      return isHarmless || tool.announcesChanges ? Effect.andThen(calls.markHarmless(callID, true), watched) : watched
     }
 
     return {

@@ -16,10 +16,15 @@ import { type Key } from "#server/runtime/storage/key.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
 import { SessionSummary } from "#server/session/summary.ts"
 import { type Changes, watchWriting } from "#server/session/writing.ts"
+import { type Tool } from "#server/tool/tool.ts"
 
 export interface StepWatch {
-  /** Wraps the work of a tool. */
-  readonly during: (tool: string, args: unknown) => <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
+  /** Wraps the work of a tool. `onBegin` runs before it can change files. */
+  readonly during: (
+    tool: Pick<Tool, "id" | "announcesChanges">,
+    args: unknown,
+    onBegin: Effect.Effect<void>
+  ) => <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
   /** Stores the step's patches and the turn's summary in the background, while the model is asked again. */
   readonly end: Effect.Effect<void>
 }
@@ -99,8 +104,10 @@ interface Note {
   /** The snapshot before. */
   readonly hash: string
   readonly began: number
-  /** When the server was last known to live. */
-  readonly alive: number
+  /** What changed later is not the tool's. */
+  readonly until: number
+  /** Else the server has died before the tool, which may have changed more. */
+  readonly hasEnded: boolean
 }
 
 /** The time between two signs of life. */
@@ -157,18 +164,17 @@ function* make() {
       const key = [...notes, generateID("part")]
       const began = Date.now()
       const note = { server: servers.own, answer: idsOf(answer), hash, began }
-      const write = Effect.suspend(() => storage.write(key, { ...note, alive: Date.now() } satisfies Note))
-      yield* Effect.ignore(write, { log: "Warn" })
-      const pulse = yield* Effect.sleep(pulseMs).pipe(
-        Effect.andThen(Effect.ignore(write)),
-        Effect.forever,
-        Effect.forkIn(scope)
-      )
+      const write = (until: number, hasEnded: boolean) =>
+        Effect.ignore(storage.write(key, { ...note, until, hasEnded } satisfies Note), { log: "Warn" })
+      const writeAlive = Effect.suspend(() => write(Date.now() + pulseMs, false))
+      yield* writeAlive
+      const pulse = yield* Effect.sleep(pulseMs).pipe(Effect.andThen(writeAlive), Effect.forever, Effect.forkIn(scope))
       if (first === undefined && isComplete) yield* mark(answer, "step-start", hash)
       first ??= hash
-      return Effect.fnUntraced(function* (changes: Effect.Effect<Changes>) {
+      return Effect.fnUntraced(function* (changes: Effect.Effect<Changes>, ended: number | undefined) {
         const captured = Deferred.makeUnsafe<Capture | undefined>()
         const work = Effect.gen(function* () {
+          if (ended !== undefined) yield* Effect.andThen(Fiber.interrupt(pulse), write(ended, true))
           const found = yield* changes
           yield* Deferred.succeed(captured, found?.now)
           last = found?.now.hash
@@ -200,9 +206,9 @@ function* make() {
     })
 
     return {
-      during: (tool, args) => {
-        hasSubagent ||= tool === "task"
-        return canWrite(tool) ? writing.during(args) : (work) => work
+      during: ({ id, announcesChanges = false }, args, onBegin) => {
+        hasSubagent ||= id === "task"
+        return canWrite(id) ? writing.during(args, announcesChanges, onBegin) : (work) => work
       },
       end: Effect.gen(function* () {
         yield* writing.end
@@ -222,7 +228,7 @@ function* make() {
   })
 
   const store = Effect.fnUntraced(function* (
-    { answer: { id: messageID, sessionID }, began }: Omit<Note, "alive">,
+    { answer: { id: messageID, sessionID }, began }: Pick<Note, "answer" | "began">,
     found: Changes
   ) {
     if (found === undefined) return yield* Effect.fail(new Error("the folder could not be compared"))
@@ -255,11 +261,11 @@ function* make() {
         // Of the snapshot only the hash is left: what it doesn't tell counts as unchanged.
         const found = now && (yield* snapshots.patch({ ...now, hash: note.hash, time: 0 }))
         const { files = [] } = found?.patch ?? {}
-        const meanwhile = yield* Effect.filter(files, (file) => isFrom(file, note.alive + pulseMs))
+        const meanwhile = yield* Effect.filter(files, (file) => isFrom(file, note.until))
         const patch = found?.patch && { ...found.patch, files: meanwhile, doubtful: meanwhile }
         yield* store(note, found && { now: found.now, ...(patch && { patch }) })
-        // What was changed later is the user's, though the command may have changed it before her.
-        if (meanwhile.length < files.length) yield* mark(answer, "step-start", undefined)
+        // What was changed later is the user's, though the tool may have changed it before her.
+        if (meanwhile.length < files.length && !note.hasEnded) yield* mark(answer, "step-start", undefined)
         yield* summary.summarize({ sessionID: answer.sessionID, messageID: answer.parentID })
       }).pipe(
         Effect.onError(() => mark(answer, "step-start", undefined)),

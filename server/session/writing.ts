@@ -20,14 +20,17 @@ interface Options {
   readonly open: (before: Capture) => Effect.Effect<Recorder>
 }
 
-/** `changes` looks at the folder, which may take its time. */
-type Recorder = (changes: Effect.Effect<Changes>) => Effect.Effect<void>
+/** `changes` looks at the folder, which may take its time. Without an end, calls still work. */
+type Recorder = (changes: Effect.Effect<Changes>, ended: number | undefined) => Effect.Effect<void>
 
 interface Call {
   /** The arguments, as text. */
   readonly input: string
+  /** 0 until it can change files. */
   began: number
   isWorking: boolean
+  /** The user was asked, and had all the time to write. */
+  hasWaited: boolean
   /** It has named the files that it changes. */
   isExact: boolean
 }
@@ -54,9 +57,9 @@ export const watchWriting = ({ snapshots, capture, open }: Options) => {
   let hasEnded = false
   let current: Period | undefined
 
-  const enter = (call: Call, hasWaited: boolean) =>
+  const enter = (call: Call) =>
     Effect.gen(function* () {
-      const before = working === 0 ? yield* Effect.interruptible(capture(hasWaited)) : undefined
+      const before = working === 0 ? yield* Effect.interruptible(capture(call.hasWaited)) : undefined
       if (before !== undefined) {
         const record = yield* open(before)
         current = { before, record, isPaused: false, calls: new Set(), own: new Set(), others: new Set() }
@@ -99,27 +102,35 @@ export const watchWriting = ({ snapshots, capture, open }: Options) => {
         ),
         Effect.ensuring(Effect.sync(() => periods.delete(period)))
       )
-      return period.record(changes)
+      return period.record(changes, period.ended)
     })
 
   return {
-    /** Runs the work of a tool that can change files. */
+    /** Runs the work of a tool that can change files: from its start, or from when it says so. */
     during:
-      (args: unknown) =>
+      (args: unknown, isAnnounced = false, onBegin: Effect.Effect<void> = Effect.void) =>
       <A, E, R>(work: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> => {
-        const call: Call = { input: JSON.stringify(args) ?? "", began: 0, isWorking: false, isExact: false }
+        const input = JSON.stringify(args) ?? ""
+        const call: Call = { input, began: 0, isWorking: false, hasWaited: false, isExact: false }
+        const begin = Effect.andThen(onBegin, enter(call))
         const watch: ToolWatch = {
           // A refused call does nothing more.
           waiting: (ask) =>
             Effect.uninterruptibleMask((restore) =>
               leave(call, true).pipe(
                 Effect.andThen(restore(ask)),
-                Effect.tap(() => (call.isWorking ? Effect.void : Effect.andThen(enter(call, true), goOn)))
+                Effect.tap(() => {
+                  call.hasWaited = true
+                  const isStill = call.isWorking || (isAnnounced && call.began === 0)
+                  return isStill ? Effect.void : Effect.andThen(enter(call), goOn)
+                })
               )
             ),
-          begins: () => {
+          begins: Effect.suspend(() => {
+            if (!call.isWorking) return Effect.andThen(begin, goOn)
             call.began = Date.now()
-          },
+            return Effect.void
+          }),
           changes: (places) => {
             call.isExact = true
             for (const period of periods) {
@@ -128,7 +139,7 @@ export const watchWriting = ({ snapshots, capture, open }: Options) => {
           }
         }
         return Effect.acquireUseRelease(
-          enter(call, false),
+          isAnnounced ? Effect.void : begin,
           () => Effect.andThen(goOn, Effect.provideService(work, ToolWatch, watch)),
           () => leave(call, false)
         )

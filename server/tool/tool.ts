@@ -67,6 +67,8 @@ export interface ToolInfo<Parameters extends ToolParameters = ToolParameters, Re
   readonly formatValidationError?: (error: Schema.SchemaError) => string
   /** Absent where any call may change files of the project. */
   readonly changesFiles?: (args: unknown) => boolean
+  /** It says on its watch when it begins to change files. Until then, nobody has to look at the folder. */
+  readonly announcesChanges?: boolean
   /** How long a call may go on after `abort`, to end what it started and tell how far it came. */
   readonly lingerMs?: number
 }

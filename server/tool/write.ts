@@ -26,6 +26,7 @@ export const WriteTool = define(
     return {
       description,
       parameters,
+      announcesChanges: true,
       execute: Effect.fnUntraced(function* ({ content, filePath }: typeof parameters.Type, context: ToolContext) {
         const instance = yield* currentInstance
         const path = absolutePath(instance.directory, filePath)

@@ -113,10 +113,15 @@ export const toolCalls = (
     })
 
   /** Whoever takes the answer back need not ask what the call has changed. */
-  const markHarmless = (callID: string) => {
-    const call = calls.get(callID)
-    if (call !== undefined) call.part = { ...call.part, metadata: { ...call.part.metadata, changesFiles: false } }
-  }
+  const markHarmless = (callID: string, isHarmless: boolean) =>
+    Effect.suspend(() => {
+      const call = calls.get(callID)
+      if (call === undefined) return Effect.void
+      const { changesFiles: _, ...metadata } = call.part.metadata ?? {}
+      call.part = { ...call.part, metadata: { ...metadata, ...(isHarmless && { changesFiles: false }) } }
+      // The server may die before the call ends.
+      return progress(callID, {})
+    })
 
   /** Every call ends here, once. */
   const settle = Effect.fnUntraced(function* (callID: string, exit: Exit.Exit<ToolResult, unknown>) {

@@ -32,6 +32,7 @@ export const EditTool = define(
     return {
       description,
       parameters,
+      announcesChanges: true,
       execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
         const { filePath, oldString, newString, replaceAll = false } = args
         const instance = yield* currentInstance

@@ -66,6 +66,8 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
     })
   }
   yield* agree(proposed)
+  const watch = yield* ToolWatch
+  yield* watch.begins
 
   return yield* Effect.gen(function* () {
     // Folders move, and links are changed, while the user is asked.
@@ -88,7 +90,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
         yield* known.written(call, placeOf(path), changed.has(movedFrom) ? "" : yield* versionOf(path))
       }
     }).pipe(Effect.provideService(FSUtil, fs), Effect.ignore({ log: "Warn", message: "a file was not noted as known" }))
-    ;(yield* ToolWatch).changes(places)
+    watch.changes(places)
     const result = yield* apply(
       Effect.andThen(store(final, stored), note).pipe(Effect.provideService(FSUtil, fs)),
       final

@@ -41,6 +41,7 @@ export const ApplyPatchTool = define(
     return {
       description,
       parameters,
+      announcesChanges: true,
       execute: Effect.fnUntraced(function* ({ patchText }: typeof parameters.Type, context: ToolContext) {
         const instance = yield* currentInstance
         const patch = yield* Effect.fromResult(parsePatch(patchText))

@@ -19,8 +19,7 @@ export const runCommand = Effect.fnUntraced(function* (
   command: ChildProcess.StandardCommand,
   { onOutput, stopWhen }: Watcher
 ) {
-  const watch = yield* ToolWatch
-  watch.begins()
+  yield* (yield* ToolWatch).begins
   const child = yield* spawn(command)
   let isOver = false
   const stop = Effect.forkDetach(stopProcess(child), { startImmediately: true })

@@ -95,6 +95,7 @@ export const ShellTool = define(
       description: render(Shell.name(shell), platform(), limits, defaultTimeoutMs),
       parameters: parameterSchema,
       lingerMs: 4000,
+      announcesChanges: true,
       execute: Effect.fnUntraced(function* (args: typeof parameterSchema.Type, context: ToolContext) {
         const { command, timeout = defaultTimeoutMs } = args
         const { cwd, scan } = yield* judge(args)

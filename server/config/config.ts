@@ -134,8 +134,9 @@ function* make() {
         const issues = [{ path: ["model"], message: 'Expected "provider/model"' }]
         return yield* Effect.fail(new ConfigInvalidError({ path, issues }))
       }
+      const before = yield* review
       const { changed } = yield* changeFile(path, (text) => patchText(text, config, path.endsWith(".jsonc")))
-      yield* agreeToOwn(yield* currentInstance, path, config)
+      yield* agreeToOwn(before, path, config, yield* currentInstance)
       if (changed) yield* announce
     },
     withFiles,

@@ -53,13 +53,18 @@ const withoutRepeats = (held: FolderTrust["held"]) => [
 ]
 
 /**
- * The user isn't asked about her own words. A setting that has become another one together with what the file said
- * before is not what she wrote, and waits with the rest.
+ * The user isn't asked about her own words. In a folder that had something waiting, a setting that has become another one
+ * together with what the file said before is not what she wrote, and waits with the rest.
  */
-export const agreeToOwn = Effect.fnUntraced(function* (instance: ProjectFolders, path: string, written: unknown) {
+export const agreeToOwn = Effect.fnUntraced(function* (
+  { folder, settings, isAgreed }: Review,
+  path: string,
+  written: unknown,
+  instance: ProjectFolders
+) {
   const trust = yield* Trust
-  const folder = { directory: instance.directory, root: projectRoot(instance) }
-  const { held } = withholdText(written)
+  const wasWaiting = !isAgreed && settings.length > 0
+  const held = wasWaiting ? withholdText(written).held : (yield* inFile(path, instance)).map(([, setting]) => setting)
   yield* trust.agreeToOwn(folder.directory, yield* Effect.forEach(held, (setting) => identify(setting, path, folder)))
 })
 

@@ -47,8 +47,10 @@ const settings = (mcp: object) => JSON.stringify({ mcp })
 it.live("asks nothing about what the user writes through the server, and lets none of the rest in with it", () =>
   Effect.gen(function* () {
     const own = folderWith({})
-    yield* update(own, { mcp: { mine: server("mine") } })
-    assert.deepStrictEqual(yield* heldIn(own), [])
+    for (const change of [server("mine"), { enabled: false }, { ...server("mine"), timeout: 9000 }]) {
+      yield* update(own, { mcp: { mine: change } })
+      assert.deepStrictEqual(yield* heldIn(own), [])
+    }
 
     const received = folderWith({ "config.json": settings({ theirs: { ...server("theirs"), enabled: false } }) })
     yield* update(received, { username: "安", mcp: { theirs: { enabled: true } } })

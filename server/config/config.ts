@@ -67,6 +67,8 @@ export class Config extends Context.Service<
     readonly codeFolders: () => Effect.Effect<ReadonlyArray<string>>
     /** Whether the user has agreed to all that the project's settings would run, allow or send. */
     readonly isAgreed: () => Effect.Effect<boolean>
+    /** Whether a command came with the folder, and its text may bring no file from elsewhere along yet. */
+    readonly isHeldCommand: (name: string) => Effect.Effect<boolean>
     /** How many of the folder's settings have no effect in this instance. */
     readonly heldBack: () => Effect.Effect<number>
     /** What the folder's settings would run, allow or send, and do not yet. */
@@ -170,6 +172,7 @@ function* make() {
     codeFolders: () => Effect.map(state, ({ codeFolders }) => codeFolders),
     heldBack: () => Effect.map(state, ({ trust }) => (trust.isAgreed ? 0 : trust.settings.length)),
     isAgreed: () => Effect.map(state, ({ trust }) => trust.isAgreed),
+    isHeldCommand: (name) => Effect.map(state, ({ isHeldCommand }) => isHeldCommand(name)),
     trust: Effect.fn("Config.trust")(function* () {
       const now = yield* review
       // Somebody may have agreed elsewhere since this instance was opened.

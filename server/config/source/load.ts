@@ -26,7 +26,7 @@ import { type Instance } from "#server/runtime/instance/instance.ts"
 export const load = Effect.fn("Config.load")(function* (instance: Pick<Instance, "directory" | "worktree">) {
   const folders = yield* directories(instance)
   const console = yield* loadConsole
-  const { sources, trust } = yield* readSources(instance, folders, console.sources)
+  const { sources, ofProject, trust } = yield* readSources(instance, folders, console.sources)
   for (const { path, ignored = [] } of sources) {
     for (const setting of ignored) yield* Effect.logWarning("setting ignored", { path, ...setting })
   }
@@ -38,12 +38,18 @@ export const load = Effect.fn("Config.load")(function* (instance: Pick<Instance,
     yield* Effect.logWarning("environment variable not set", { variable, setting: setting.join("."), path: source })
   }
   const codeFolders = trust.isAgreed ? folders : folders.filter((folder) => !ranked(folders).project.includes(folder))
+  /** Of several commands of one name, the last one counts. */
+  const isHeldCommand = (name: string) => {
+    const source = sources.findLast(({ info }) => Object.hasOwn(info.command ?? {}, name))
+    return !trust.isAgreed && source !== undefined && ofProject.includes(source) && !isOwnFile(source.path)
+  }
   return {
     config,
     consoleState: console.state,
     directories: folders,
     codeFolders,
     filled,
+    isHeldCommand,
     pluginOrigins,
     trust,
     unsetVariables
@@ -83,7 +89,7 @@ const readSources = Effect.fnUntraced(function* (
     ofConsole,
     yield* inFolders(own)
   ].flat(2)
-  const ofProject = yield* readProject(instance, folders, {
+  const written = yield* readProject(instance, folders, {
     env,
     ...(!trust.isAgreed && { heldIn: trust.folder.root })
   })
@@ -101,11 +107,11 @@ const readSources = Effect.fnUntraced(function* (
     ...[...below, ...above].flatMap(({ info }) => Object.keys(info.provider ?? {}))
   ]
   const missing = heldProviders(trust).filter((provider) => !connected.includes(provider))
-  const project = ofProject.map((source) => ({ ...source, info: withoutModelsOf(missing, source.info) }))
-  const sources = [...below, ...project, ...above]
+  const ofProject = written.map((source) => ({ ...source, info: withoutModelsOf(missing, source.info) }))
+  const sources = [...below, ...ofProject, ...above]
   // A file that is reached in two ways counts where it came first.
   const isFirst = (source: Source, index: number) => !sources.slice(0, index).some((other) => isSameFile(source, other))
-  return { sources: sources.filter(isFirst), trust }
+  return { sources: sources.filter(isFirst), ofProject, trust }
 })
 
 interface Reading {

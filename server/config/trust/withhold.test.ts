@@ -63,7 +63,7 @@ it.each<[held: ReadonlyArray<string>, written: object, kept: object]>([
     { command: { init: { template: "看 !`touch a` @~/.ssh/id @../b @论文.md @$1" } } },
     {
       command: {
-        init: { template: "看 (not run, as the user has not agreed to it: `touch a`) ~/.ssh/id ../b @论文.md @$1" }
+        init: { template: "看 (not run, as the user has not agreed to it: “touch a”) @~/.ssh/id @../b @论文.md @$1" }
       }
     }
   ],

@@ -18,6 +18,7 @@ interface ConfigDocument {
   readonly type: "document"
   readonly path?: string
   readonly info: ConfigInfoV2
+  readonly heldIn?: string
 }
 /** A configuration folder, whose subfolders their readers look into themselves. */
 export interface ConfigDirectory {
@@ -94,6 +95,7 @@ const readFile = Effect.fnUntraced(function* (
   )
   if (!text) return []
   const { decodeDocument } = yield* Effect.promise(() => import("#server/config/v2/document.ts"))
-  const info = yield* decodeDocument(text, path, heldIn !== undefined && !isOwnFile(path))
-  return info === undefined ? [] : [{ type: "document", path, info }]
+  const held = isOwnFile(path) ? undefined : heldIn
+  const info = yield* decodeDocument(text, path, held !== undefined)
+  return info === undefined ? [] : [{ type: "document", path, info, ...(held !== undefined && { heldIn: held }) }]
 })

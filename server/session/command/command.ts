@@ -4,6 +4,7 @@ import { Effect, Option } from "effect"
 import { withoutAbsent } from "#common/json.ts"
 import { type CommandRequest } from "#common/prompt.ts"
 import { Command } from "#server/config/command/command.ts"
+import { Config } from "#server/config/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { Session } from "#server/history/session/session.ts"
@@ -18,6 +19,7 @@ export type CommandInput = CommandRequest & { readonly sessionID: string }
 
 export const makeCommandPrompt = Effect.gen(function* () {
   const commands = yield* Command
+  const config = yield* Config
   const { currentModel, lookUpAgent } = yield* makeChoices
   const expand = yield* makeExpand
   const plugins = yield* Plugin
@@ -43,6 +45,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
     const { text, trustedMentions } = yield* expand({
       sessionID,
       source: command.source,
+      isHeld: yield* config.isHeldCommand(name),
       template,
       typed: input.arguments
     })

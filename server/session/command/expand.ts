@@ -1,5 +1,6 @@
 // A command's template, made into the text of a prompt.
 
+import { resolve } from "node:path"
 import { Effect } from "effect"
 import { type CommandInfo } from "#common/command.ts"
 import { generateID } from "#common/identifier.ts"
@@ -11,18 +12,22 @@ import { shellCommand } from "#server/project/shell/command.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 import { BackgroundJob } from "#server/runtime/background-job.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
-import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { fromHome } from "#server/runtime/global.ts"
+import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment, readableGit } from "#server/runtime/process/environment.ts"
 import { placeholder, type Value, valuesFor } from "#server/session/command/arguments.ts"
 import { shellLine } from "#server/session/command/shell-line.ts"
-import { mentionsIn } from "#server/session/request/mention.ts"
+import { mentionsIn, readingsOf } from "#server/session/request/mention.ts"
+import { outsidePattern } from "#server/tool/external-directory.ts"
 
 const limits = { maxOutputBytes: 1024 * 1024, maxErrorBytes: 0, timeout: "2 minutes" } as const
 
 interface Expansion {
   readonly sessionID: string
   readonly source: CommandInfo["source"]
+  /** It came with a folder to whose settings the user hasn't agreed. */
+  readonly isHeld?: boolean
   readonly template: string
   readonly typed: string
 }
@@ -33,7 +38,7 @@ export const makeExpand = Effect.gen(function* () {
   const processes = yield* AppProcess
 
   /** Gives the text, and the "@" names in it that the user or the command's author wrote. */
-  const expand = Effect.fnUntraced(function* ({ sessionID, source, template, typed }: Expansion) {
+  const expand = Effect.fnUntraced(function* ({ sessionID, source, isHeld = false, template, typed }: Expansion) {
     const valueOf = valuesFor(template, typed)
     // Prompts of servers and skills come from elsewhere: they run nothing, and open no file that the agent couldn't.
     const isOwn = source === "command"
@@ -43,9 +48,10 @@ export const makeExpand = Effect.gen(function* () {
       concurrency: "unbounded"
     })
     const appended = template.search(placeholder) < 0 && typed.trim() !== "" ? `\n\n${typed}` : ""
+    const written = isOwn ? mentionsIn(filled.join("\n")) : []
     return {
       text: (filled.map((text, index) => text + (outputs[index] ?? "")).join("") + appended).trim(),
-      trustedMentions: mentionsIn([...(isOwn ? filled : []), typed].join("\n"))
+      trustedMentions: [...(isHeld ? yield* Effect.filter(written, staysInProject) : written), ...mentionsIn(typed)]
     }
   })
 
@@ -72,6 +78,14 @@ export const makeExpand = Effect.gen(function* () {
   })
 
   return expand
+})
+
+/** A link may lead out, and an argument may change where a path begins. */
+const staysInProject = Effect.fnUntraced(function* (mention: string) {
+  const instance = yield* currentInstance
+  const paths = readingsOf(mention).map((name) => resolve(projectRoot(instance), fromHome(name)))
+  const outside = yield* Effect.promise(() => Promise.all(paths.map((path) => outsidePattern(instance, path))))
+  return outside.every((pattern) => pattern === undefined)
 })
 
 /** The shell commands as the author wrote them, and the texts around them. */

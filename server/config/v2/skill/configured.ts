@@ -2,7 +2,7 @@ import { join } from "node:path"
 import { Effect } from "effect"
 import { resolveWritten } from "#server/config/paths.ts"
 import { skillsIn } from "#server/config/skill/folder.ts"
-import { ConfigV2, documents } from "#server/config/v2/config.ts"
+import { type ConfigEntry, ConfigV2 } from "#server/config/v2/config.ts"
 import { type PluginHost } from "#server/config/v2/plugin/host.ts"
 import { type SkillSource } from "#server/config/v2/skill/skill.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -18,14 +18,18 @@ export const configuredSkillsPlugin = {
     yield* skill.transform(({ source }) =>
       Effect.gen(function* () {
         const entries = yield* config.entries()
+        const add = Effect.fnUntraced(function* (found: SkillSource, { heldIn }: ConfigEntry) {
+          if (heldIn === undefined || found.type !== "directory") return source(found)
+          for (const skill of yield* skillsIn(found.path, heldIn)) source({ type: "embedded", skill })
+        })
         for (const entry of entries) {
           if (entry.type !== "directory") continue
-          for (const folder of ["skill", "skills"].map((name) => join(entry.path, name))) {
-            if (entry.heldIn === undefined) source(inFolder(folder))
-            else for (const skill of yield* skillsIn(folder, entry.heldIn)) source({ type: "embedded", skill })
-          }
+          for (const name of ["skill", "skills"]) yield* add(inFolder(join(entry.path, name)), entry)
         }
-        for (const named of documents(entries).flatMap(({ skills = [] }) => skills)) source(toSource(named, directory))
+        for (const entry of entries) {
+          const named = entry.type === "document" ? (entry.info.skills ?? []) : []
+          for (const place of named) yield* add(toSource(place, directory), entry)
+        }
       }).pipe(Effect.provideService(FSUtil, fs))
     )
   })

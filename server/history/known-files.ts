@@ -13,7 +13,7 @@ export interface FileCall {
 }
 
 /** The lines that a call has read. */
-export interface PageOfLines {
+interface PageOfLines {
   readonly first: number
   /** The line behind the last one; absent at the end of the file. */
   readonly next?: number | undefined

@@ -1,6 +1,5 @@
 // What a patch has carried to another working tree. An original is given up only for a copy that holds every byte of it.
 
-import { randomUUID } from "node:crypto"
 import { copyFileSync, rmSync } from "node:fs"
 import { open } from "node:fs/promises"
 import { dirname, join } from "node:path"
@@ -10,6 +9,7 @@ import { contentOf, isTaken, makeAside, removeEmptyFolders } from "#server/proje
 import { fileFromPatchChunk, onlyRealChanges, plainDiff, splitGitPatch } from "#server/project/git/diff.ts"
 import { encodeName, joinNames, pathOf, splitNames } from "#server/project/git/name.ts"
 import { type GitError, gitOutput, runGit } from "#server/project/git/run.ts"
+import { temporaryName } from "#server/runtime/file/replace.ts"
 
 /** The files of a patch, and what an original held when its copy was found to be whole; nothing for all others. */
 type Carried = ReadonlyMap<string, string | undefined>
@@ -82,7 +82,7 @@ export const removeOriginals = Effect.fnUntraced(function* (
 
 /** Git's copy gives way to the original, unless somebody has written to it. */
 const replace = (from: string, to: string, name: string, copy: string | undefined) => {
-  const temporary = pathOf(to, join(dirname(name), `.kestrune-${randomUUID()}`))
+  const temporary = pathOf(to, join(dirname(name), temporaryName()))
   try {
     copyFileSync(pathOf(from, name), temporary)
     if (contentOf(to, name) !== copy) return false

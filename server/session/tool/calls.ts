@@ -116,8 +116,8 @@ export const toolCalls = (
   const markHarmless = (callID: string, isHarmless: boolean) =>
     Effect.suspend(() => {
       const call = calls.get(callID)
-      if (call === undefined) return Effect.void
-      const { changesFiles: _, ...metadata } = call.part.metadata ?? {}
+      const { changesFiles, ...metadata } = call?.part.metadata ?? {}
+      if (call === undefined || isHarmless === (changesFiles === false)) return Effect.void
       call.part = { ...call.part, metadata: { ...metadata, ...(isHarmless && { changesFiles: false }) } }
       // The server may die before the call ends.
       return progress(callID, {})

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { getDirectory, getFilename, getFilenameTruncated } from "./path.ts"
+import { getDirectory, getFilename, getFilenameTruncated, relativeTo } from "./path.ts"
 
 test.for([
   ["/论文/章节/方法.tex", "/论文/章节/", "方法.tex"],
@@ -19,4 +19,14 @@ test.for([
   ["论文初稿𠮷田修改.tex", "论文初稿𠮷….tex"]
 ])("%s in ten characters is %s", ([path, short]) => {
   expect(getFilenameTruncated(path, 10)).toBe(short)
+})
+
+test.for([
+  ["/论文", "/论文/章节/方法.tex", "章节/方法.tex"],
+  ["D:\\论文\\", "D:\\论文\\方法.tex", "方法.tex"],
+  ["/论文", "/论文集/方法.tex", "/论文集/方法.tex"],
+  ["/论文", "/论文", "/论文"],
+  [undefined, "/论文", "/论文"]
+] as const)("from %s, %s is %s", ([directory, path, relative]) => {
+  expect(relativeTo(directory, path)).toBe(relative)
 })

@@ -8,6 +8,13 @@ export const getFilename = (path: string | undefined) => split(path).name
 /** What stands before the last segment, with its separator, so that the two can be shown side by side. */
 export const getDirectory = (path: string | undefined) => split(path).directory
 
+/** What lies outside of the directory keeps its whole path. */
+export function relativeTo(directory: string | undefined, path: string) {
+  if (!directory) return path
+  const root = directory.replace(/[/\\]$/, "")
+  return path.startsWith(root) && /[/\\]/.test(path.charAt(root.length)) ? path.slice(root.length + 1) : path
+}
+
 /** At most `maxLength` characters, of which the extension is given up last. */
 export function getFilenameTruncated(path: string | undefined, maxLength = 20) {
   const name = getFilename(path)

@@ -25,6 +25,7 @@ export function createStoredState<T extends object>(
   onUse: (inUse: boolean) => void
 ) {
   const defaults = snapshot(given)
+  const [place] = placesOf(target, platform)
   const [state, change] = createState(defaults)
   const [loaded, setLoaded] = createSignal(false)
   const [reads, writes] = [createRetry("read", target.key, platform), createRetry("write", target.key, platform)]
@@ -198,7 +199,6 @@ export function createStoredState<T extends object>(
 
   /** Answers the text that is stored afterwards. */
   async function send(from: string | null, next: string) {
-    const [place] = placesOf(target, platform)
     if (!target.draft || target.shared) return place.store.changeItem(place.key, { base: textOf(from), next })
     await place.store.setItem(place.key, next)
     return next
@@ -216,10 +216,10 @@ export function createStoredState<T extends object>(
   function show(text: string) {
     const value = normalize(defaults, text, target.migrate)
     if (!target.draft) return change((draft) => overwrite(draft, value))
-    const known = new Map(blobHolders(unwrap(state)).map(({ blob }) => [blob.id, blob]))
+    const shown = unwrap(state)
+    const known = new Map(blobHolders(shown).map(({ blob }) => [blob.id, blob]))
     for (const holder of blobHolders(value)) holder.blob = { ...(known.get(holder.blob.id) ?? holder.blob) }
     // A prompt that has changed is a new list, by which an editor knows it.
-    const shown = unwrap(state)
     const kept = Object.entries(shown).filter(([name, member]) => sameJSON(member, Reflect.get(value, name)))
     replace({ ...value, ...Object.fromEntries(kept) })
   }
@@ -261,7 +261,6 @@ export function createStoredState<T extends object>(
       unsubscribe = undefined
       return
     }
-    const [place] = placesOf(target, platform)
     unsubscribe ??= place.store.subscribe(place.key, (text) => {
       if (early || reading) overtaken = true
       else takeOver(text)

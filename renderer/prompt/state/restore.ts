@@ -2,7 +2,7 @@
 
 import { batch } from "solid-js"
 import type { Part } from "#common/message.ts"
-import { getFilename } from "#renderer/kit/path.ts"
+import { getFilename, relativeTo } from "#renderer/kit/path.ts"
 import { isContentUrl } from "#renderer/platform/storage/draft-store.ts"
 import {
   type AgentMention,
@@ -108,10 +108,4 @@ function placeMentions(text: string, mentions: Mention[]) {
   }
   if (position < text.length || placed.length === 0) placed.push(textPart(text.slice(position), position))
   return placed
-}
-
-function relativeTo(directory: string | undefined, path: string) {
-  if (!directory) return path
-  const root = directory.replace(/[/\\]$/, "")
-  return path.startsWith(root) && /[/\\]/.test(path.charAt(root.length)) ? path.slice(root.length + 1) : path
 }

@@ -7,6 +7,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import { selectionFromLines } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
+import { textOfFile } from "#renderer/review/artifact/content.ts"
 import { anchorLines } from "#renderer/state/file/anchor.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
@@ -18,7 +19,6 @@ import { useSessionSharing } from "#renderer/state/session/share.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { useFileSearchCommand } from "../file-search.ts"
-import { withText } from "../panel/file/text.ts"
 import type { SessionPageActions } from "./actions.ts"
 import { useForkDialog } from "./fork.tsx"
 
@@ -137,7 +137,7 @@ function useFileCommands(panel: CommandPanel) {
     const lines = file.selectedLines(path)
     if (lines) {
       const content = file.get(path)?.content
-      const anchor = content && anchorLines(withText(path, content).content.split(/\r?\n/), lines)
+      const anchor = content && anchorLines(textOfFile(content).split(/\r?\n/), lines)
       return prompt.context.add({ type: "file", path, selection: selectionFromLines(lines), anchor })
     }
     const key = "toast.context.noLineSelection"

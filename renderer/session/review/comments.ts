@@ -1,6 +1,7 @@
 // Comments on the lines of one file: each is stored with the session and offered to the next prompt in the same step.
 
 import { batch, createEffect, createMemo, mergeProps, on } from "solid-js"
+import { sameJSON } from "#common/json.ts"
 import type { PromptContextItem } from "#renderer/prompt/state/items.ts"
 import { isSelectionEqual, selectionFromLines } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
@@ -74,7 +75,7 @@ export function useLineComments({ path, origin, quote, lines, note }: LineCommen
       }),
     [],
     // The same list while the agent writes elsewhere in the file.
-    { equals: (a, b) => JSON.stringify(a) === JSON.stringify(b) }
+    { equals: sameJSON }
   )
 
   const viewer = createLineCommentControllerV2({

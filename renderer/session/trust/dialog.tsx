@@ -5,7 +5,7 @@ import { DialogBody, DialogFooter, DialogFrame, DialogHeader, DialogTitleGroup }
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { getFilename } from "#renderer/kit/path.ts"
+import { getFilename, relativeTo } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { onFirstClick } from "../dock/frame.tsx"
 import type { createTrustAnswer } from "./answer.ts"
@@ -26,10 +26,7 @@ export function FolderTrustDialog(props: { trust: FolderTrust; answer: ReturnTyp
   // Another window may have answered.
   createEffect(() => props.trust.held.length === 0 && dialog.close())
 
-  function inFolder(path: string) {
-    const rest = path.slice(props.trust.directory.length)
-    return path.startsWith(props.trust.directory) && /^[\\/]/.test(rest) ? rest.slice(1) : path
-  }
+  const inFolder = (path: string) => relativeTo(props.trust.directory, path)
 
   function trust() {
     dialog.close()

@@ -2,6 +2,7 @@
 
 import { unwrap } from "solid-js/store"
 import { overwrite, snapshot, type State } from "#renderer/kit/state.ts"
+import { failed } from "#renderer/platform/failed.ts"
 import { followQuery, reread } from "#renderer/sync/read/queries.ts"
 import type { DirectoryData } from "./data.ts"
 import type { DirectoryServices } from "./services.ts"
@@ -98,4 +99,4 @@ export function createDirectoryLoad(
 }
 
 /** An older server knows no such question, and the folder has loaded without an answer. */
-const warnOfTrust = (failure: unknown) => console.warn("Could not read what the folder's settings wait for", failure)
+const warnOfTrust = failed("read what the folder's settings wait for")

@@ -98,8 +98,8 @@ function moveAll(entries: readonly Entry[], { startState, changes, newDoc }: Tra
 }
 
 /**
- * The list may be older than the text, so a proposal that can't be found by it stays where it was, in sight of her who is
- * typing in it. One whose old text has gone from there is not looked for elsewhere: that would be a twin.
+ * The list may be older than the text, so a proposal that can't be found by it stays where it was, in sight of the user
+ * who is typing in it. One whose old text has gone from there is not looked for elsewhere: that would be a twin.
  */
 function locate({ actions, busy }: LatexReviewOptions, before: readonly Entry[], text: Text): Entry[] {
   if (actions.length === 0) return []

@@ -36,7 +36,7 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
     if (bringsEdit && isInUse(view)) queueMicrotask(bringsOnlyEdit ? () => takeUndoableEdits(shared) : takeOver)
   }
 
-  /** Also those edits that came while she was elsewhere. */
+  /** Also those edits that came while the user was elsewhere. */
   function takeOver() {
     if (shared.doc && undoableEdits(shared.doc).length > 0) resumeHistory(view, undefined, shared)
   }

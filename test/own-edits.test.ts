@@ -27,7 +27,7 @@ const asking = {
 const isRunning = ({ state }: ToolPart) => state.status === "running"
 const bash = (command: string) => ({ call: "bash", with: { command } })
 
-/** She adds a paragraph, and a note of her own. */
+/** The user adds a paragraph, and a new note. */
 const writeByHand = ({ project }: TestServer) => {
   writeFileSync(join(project, "论文.tex"), "引言\n她写的一段\n")
   writeFileSync(join(project, "新笔记.md"), "想法\n")

@@ -2,12 +2,12 @@ import { spawn, spawnSync } from "node:child_process"
 import { once } from "node:events"
 import { existsSync } from "node:fs"
 import { join } from "node:path"
-import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { scratchFolder } from "./scratch.ts"
 import { environmentIn, sources, startServer } from "./server.ts"
 import { startModel } from "./stand-in/model.ts"
+import { until } from "./talk.ts"
 
 it("wants a password for a name that only begins like an address of this computer", () => {
   const env = { ...process.env, KESTRUNE_SERVER_PASSWORD: "" }
@@ -56,7 +56,7 @@ it.live("clears away what a killed server was writing when its folder is opened 
     const server = yield* startServer({ model: "http://127.0.0.1:1/v1", files: { [running]: "1", [killed]: "1" } })
     yield* Effect.promise(async () => {
       await server.session()
-      while (existsSync(join(server.project, killed))) await sleep(20)
+      await until(() => !existsSync(join(server.project, killed)))
     })
     assert.isTrue(existsSync(join(server.project, running)))
   })

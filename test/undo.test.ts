@@ -9,6 +9,7 @@ import { type FileDiff, type Session } from "#common/session.ts"
 import { sh } from "#test/repository.ts"
 import { startServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
+import { until } from "#test/talk.ts"
 
 const bash = (command: string) => ({ call: "bash", with: { command } })
 
@@ -86,7 +87,7 @@ it.live("takes back a turn that was stopped in the middle of a command, also by 
         model.say(bash("echo 1 > 论文.tex; touch begun; sleep 60"))
         const asking = ask("go").catch(() => {})
         const hasBegun = () => existsSync(join(server.project, "begun"))
-        await Effect.runPromise(Effect.repeat(Effect.sleep(20), { until: hasBegun }))
+        await until(hasBegun)
         await server.request("POST", stop)
         await asking
         await post("revert", { messageID: (await server.messages(session))[0]!.info.id })
@@ -188,7 +189,7 @@ it.live("takes back what a command had changed when its server was killed, and n
     Effect.promise(async () => {
       model.say(bash("echo 1 > 论文.tex; sleep 3"))
       const asking = ask("go").catch(() => {})
-      await Effect.runPromise(Effect.repeat(Effect.sleep(20), { until: () => read() === "1 0" }))
+      await until(() => read() === "1 0")
       await server.crash()
       await asking
       await Effect.runPromise(Effect.sleep("2100 millis"))
@@ -198,7 +199,7 @@ it.live("takes back what a command had changed when its server was killed, and n
       await server.request("GET", "/project/current")
       const recorded = () =>
         server.request<Array<FileDiff>>("GET", `/session/${session.id}/diff?messageID=${question!.info.id}`)
-      while ((await recorded()).length === 0) await Effect.runPromise(Effect.sleep(20))
+      await until(async () => (await recorded()).length > 0)
       assert.deepStrictEqual(
         (await recorded()).map(({ file }) => file),
         ["论文.tex"]

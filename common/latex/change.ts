@@ -35,12 +35,13 @@ export function applyChanges(text: string, changes: readonly TextChange[]) {
   return pieces.join("") + text.slice(changes.at(-1)?.to ?? 0)
 }
 
-/** The changes of one transaction on a shared text, from what its observers are told. */
+/** The changes in a list of steps through the text, as the observers of a shared text get it. */
 export function changesOfDelta(delta: readonly DeltaStep[]) {
   const changes: TextChange[] = []
   let position = 0
   for (const { retain = 0, delete: deleted = 0, insert } of delta) {
     position += retain
+    if (retain > 0) continue
     // A deletion and an insertion in one place are one change: a cursor behind the old text is then behind the new one.
     let change = changes.at(-1)
     if (change?.to !== position) changes.push((change = { from: position, to: position, insert: "" }))

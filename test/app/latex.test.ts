@@ -186,7 +186,7 @@ test("what the agent rewrites waits for her beside her typing, and what it accep
   const stored = () => ask(page, "quorvel.latex.read", project_id, "main.tex")
   expect(await stored()).toMatchObject({ value: { content: text } })
 
-  // Where the new line would stand, and the duplicate that she deletes herself.
+  // Where the new line would stand, and the duplicate that the user deletes.
   await source.getByText("方法。").click()
   await app.press("Home")
   await app.type("ab")

@@ -44,7 +44,7 @@ test("a received folder runs nothing until the user trusts it, and what it bring
   await page.getByRole("button", { name: "查看", exact: true }).click()
   await dialog.getByText(PLUGIN, { exact: true }).waitFor()
   await dialog.getByText(`${process.execPath} ${server}`).waitFor()
-  // What she has read is no longer what she would agree to.
+  // What the user has read is no longer what an agreement would cover.
   writeFiles(desk.project, { [PLUGIN]: plugin("数句子") })
   await dialog.getByRole("button", { name: "信任文件夹" }).click()
   await page.getByText("设置刚刚有了变化").waitFor()

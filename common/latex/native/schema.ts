@@ -3,7 +3,8 @@
 import * as z from "zod/mini"
 import { LATEX_NATIVE_OPERATIONS, type NativeOperationName } from "./operations.ts"
 
-const MAX_OPERATIONS = 20
+/** Of one request. */
+export const MAX_OPERATIONS = 20
 const MAX_CONTEXT_LINES = 5
 const MATCH_ID = /^(lm_[0-9a-f]{32}|latex-match-v1\.[\w-]+)$/
 

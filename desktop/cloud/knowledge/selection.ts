@@ -16,10 +16,10 @@ import { files, isResourceID, knowledge } from "./collections.ts"
 
 const MOST_COLLECTIONS = 1000
 const VERSION = 3
-/** Older ones hold collections that were chosen for her. */
+/** Older ones hold collections that were chosen for the user. */
 const OLDEST_WITH_COLLECTIONS = 2
 const EVERYTHING: KnowledgeSelection = { collections: [], documents: [], auto: true }
-/** She may have chosen to keep a knowledge base from the agent. */
+/** The user may have chosen to keep a knowledge base from the agent. */
 const LOST: KnowledgeSelection = { collections: [], documents: [], auto: false, isLost: true }
 
 /** Reads without `next`. What is saved must be the account's own. */

@@ -11,32 +11,26 @@ import values from "../page/script/values.ts"
 import { ipcMain, type IpcMain } from "./ipc.ts"
 import { pageScript, type Page } from "./page.ts"
 
-const { pack, unpack } = values({
-  encode,
-  decode: (text) => takeParcel(text) ?? new Uint8Array(Buffer.from(text, "base64"))
-})
+const decode = (text: string) => takeParcel(text) ?? new Uint8Array(Buffer.from(text, "base64"))
+const { unpack } = values({ encode: base64Of, decode })
 const world = "bridge"
 const PARCEL_BYTES = 100_000
-/** Gets the names of those in the message that is being packed, if its page can fetch them. */
-let parcels: string[] | undefined
 
-/** As text, a scanned paper would hold the page up for seconds. */
-function encode(bytes: Uint8Array<ArrayBuffer>) {
-  if (!parcels || bytes.length < PARCEL_BYTES)
-    return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64")
-  const name = leaveParcel(bytes)
-  parcels.push(name)
-  return name
-}
-
+/** `names` are those of the parcels that the page has to fetch. */
 function packMessage(message: ToPage, canFetch: boolean) {
   const names: string[] = []
-  if (canFetch) parcels = names
-  try {
-    return { text: pack(message), names }
-  } finally {
-    parcels = undefined
+  /** As text, a scanned paper would hold the page up for seconds. */
+  function encode(bytes: Uint8Array<ArrayBuffer>) {
+    if (!canFetch || bytes.length < PARCEL_BYTES) return base64Of(bytes)
+    const name = leaveParcel(bytes)
+    names.push(name)
+    return name
   }
+  return { text: values({ encode, decode }).pack(message), names }
+}
+
+function base64Of(bytes: Uint8Array) {
+  return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64")
 }
 
 export class Bridge {

@@ -120,7 +120,7 @@ test("what has lost its place is stale, never applied to a twin", async () => {
 
 test("a suggestion for one of two equal sentences is never applied to the other", async () => {
   const [first, second] = ["引言。\n本文提出新方法。\n相关工作。\n", "结论。\n本文提出新方法。\n致谢。\n"]
-  // She deletes the sentence herself, with its line end, or rewrites it; and takes that back.
+  // The user deletes the sentence, with its line end, or rewrites it; and takes that back.
   for (const changed of [
     second.replace("本文提出新方法。", ""),
     "结论。\n致谢。\n",

@@ -97,8 +97,9 @@ export function createProposals(database: Database) {
           fileID
         )
         .map((row) => ({ ...row, place: JSON.parse(row.place) as ReviewPlace }))
+      if (pending.length === 0) return
       const file = database.get<{ content: Uint8Array }>("SELECT content FROM latex_file WHERE id = ?", fileID)
-      if (pending.length === 0 || !file) return
+      if (!file) return
       for (const [index, place] of followEdits(pending, decodeText(file.content), after, edits).entries())
         database.run(
           "UPDATE latex_proposal SET place = ? WHERE sequence = ?",

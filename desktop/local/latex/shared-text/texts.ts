@@ -161,7 +161,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
       save(fileID, text, fresh, [])
       return fresh
     } catch (error) {
-      // On a full disk she can go on writing all the same. It is stored once there is room.
+      // On a full disk the user can go on writing all the same. It is stored once there is room.
       if (!state) throw error
       console.warn(`Could not drop the history of file ${fileID}`, error)
       return state

@@ -2,14 +2,12 @@
 
 import { diffArrays } from "diff"
 import type { JsonRecord } from "#common/json.ts"
-import { smallestChange, type TextChange } from "#common/latex/change.ts"
-import type { NativeOperation } from "#common/latex/native/schema.ts"
+import { changesOfDelta, smallestChange, type TextChange } from "#common/latex/change.ts"
+import { MAX_OPERATIONS, type NativeOperation } from "#common/latex/native/schema.ts"
 import { codePointCount, stepped } from "#common/latex/place.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import type { ToolScope } from "../tool.ts"
 
-/** What one request may hold. */
-const MAX_PROPOSALS = 20
 const DIFF_TIMEOUT_MS = 3000
 /** A line end stands alone, so that a paragraph can lose its last sentence. */
 const SENTENCES = /(?<=\n|[。！？；]|[.!?] )/
@@ -59,23 +57,18 @@ function changedSentences(before: string, after: string) {
   const [old, wanted] = [before, after].map((text) => text.split(SENTENCES).filter(Boolean)) as [string[], string[]]
   const steps = diffArrays(old, wanted, { timeout: DIFF_TIMEOUT_MS })
   if (!steps) return [smallestChange(before, after)].filter((change) => change !== undefined)
-  const changes: TextChange[] = []
-  let position = 0
-  for (const { added, removed, value } of steps) {
-    const text = value.join("")
-    let change = changes.at(-1)
-    if ((added || removed) && change?.to !== position)
-      changes.push((change = { from: position, to: position, insert: "" }))
-    if (added) change!.insert += text
-    else position += text.length
-    if (removed) change!.to = position
-  }
-  return changes
+  return changesOfDelta(
+    steps.map(({ added, removed, value }) => {
+      const text = value.join("")
+      if (added) return { insert: text }
+      return removed ? { delete: text.length } : { retain: text.length }
+    })
+  )
 }
 
 /** The nearest ones become one until they fit into a request. */
 function joined(text: string, changes: TextChange[]) {
-  while (changes.length > MAX_PROPOSALS) {
+  while (changes.length > MAX_OPERATIONS) {
     const gaps = changes.slice(1).map(({ from }, index) => from - changes[index]!.to)
     const nearest = gaps.indexOf(Math.min(...gaps))
     const [left, right] = changes.slice(nearest, nearest + 2) as [TextChange, TextChange]

@@ -6,6 +6,7 @@ import { ConfigV2, latest } from "#server/config/v2/config.ts"
 import { decodeDocument } from "#server/config/v2/document.ts"
 import { Policy } from "#server/config/v2/policy.ts"
 import { lowererOf } from "#server/config/v2/provider-options.ts"
+import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
@@ -46,7 +47,8 @@ it.live("gathers documents from far to near, skips broken ones, and lets no proj
     const location = Layer.succeed(Location, { directory: join(root, "章"), project: { id: "p", directory: root } })
     yield* Effect.gen(function* () {
       const entries = yield* ConfigV2.use(({ entries }) => entries())
-      const inProject = entries.slice(2).map(({ path = "" }) => relative(root, path))
+      // Other tests may have left a configuration folder in the home directory.
+      const inProject = entries.flatMap(({ path = "" }) => (contains(root, path) ? relative(root, path) : []))
       assert.deepStrictEqual(inProject, ["kestrune.json", "章/kestrune.json", ".kestrune/kestrune.json", ".kestrune"])
       assert.strictEqual(latest(entries, "model"), "lab/last")
       const { evaluate } = yield* Policy

@@ -64,9 +64,9 @@ function append(folder: string, name: string, line: string) {
   sizes.set(name, isFull ? bytes : size + bytes)
 }
 
-function closeConsole(error: NodeJS.ErrnoException) {
+/** The terminal is closed, or what has read the output: the app goes on, and may still have something to save. */
+function closeConsole() {
   toConsole = false
-  if (error.code !== "EPIPE") throw error
 }
 
 function deleteOldLogs(root: string) {

@@ -37,7 +37,6 @@ const { output } = await build({
     "semver",
     "@lydell/node-pty",
     "@parcel/watcher",
-    "sharp",
     "@vscode/ripgrep",
     "tree-sitter-bash",
     "tree-sitter-powershell",
@@ -77,9 +76,11 @@ await build({
   cwd: root,
   input: {
     "codemode-host": "server/codemode/worker/host.ts",
-    "codemode-thread": "server/codemode/worker/entry.ts"
+    "codemode-thread": "server/codemode/worker/entry.ts",
+    "picture-codec": "server/project/picture-codec.ts"
   },
   platform: "node",
+  external: ["sharp"],
   checks,
   plugins: [packages],
   transform: { typescript: { onlyRemoveTypeImports: false } },

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process"
 import { randomBytes } from "node:crypto"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
@@ -6,6 +7,7 @@ import { type ConfigInfo } from "#common/config/config.ts"
 import { ConfigV2 } from "#server/config/v2/config.ts"
 import { Image } from "#server/project/image.ts"
 import { ImageV2 } from "#server/project/v2/image.ts"
+import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { configured } from "#test/configured.ts"
 
 type Limits = NonNullable<NonNullable<ConfigInfo["attachment"]>["image"]>
@@ -84,6 +86,19 @@ it("refuses by name what is no picture, breaks off or cannot be made to fit", as
   assert.strictEqual(await refusal(attach(whole), { max_base64_bytes: 10 }), `${measures} 2000x2000/10 bytes`)
 })
 
+it.runIf(process.platform === "linux")("meets no other GLib, such as the one that Electron links", async () => {
+  const picture = attach(await plain(40, 30).tiff().toBuffer())
+  const script = `
+    const { Effect } = await import("effect")
+    const { Image } = await import("#server/project/image.ts")
+    const { configured } = await import("#test/configured.ts")
+    const normalize = Image.use((images) => images.normalize(${JSON.stringify(picture)}))
+    console.log((await Effect.runPromise(configured(Image.node, {})(normalize))).mime)`
+  const env = { ...process.env, LD_PRELOAD: "libglib-2.0.so.0 libgobject-2.0.so.0" }
+  const { stdout, stderr } = spawnSync(process.execPath, ["--input-type=module", "-e", script], { env })
+  assert.deepStrictEqual([`${stdout}`, `${stderr}`], ["image/png\n", ""])
+})
+
 it("keeps to the limits of all configuration documents of a location", async () => {
   const entries = [{ max_width: 100 }, { max_height: 50 }].map((image) => ({
     type: "document" as const,
@@ -96,7 +111,7 @@ it("keeps to the limits of all configuration documents of a location", async () 
   ] as const) {
     const picture = attach(await plain(wide, high).png().toBuffer())
     const fitted = ImageV2.use((images) => images.normalize(picture)).pipe(
-      Effect.provide(Layer.provide(ImageV2.layer, config)),
+      Effect.provide(Layer.provide(ImageV2.layer, [AppProcess.layer, config])),
       Effect.runPromise
     )
     const { width, height } = await sharp(bytesOf(await fitted)).metadata()

@@ -1,14 +1,18 @@
 // A provider refuses a picture that is too large, damaged or of the wrong type, and with it every later turn.
 
+import { createRequire } from "node:module"
+import { fileURLToPath } from "node:url"
 import { Context, Effect, Layer, Schema } from "effect"
-import type sharp from "sharp"
+import { ChildProcess } from "effect/process"
 import { type AttachmentConfig } from "#common/config/file.ts"
 import { withoutAbsent } from "#common/json.ts"
 import { type FilePart } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
+import type { DecodedPicture, PictureLimits } from "#server/project/picture-codec.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { IMAGE_MIMES, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { AppProcess } from "#server/runtime/process/child-process.ts"
 
 /** The picture may be used as it is. */
 export class ResizerUnavailableError extends Schema.TaggedError<ResizerUnavailableError>()(
@@ -56,7 +60,11 @@ export class Image extends Context.Service<
   }
 >()("@kestrune/Image") {
   static readonly layer = Layer.effect(Image, Effect.gen(make))
-  static readonly node = LayerNode.make({ service: Image, layer: Image.layer, dependencies: [Config.node] })
+  static readonly node = LayerNode.make({
+    service: Image,
+    layer: Image.layer,
+    dependencies: [AppProcess.node, Config.node]
+  })
 }
 
 const defaults = { auto_resize: true, max_width: 2000, max_height: 2000, max_base64_bytes: 5 * 1024 * 1024 }
@@ -69,7 +77,24 @@ function* make() {
 type ImageSettings = NonNullable<(typeof AttachmentConfig.Type)["image"]>
 
 export const normalizer = Effect.fnUntraced(function* (settings: Effect.Effect<ImageSettings | undefined>) {
-  const codec = yield* Effect.cached(Effect.uninterruptible(loadCodec))
+  const { run } = yield* AppProcess
+
+  const decode = Effect.fnUntraced(
+    function* (node: string, input: Uint8Array, limits: PictureLimits) {
+      const command = ChildProcess.make(node, [codec, JSON.stringify(limits)], {
+        extendEnv: true,
+        // A library that is loaded by force could be the GLib that the codec must not meet.
+        env: { LD_PRELOAD: undefined, ELECTRON_RUN_AS_NODE: "1" }
+      })
+      const { stdout, stderr, exitCode } = yield* run(command, { stdin: input, maxErrorBytes: 2000 })
+      if (exitCode !== 0) return yield* Effect.fail(new Error(`exit ${exitCode}: ${stderr}`))
+      return JSON.parse(stdout.toString()) as DecodedPicture
+    },
+    Effect.catch((error) => {
+      const warning = Effect.logWarning("a picture has ended its decoder", { error: errorMessage(error) })
+      return Effect.as(warning, { type: "undecodable" } as const)
+    })
+  )
 
   const normalize = Effect.fn("Image.normalize")(function* <P extends Picture>(picture: P) {
     const [head] = /^data:[^,]*;base64,/i.exec(picture.url) ?? []
@@ -80,75 +105,48 @@ export const normalizer = Effect.fnUntraced(function* (settings: Effect.Effect<I
     const input = Buffer.from(picture.url.slice(head.length), "base64")
     // The given type comes from the file's name, and many a ".png" from the web or a chat is a JPEG.
     const mime = sniffAttachmentMime(input, "")
-    const format = unsupportedFormats[mime]
-    const undecodable = () => new ImageDecodeError({ resource, ...withoutAbsent({ format }) })
-    const decoding = <A>(work: () => Promise<A>) => Effect.tryPromise({ try: work, catch: undecodable })
+    const isFormatKnown = IMAGE_MIMES.includes(mime)
+    const canShrink = limits.auto_resize
 
-    const sharp = yield* codec
-    // Cameras write small flaws that every viewer passes over, and keep the way a photo is held in a tag.
-    const open = () => sharp(input, { failOn: "error", autoOrient: true })
-    const { autoOrient } = yield* decoding(() => open().metadata())
-    const { width, height } = autoOrient
-    const bytes = picture.url.length - head.length
-    const fits = width <= maxWidth && height <= maxHeight && bytes <= maxBytes
-    // Any other, such as the TIFF or SVG of a figure, is converted.
-    if (fits && IMAGE_MIMES.includes(mime)) {
-      // The header says nothing of a picture that breaks off.
-      yield* decoding(() => open().raw().toBuffer())
-      const url = `data:${mime};base64,${picture.url.slice(head.length)}`
-      return picture.mime === mime && picture.url === url ? picture : { ...picture, mime, url }
-    }
-
-    const scale = Math.min(1, maxWidth / width, maxHeight / height)
-    const sizes = candidateSizes(width * scale, height * scale)
-    for (const size of limits.auto_resize ? sizes : fits ? [{ width, height }] : []) {
-      const resized = () => open().resize({ ...size, fit: "fill", kernel: "lanczos3" })
-      const { data, info } = yield* decoding(() => resized().raw().toBuffer({ resolveWithObject: true }))
-      for (const { mime, encode } of encoders) {
-        const encoded = yield* decoding(() =>
-          encode(sharp(data, { raw: { ...size, channels: info.channels } })).toBuffer()
-        )
-        const text = encoded.toString("base64")
-        if (text.length <= maxBytes) return { ...picture, mime, url: `data:${mime};base64,${text}` }
+    const node = yield* Effect.catch(Effect.try({ try: plainNode, catch: String }), unavailable)
+    const decoded = yield* decode(node, input, { maxWidth, maxHeight, maxBytes, canShrink, isFormatKnown })
+    switch (decoded.type) {
+      case "fits": {
+        const url = `data:${mime};base64,${picture.url.slice(head.length)}`
+        return picture.mime === mime && picture.url === url ? picture : { ...picture, mime, url }
       }
+      case "converted":
+        return { ...picture, mime: decoded.mime, url: `data:${decoded.mime};base64,${decoded.base64}` }
+      case "too-large": {
+        const { width, height } = decoded
+        const bytes = picture.url.length - head.length
+        return yield* new ImageSizeError({ resource, width, height, bytes, maxWidth, maxHeight, maxBytes })
+      }
+      case "undecodable":
+        return yield* new ImageDecodeError({ resource, ...withoutAbsent({ format: unsupportedFormats[mime] }) })
+      case "no-codec":
+        return yield* unavailable(decoded.error)
     }
-    return yield* new ImageSizeError({ resource, width, height, bytes, maxWidth, maxHeight, maxBytes })
   })
 
   return { normalize }
 })
 
-const loadCodec = Effect.tryPromise(async () => {
-  const { default: sharp } = await import("sharp")
-  // It would keep the last pictures decoded in memory.
-  sharp.cache(false)
-  return sharp
-}).pipe(
-  Effect.tapError(({ cause }) => Effect.logWarning("pictures cannot be resized", { error: errorMessage(cause) })),
-  Effect.mapError(() => new ResizerUnavailableError())
-)
-
 /** What phones and older programs write, and the codec can't read. */
 const unsupportedFormats: Readonly<Record<string, string>> = { "image/heic": "HEIC", "image/bmp": "BMP" }
 
-/** Each a quarter smaller than the one before. */
-const candidateSizes = (firstWidth: number, firstHeight: number) => {
-  let size = { width: Math.max(1, Math.round(firstWidth)), height: Math.max(1, Math.round(firstHeight)) }
-  const sizes = [size]
-  while (sizes.length < 32 && size.width * size.height > 1) {
-    size = { width: Math.max(1, Math.floor(size.width * 0.75)), height: Math.max(1, Math.floor(size.height * 0.75)) }
-    sizes.push(size)
-  }
-  return sizes
-}
+const unavailable = (error: unknown) =>
+  Effect.andThen(
+    Effect.logWarning("pictures cannot be resized", { error: errorMessage(error) }),
+    Effect.fail(new ResizerUnavailableError())
+  )
 
-type Pipeline = ReturnType<typeof sharp>
+/** The build puts the program's bundle beside the server's. */
+const program = import.meta.url.endsWith(".ts") ? "./picture-codec.ts" : "./picture-codec.mjs"
+const codec = fileURLToPath(new URL(program, import.meta.url))
 
-const encoders = [
-  { mime: "image/png", encode: (pixels: Pipeline) => pixels.png() },
-  ...[80, 85, 70, 55, 40].map((quality) => ({
-    mime: "image/jpeg",
-    // JPEG knows no transparency: on black, the black lines of a plot would be gone.
-    encode: (pixels: Pipeline) => pixels.flatten({ background: "white" }).jpeg({ quality })
-  }))
-]
+/** On Linux, Electron links the system's GLib also when it runs as Node, and the codec crashes on that. */
+const plainNode = () =>
+  process.versions["electron"] && process.platform === "linux"
+    ? createRequire(import.meta.url).resolve("node/bin/node")
+    : process.execPath

@@ -2,6 +2,7 @@ import { Context, Effect, Layer } from "effect"
 import { ConfigV2, documents } from "#server/config/v2/config.ts"
 import { type Image, normalizer } from "#server/project/image.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { AppProcess } from "#server/runtime/process/child-process.ts"
 
 /** Makes pictures fit for models, within the limits that a location's configuration sets. */
 export class ImageV2 extends Context.Service<ImageV2, Image["Service"]>()("@kestrune/v2/Image") {
@@ -9,7 +10,7 @@ export class ImageV2 extends Context.Service<ImageV2, Image["Service"]>()("@kest
   static readonly node = LayerNode.makeLocationNode({
     service: ImageV2,
     layer: ImageV2.layer,
-    dependencies: [ConfigV2.node]
+    dependencies: [AppProcess.node, ConfigV2.node]
   })
 }
 

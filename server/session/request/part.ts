@@ -113,12 +113,15 @@ export const makePartResolver = Effect.gen(function* () {
 })
 
 export const withFittingPictures = <P extends RequestPart | Part>(images: Image["Service"], parts: ReadonlyArray<P>) =>
-  Effect.forEach(parts, (part) =>
-    part.type === "file" && part.mime.startsWith("image/")
-      ? Effect.catchTag(images.normalize(part as P & FileRequest), "Image.ResizerUnavailableError", () =>
-          Effect.succeed(part)
-        )
-      : Effect.succeed(part)
+  Effect.forEach(
+    parts,
+    (part) =>
+      part.type === "file" && part.mime.startsWith("image/")
+        ? Effect.catchTag(images.normalize(part as P & FileRequest), "Image.ResizerUnavailableError", () =>
+            Effect.succeed(part)
+          )
+        : Effect.succeed(part),
+    { concurrency: 4 }
   )
 
 type Access = Reader & Pick<ToolContext, "extra" | "ask">

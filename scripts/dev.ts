@@ -7,6 +7,7 @@ import { createServer } from "vite"
 import { buildChanged } from "./build/build.ts"
 import { wantsWindow } from "./desktop/open.ts"
 import { run } from "./run.ts"
+import { say } from "./texts.mjs"
 
 const root = join(import.meta.dirname, "..")
 const args = process.argv.slice(2)
@@ -17,7 +18,7 @@ const SETTLE_MS = 200
 process.env["VITE_SERVER_URL"] ??= "http://127.0.0.1:4777"
 const pages = await (await createServer({ configFile: join(root, "vite.config.ts") })).listen()
 const pagesUrl = pages.resolvedUrls!.local[0]!
-if (!hasWindow) console.error(`There is no display for a window. Open ${pagesUrl} in a browser.`)
+if (!hasWindow) console.error(say("openInBrowser", { address: pagesUrl }))
 
 let change = Promise.withResolvers<"changed">()
 for (const folder of ["common", "server", "desktop"]) {

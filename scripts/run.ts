@@ -36,10 +36,19 @@ export function run(program: string, args: ReadonlyArray<string>, options: Spawn
   const isOrphan = () => process.ppid !== startedBy || !isAlive(startedBy)
   const watch = setInterval(() => !isAsked() && isOrphan() && end(), PARENT_CHECK_MS)
   const ended = once(child, "exit")
-    .then(() => child.exitCode ?? 1)
+    .then(
+      () => child.exitCode ?? 1,
+      (error: Error) => fail(error.message)
+    )
     .finally(() => {
       clearInterval(watch)
       process.off("SIGINT", pass).off("SIGTERM", pass).off("SIGHUP", pass)
     })
   return { child, ended, end, isAsked }
+}
+
+/** Gives the exit code of a failure. */
+export function fail(message: string) {
+  console.error(message)
+  return 1
 }

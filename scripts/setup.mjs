@@ -7,6 +7,7 @@ import { uptime } from "node:os"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { fileURLToPath } from "node:url"
+import { say } from "./texts.mjs"
 
 const root = fileURLToPath(new URL("..", import.meta.url))
 const lockFile = readFileSync(join(root, "package-lock.json"), "utf8")
@@ -33,7 +34,7 @@ function isInstalled() {
 }
 
 async function install() {
-  console.error("Installing the packages of this project (once; half a minute to a few minutes) ...")
+  console.error(say("installing"))
   // On Windows npm is a script, which only a shell can start.
   const options = { cwd: root, stdio: ["ignore", "ignore", "inherit"], shell: true }
   const npm = spawn("npm ci --no-audit --no-fund --no-progress --loglevel=error", options)
@@ -44,13 +45,13 @@ async function install() {
     process.stderr.write(CLEAR_LINE)
   }
   if (code === 0) writeFileSync(stamp, wanted)
-  else console.error("The packages could not be installed. Check the network, then start again.")
+  else console.error(say("notInstalled"))
   return code
 }
 
 function showProgress() {
   const there = packages.filter((path) => existsSync(join(root, path, "package.json")))
-  process.stderr.write(`${CLEAR_LINE}${there.length} of ${packages.length} packages`)
+  process.stderr.write(CLEAR_LINE + say("installed", { count: there.length, all: packages.length }))
 }
 
 /** Two installations at once would break each other. What a dead one has left is taken over. */
@@ -67,7 +68,7 @@ async function takeTurn() {
       if (error.code !== "EEXIST") throw error
     }
     if (!isOwned()) rmSync(busy, { force: true })
-    else if (!isTold) console.error("Another start is installing the packages. Waiting for it ...")
+    else if (!isTold) console.error(say("installingElsewhere"))
     await sleep(200)
   }
 }

@@ -9,6 +9,7 @@ import { userFolder } from "#desktop/host/machine.ts"
 import { buildChanged } from "./build/build.ts"
 import { openDesktop, wantsWindow } from "./desktop/open.ts"
 import { run } from "./run.ts"
+import { say } from "./texts.mjs"
 
 const args = process.argv.slice(2)
 
@@ -39,7 +40,7 @@ function servePages() {
     if (!address) return console.log(line)
     const { href } = Object.assign(new URL(address), login)
     console.log(line.replace(address, () => href))
-    console.error(`\nThere is no display for a window. Open ${href} in a browser; Ctrl+C ends the server.`)
+    console.error(`\n${say("openInBrowser", { address: href })}`)
   })
   return ended
 }

@@ -4,6 +4,7 @@ import { existsSync, globSync, readFileSync } from "node:fs"
 import { basename, join } from "node:path"
 import { expect } from "vitest"
 import { accountStorages } from "#desktop/shell/storage/account/layout.ts"
+import { say } from "../scripts/texts.mjs"
 import type { AppWindow } from "./window.ts"
 
 interface Exceptions {
@@ -18,13 +19,13 @@ export async function expectQuiet({ app }: { app: AppWindow }, { except = [] }: 
   expect(complaints.filter((line) => !except.some((pattern) => pattern.test(line)))).toEqual([])
 }
 
-const notices = /^(DevTools listening on |There is no display,)/
+const isNotice = (line: string) => line.startsWith("DevTools listening on ") || line === say("unseenWindow")
 
 const errorOutput = (app: AppWindow) =>
   app
     .errorOutput()
     .split("\n")
-    .filter((line) => line.trim() && !notices.test(line))
+    .filter((line) => line.trim() && !isNotice(line))
     .map((line) => `standard error: ${line}`)
 
 /** Of all runs in this folder. */

@@ -1,9 +1,9 @@
 // What this computer has: a browser for the window, a display, a locale, the user's folders.
 
 import { spawnSync } from "node:child_process"
-import { existsSync, readFileSync } from "node:fs"
+import { existsSync, readFileSync, realpathSync, statSync } from "node:fs"
 import { homedir } from "node:os"
-import { delimiter, join, resolve } from "node:path"
+import { basename, delimiter, join, resolve } from "node:path"
 
 export const noBrowser =
   "Quorvel needs a browser for its window: install Chromium, Chrome or Edge (on Debian: apt-get install chromium) and start again."
@@ -12,7 +12,18 @@ export function findBrowser(): string | undefined {
   const { env, platform } = process
   const folders = env["PATH"]?.split(delimiter).filter(Boolean) ?? []
   const onPath = names.flatMap((name) => folders.map((at) => join(at, platform === "win32" ? `${name}.exe` : name)))
-  return [env["DESKTOP_HOST_BROWSER"], ...onPath, ...usualPlaces()].find((file) => file && existsSync(file))
+  const named = env["DESKTOP_HOST_BROWSER"]
+  if (named && existsSync(named)) return named
+  return [...onPath, ...usualPlaces()].find((file) => existsSync(file) && !isSnap(file))
+}
+
+/** A snap, or Ubuntu's script that starts one, may not write to hidden folders, and one of them holds the profile. */
+function isSnap(file: string): boolean {
+  if (process.platform !== "linux") return false
+  return (
+    basename(realpathSync(file)) === "snap" ||
+    (statSync(file).size < 10_000 && /\/snap\/bin\//.test(readFileSync(file, "utf8")))
+  )
 }
 
 export function hasDisplay(): boolean {

@@ -1,7 +1,7 @@
 // A home of the demo's own, so that it never touches the user's data.
 
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from "node:fs"
-import { homedir, tmpdir } from "node:os"
+import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { isRecord, parseJson } from "#common/json.ts"
 import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
@@ -9,6 +9,7 @@ import { accountStorage, scopedWindowId } from "#desktop/shell/storage/account/l
 import { savedAccount } from "#desktop/shell/storage/account/saved.ts"
 import { closeStores, getStore, SETTINGS_STORE } from "#desktop/shell/storage/store/store.ts"
 import { scriptedConfig } from "#test/server.ts"
+import { userDataFolder } from "../desktop/user-data.ts"
 import type { Sample } from "./sample/sample.ts"
 
 export type Home = ReturnType<typeof makeHome>
@@ -68,7 +69,7 @@ export async function furnish({ userData, project }: Home, sessionId: string, lo
 /** The language that the user has chosen in the app, else its default. */
 export function chosenLanguage() {
   try {
-    const userData = join(configFolder(), "Quorvel")
+    const userData = userDataFolder()
     const stored = readFileSync(
       join(accountStorage(userData, savedAccount(userData)).preferences, GLOBAL_STORAGE),
       "utf8"
@@ -82,8 +83,3 @@ export function chosenLanguage() {
 }
 
 const recordOf = (value: unknown) => (isRecord(value) ? value : {})
-
-function configFolder() {
-  if (process.platform === "darwin") return join(homedir(), "Library", "Application Support")
-  return process.env[process.platform === "win32" ? "APPDATA" : "XDG_CONFIG_HOME"] || join(homedir(), ".config")
-}

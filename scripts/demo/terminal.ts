@@ -4,6 +4,7 @@ import { stdout } from "node:process"
 import { NodeRuntime } from "@effect/platform-node"
 import { Effect } from "effect"
 import { startServer } from "#test/server.ts"
+import { say } from "../texts.mjs"
 import { openScriptedModel } from "./model.ts"
 import type { Sample } from "./sample/sample.ts"
 
@@ -17,7 +18,7 @@ export async function showTurn(sample: Sample) {
       const events = server.events()
       await events.next()
       const [question] = sample.opening
-      console.log(`You    ${question}\n`)
+      console.log(`${say("you")}${question}\n`)
       const listen = async () => {
         for await (const event of events) {
           if (event.type === "session.idle") break
@@ -36,7 +37,7 @@ let lineIsOpen = false
 
 const tell = (type: string, { delta, part }: any) => {
   if (type === "message.part.delta") {
-    stdout.write(lineIsOpen ? delta : `Agent  ${delta}`)
+    stdout.write(lineIsOpen ? delta : say("agent") + delta)
     lineIsOpen = true
   }
   if (type === "message.part.updated" && part.type === "tool" && part.state.status === "completed") {

@@ -1,22 +1,63 @@
-// Runs the `electron` package's own download, which has no time limit, and gives up when nothing has arrived for ten seconds.
+// Runs the `electron` package's own download, which knows neither progress nor limits: shows how far it is, and gives up
+// when it stands still or, where an installed browser can show the window, when it would take long.
+
+import { findBrowser } from "#desktop/host/machine.ts"
+import { say } from "../texts.mjs"
+
+const STALL_SECONDS = 10
+const PATIENCE_MINUTES = 5
+const CLEAR_LINE = "\r\x1b[K"
 
 const plainFetch = fetch
+const hasTime = process.env["DESKTOP_HOST"] === "electron" || !findBrowser()
+const { isTTY } = process.stderr
 
-globalThis.fetch = async (...args) => {
-  const stall = setTimeout(() => {
-    console.error("Nothing has arrived for ten seconds.")
-    process.exit(1)
-  }, 10_000)
-  const response = await plainFetch(...args)
+globalThis.fetch = async (address, options) => {
+  const giveUp = new AbortController()
+  const stop = (reason: string) => giveUp.abort(failure(reason))
+  const stall = setTimeout(() => stop(say("fetchStalled", { seconds: STALL_SECONDS })), STALL_SECONDS * 1000)
+  const response = await plainFetch(address, { ...options, signal: giveUp.signal }).catch((error) => {
+    throw giveUp.signal.reason ?? failure(`${address}: ${error.cause?.message || error.cause?.code || error.message}`)
+  })
   if (!response.ok || !response.body) return response
+
+  const all = Number(response.headers.get("content-length"))
+  const started = performance.now()
+  let got = 0
+  const report = setInterval(
+    () => {
+      const elapsed = (performance.now() - started) / 60_000
+      // Without a known size there is probably as much to come as has arrived.
+      const minutes = Math.ceil(all && got ? (elapsed * (all - got)) / got : elapsed)
+      if (!hasTime && elapsed * 60 > STALL_SECONDS && minutes > PATIENCE_MINUTES)
+        return stop(say("fetchTooSlow", { minutes }))
+      const line = say("fetched", { got: megabytes(got), all: all ? megabytes(all) : "?", minutes })
+      process.stderr.write(isTTY ? CLEAR_LINE + line : `${line}\n`)
+    },
+    isTTY ? 1000 : 10_000
+  )
   const watch = new TransformStream<Uint8Array>({
     transform(chunk, out) {
       stall.refresh()
+      got += chunk.length
       out.enqueue(chunk)
     },
-    flush: () => clearTimeout(stall)
+    flush() {
+      clearTimeout(stall)
+      clearInterval(report)
+      if (isTTY) process.stderr.write(CLEAR_LINE)
+    }
   })
   return new Response(response.body.pipeThrough(watch), response)
 }
 
 await import(import.meta.resolve("electron/install.js"))
+
+function megabytes(bytes: number) {
+  return Math.round(bytes / 1_000_000)
+}
+
+/** The package prints the stack of whatever goes wrong. */
+function failure(reason: string) {
+  return Object.assign(new Error(reason), { stack: (isTTY ? CLEAR_LINE : "") + reason })
+}

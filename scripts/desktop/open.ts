@@ -1,16 +1,17 @@
-// Opens the app on Electron where its binary can be had and runs, else on desktop/host with an installed browser.
+// Opens the app on Electron where that works, else on desktop/host with an installed browser.
 
-import { spawnSync, type StdioOptions } from "node:child_process"
-import { existsSync, readFileSync, writeFileSync } from "node:fs"
+import { type StdioOptions } from "node:child_process"
 import { join } from "node:path"
-import { findBrowser, hasDisplay, sandboxSwitches, utf8Locale } from "#desktop/host/machine.ts"
+import { findBrowser, hasDisplay, utf8Locale } from "#desktop/host/machine.ts"
+import { withDisplayBackend } from "#desktop/shell/window/display-backend.ts"
+import { hasGroups } from "#server/runtime/process/tree.ts"
 import { run } from "../run.ts"
 import { provide } from "../system-packages.ts"
+import { say } from "../texts.mjs"
+import { earlierChoice, openOnElectron } from "./electron.ts"
+import { displayBackend, userDataFolder } from "./user-data.ts"
 
 const root = join(import.meta.dirname, "../..")
-const electronPackage = join(root, "node_modules", "electron")
-// Kept until the next `npm ci`, since each of the two has its own cookies and page storage.
-const choiceFile = join(electronPackage, "chosen.txt")
 // The terminals of some editors set it, and Electron would then be plain Node.
 const { ELECTRON_RUN_AS_NODE: _, ...env } = process.env
 
@@ -23,62 +24,29 @@ export const wantsWindow = (args: string[]) =>
 
 /** Runs the "main" of a folder's package.json until the app ends, and gives its exit code. */
 export async function openDesktop(args: string[], folder = root): Promise<number> {
-  if (chooseElectron())
-    return run(electronBinary(), [folder, ...sandboxSwitches, ...args], { env: { ...env, ...utf8Locale() } }).ended
-  if (env["DESKTOP_HOST"] === "electron" && hasDisplay()) return fail("Electron can't be had here.")
-  if (!provide("browser")) return 1
-  if (!hasDisplay())
-    console.error(
-      "There is no display, so the window is not shown. --remote-debugging-port lets you drive it; Ctrl+C ends it."
-    )
+  const appEnv = { ...env, ...utf8Locale() }
+  const appArgs = [folder, ...withDisplayBackend(args, displayBackend(userDataFolder(args)))]
+  if (wantsElectron()) {
+    const code = await openOnElectron(appArgs, appEnv)
+    if (code !== undefined) return code
+    if (env["DESKTOP_HOST"] === "electron") return 1
+    if (findBrowser()) console.error(say("usingBrowser"))
+  }
+  if (!(await provide("browser"))) return 1
+  if (!hasDisplay()) console.error(say("unseenWindow"))
   const host = join(root, "desktop", "host", "main.ts")
   // The channel carries nothing: by its end the app knows that this process has been killed.
   const stdio: StdioOptions = ["inherit", "inherit", "inherit", "ipc"]
-  return run(process.execPath, ["--disable-warning=ExperimentalWarning", host, folder, ...args], {
-    env: { ...env, ...utf8Locale() },
+  return run(process.execPath, ["--disable-warning=ExperimentalWarning", host, ...appArgs], {
+    // A terminal that is closed signals its programs twice, and the second signal would end the app while it saves.
+    detached: hasGroups && process.stdin.isTTY,
+    env: appEnv,
     stdio
   }).ended
 }
 
-function chooseElectron(): boolean {
+function wantsElectron() {
   const wanted = env["DESKTOP_HOST"]
   if (wanted === "chromium" || !hasDisplay()) return false
-  const earlier = existsSync(choiceFile) ? readFileSync(choiceFile, "utf8") : undefined
-  if (earlier === "electron") return true
-  if (earlier && wanted !== "electron" && findBrowser()) return false
-
-  const runs = fetchElectron()
-  if (!runs && wanted !== "electron" && findBrowser())
-    console.error(
-      "Electron can't be had here, so the installed browser is used. DESKTOP_HOST=electron tries again and says why."
-    )
-  try {
-    writeFileSync(choiceFile, runs ? "electron" : "chromium")
-  } catch (error) {
-    console.error(`The choice can't be kept, so the next start makes it anew: ${String(error)}`)
-  }
-  return runs
-}
-
-function fetchElectron(): boolean {
-  console.error(
-    "Fetching Electron (once; ELECTRON_MIRROR names a nearer source, DESKTOP_HOST=chromium does without) ..."
-  )
-  // Without Electron the installed browser does, so the reason matters only to those who insist.
-  const stdio = env["DESKTOP_HOST"] === "electron" || !findBrowser() ? "inherit" : "ignore"
-  const fetched = spawnSync(process.execPath, [join(import.meta.dirname, "fetch-electron.ts")], { stdio })
-  if (fetched.status !== 0) return false
-  const args = [...sandboxSwitches, "--version"]
-  return (
-    spawnSync(electronBinary(), args, { env, stdio: ["ignore", "ignore", "inherit"], timeout: 20_000 }).status === 0
-  )
-}
-
-function electronBinary(): string {
-  return join(electronPackage, "dist", readFileSync(join(electronPackage, "path.txt"), "utf8"))
-}
-
-function fail(message: string): number {
-  console.error(message)
-  return 1
+  return wanted === "electron" || earlierChoice() !== "chromium" || !findBrowser()
 }

@@ -7,9 +7,9 @@ import { type ApplicationActions, runDesktopMenuAction } from "#desktop/shell/me
 import { setNativeTranslations } from "#desktop/shell/native-text.ts"
 import type { Supervisor } from "#desktop/shell/sidecar/supervisor.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
+import { DISPLAY_BACKEND_KEY } from "#desktop/shell/window/display-backend.ts"
 import { finishFirstLaunchOnboarding, isFirstLaunchOnboardingPending, isOldLayoutEligible } from "./first-launch.ts"
 
-export const DISPLAY_BACKEND_KEY = "displayBackend"
 const DEFAULT_SERVER_KEY = "defaultServerUrl"
 
 export function applicationHandlers(input: {

@@ -13,6 +13,7 @@ import { wireNavigationPolicy } from "./page/policy.ts"
 import type { RecoveryActions } from "./recovery/dialog.ts"
 import { wireWindowRecovery } from "./recovery/watch.ts"
 import { createWindowRegistry } from "./registry.ts"
+import { reportShown } from "./shown.ts"
 import { holdWhileSaving } from "./unsaved.ts"
 import { wireZoom } from "./zoom.ts"
 
@@ -116,5 +117,6 @@ function wireWindowStartup(window: BrowserWindow, maximized: boolean) {
     if (window.isDestroyed()) return
     if (maximized) window.maximize()
     window.show()
+    reportShown()
   })
 }

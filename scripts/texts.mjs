@@ -1,0 +1,142 @@
+// What the scripts tell whoever starts the program, in the language of the terminal. Plain JavaScript, since setup.mjs
+// needs it before there is any package.
+
+const texts = {
+  installing: {
+    en: "Installing the packages of this project (once; half a minute to a few minutes) ...",
+    zh: "正在安装本项目需要的软件包（只需一次，半分钟到几分钟）……",
+    zht: "正在安裝本專案需要的套件（只需一次，半分鐘到幾分鐘）……"
+  },
+  installed: {
+    en: "{count} of {all} packages",
+    zh: "已安装 {count} / {all} 个软件包",
+    zht: "已安裝 {count} / {all} 個套件"
+  },
+  notInstalled: {
+    en: "The packages could not be installed. Check the network, then start again.",
+    zh: "软件包安装失败。请检查网络，然后重新启动。",
+    zht: "套件安裝失敗。請檢查網路，然後重新啟動。"
+  },
+  installingElsewhere: {
+    en: "Another start is installing the packages. Waiting for it ...",
+    zh: "另一次启动正在安装软件包，请稍候……",
+    zht: "另一次啟動正在安裝套件，請稍候……"
+  },
+  building: {
+    en: "Building: {parts} ...",
+    zh: "正在构建：{parts}……",
+    zht: "正在建置：{parts}……"
+  },
+  notBuilt: {
+    en: "The build has failed: {parts}.",
+    zh: "构建失败：{parts}。",
+    zht: "建置失敗：{parts}。"
+  },
+  openInBrowser: {
+    en: "There is no display for a window. Open {address} in a browser; Ctrl+C ends the program.",
+    zh: "没有可以显示窗口的屏幕。请用浏览器打开 {address}；按 Ctrl+C 结束程序。",
+    zht: "沒有可以顯示視窗的螢幕。請用瀏覽器開啟 {address}；按 Ctrl+C 結束程式。"
+  },
+  unseenWindow: {
+    en: "There is no display, so the window is not shown. --remote-debugging-port lets you drive it; Ctrl+C ends it.",
+    zh: "没有屏幕，窗口不会显示。可以通过 --remote-debugging-port 操作它；按 Ctrl+C 结束。",
+    zht: "沒有螢幕，視窗不會顯示。可以透過 --remote-debugging-port 操作它；按 Ctrl+C 結束。"
+  },
+  demo: {
+    en: "This is a demo. The model is scripted: it says what was written beforehand. No key is needed.",
+    zh: "这是演示。模型是脚本，只说事先写好的话，不需要密钥。",
+    zht: "這是示範。模型是腳本，只說事先寫好的話，不需要金鑰。"
+  },
+  demoInTerminal: {
+    en: "There is no display for a window, so you see one turn of it here.",
+    zh: "没有可以显示窗口的屏幕，所以在这里演示一轮对话。",
+    zht: "沒有可以顯示視窗的螢幕，所以在這裡示範一輪對話。"
+  },
+  // As wide as the indent of what follows: a Chinese character takes two columns.
+  you: { en: "You    ", zh: "你     ", zht: "你     " },
+  agent: { en: "Agent  ", zh: "助手   ", zht: "助手   " },
+  fetchingElectron: {
+    en: "Fetching Electron, which shows the window (once; DESKTOP_HOST=chromium does without) ...",
+    zh: "正在下载用来显示窗口的 Electron（只需一次；设置 DESKTOP_HOST=chromium 可以不用它）……",
+    zht: "正在下載用來顯示視窗的 Electron（只需一次；設定 DESKTOP_HOST=chromium 可以不用它）……"
+  },
+  fetched: {
+    en: "{got} of {all} MB, {minutes} min left",
+    zh: "已下载 {got} / {all} MB，还需 {minutes} 分钟",
+    zht: "已下載 {got} / {all} MB，還需 {minutes} 分鐘"
+  },
+  fetchStalled: {
+    en: "The download has stopped: nothing has arrived for {seconds} seconds. ELECTRON_MIRROR can name a nearer source.",
+    zh: "下载停住了：{seconds} 秒没有收到数据。可以用 ELECTRON_MIRROR 指定较近的下载源。",
+    zht: "下載停住了：{seconds} 秒沒有收到資料。可以用 ELECTRON_MIRROR 指定較近的下載來源。"
+  },
+  fetchTooSlow: {
+    en: "The download would take {minutes} more minutes. ELECTRON_MIRROR can name a nearer source.",
+    zh: "下载还需要 {minutes} 分钟，太慢了。可以用 ELECTRON_MIRROR 指定较近的下载源。",
+    zht: "下載還需要 {minutes} 分鐘，太慢了。可以用 ELECTRON_MIRROR 指定較近的下載來源。"
+  },
+  tryingElectron: {
+    en: "Starting Electron for the first time. A virus scanner may take a few minutes over it ...",
+    zh: "第一次启动 Electron，杀毒软件可能要检查几分钟……",
+    zht: "第一次啟動 Electron，防毒軟體可能要檢查幾分鐘……"
+  },
+  sandboxForbidden: {
+    en: "This Linux lets Electron start only after these two commands. Enter them here, and the next start will use it:",
+    zh: "在这个 Linux 系统上，要先运行下面两条命令，Electron 才能启动。运行之后，下次启动就会使用它：",
+    zht: "在這個 Linux 系統上，要先執行下面兩條命令，Electron 才能啟動。執行之後，下次啟動就會使用它："
+  },
+  noWindow: {
+    en: "Electron has not opened a window. Its last words are above.",
+    zh: "Electron 没有打开窗口，上面是它最后的输出。",
+    zht: "Electron 沒有開啟視窗，上面是它最後的輸出。"
+  },
+  usingBrowser: {
+    en: "The window opens in the installed browser instead. DESKTOP_HOST=electron tries Electron again.",
+    zh: "现在改用已安装的浏览器显示窗口。设置 DESKTOP_HOST=electron 可以再试 Electron。",
+    zht: "現在改用已安裝的瀏覽器顯示視窗。設定 DESKTOP_HOST=electron 可以再試 Electron。"
+  },
+  choiceNotKept: {
+    en: "This choice can't be kept, so the next start makes it anew: {reason}",
+    zh: "无法记住这个选择，下次启动时会重新选择：{reason}",
+    zht: "無法記住這個選擇，下次啟動時會重新選擇：{reason}"
+  },
+  installingPrograms: {
+    en: "Installing the Debian packages: {packages} ...",
+    zh: "正在安装 Debian 软件包：{packages}……",
+    zht: "正在安裝 Debian 套件：{packages}……"
+  },
+  updatesRunning: {
+    en: "The system is installing updates. Waiting for it, ten minutes at most ...",
+    zh: "系统正在安装更新，请稍候，最多十分钟……",
+    zht: "系統正在安裝更新，請稍候，最多十分鐘……"
+  },
+  needed: {
+    en: "Quorvel needs {programs}. {advice}",
+    zh: "Quorvel 需要{programs}。{advice}",
+    zht: "Quorvel 需要{programs}。{advice}"
+  },
+  runCommand: { en: "Run: {command}", zh: "请运行：{command}", zht: "請執行：{command}" },
+  pleaseInstall: { en: "Please install it.", zh: "请先安装。", zht: "請先安裝。" },
+  installChrome: {
+    en: "Please install Chrome or Edge from its website: Ubuntu's own Chromium may not write to Quorvel's folder.",
+    zh: "请从官网安装 Chrome 或 Edge：Ubuntu 自带的 Chromium 不能写入 Quorvel 的文件夹。",
+    zht: "請從官網安裝 Chrome 或 Edge：Ubuntu 內建的 Chromium 不能寫入 Quorvel 的資料夾。"
+  },
+  browser: { en: "Chromium, Chrome or Edge", zh: " Chromium、Chrome 或 Edge", zht: " Chromium、Chrome 或 Edge" },
+  tex: {
+    en: "TeX Live with Chinese to compile LaTeX",
+    zh: "支持中文的 TeX Live（用来编译 LaTeX）",
+    zht: "支援中文的 TeX Live（用來編譯 LaTeX）"
+  },
+  zsh: { en: "zsh", zh: " zsh", zht: " zsh" }
+}
+
+const { locale } = Intl.DateTimeFormat().resolvedOptions()
+const language = !locale.startsWith("zh") ? "en" : /Hant|TW|HK|MO/.test(locale) ? "zht" : "zh"
+
+/**
+ * @param {keyof typeof texts} key
+ * @param {Record<string, string | number>} values
+ */
+export const say = (key, values = {}) =>
+  texts[key][language].replace(/{(\w+)}/g, (_, name) => String(values[name] ?? ""))

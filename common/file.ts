@@ -89,6 +89,8 @@ const FilePatch = Schema.Struct({
 export const FileContent = Schema.Struct({
   type: Schema.Literals(["text", "binary"]),
   content: Schema.String,
+  /** In bytes, of a file that is too large to be read: its content is left out. */
+  omittedSize: Schema.optionalKey(Schema.Natural),
   diff: Schema.optionalKey(Schema.String),
   patch: Schema.optionalKey(FilePatch),
   encoding: Schema.optionalKey(Schema.Literal("base64")),

@@ -9,12 +9,15 @@ const SAMPLE_LENGTH = 1_000_000
 export interface ArtifactContent {
   type: "text" | "binary"
   content: string
+  /** The server leaves out the content of a file that is too large. */
+  omittedSize?: number | undefined
   encoding?: "base64" | undefined
   mimeType?: string | undefined
 }
 
 /** Fails with the message "size" or "encoding". */
-export function artifactBytes({ type, content, encoding }: ArtifactContent) {
+export function artifactBytes({ type, content, omittedSize, encoding }: ArtifactContent) {
+  if (omittedSize !== undefined) throw new Error("size")
   const base64 = encoding === "base64"
   if (content.length > (base64 ? Math.ceil(ARTIFACT_LIMIT / 3) * 4 : ARTIFACT_LIMIT)) throw new Error("size")
   if (type === "binary" && !base64) throw new Error("encoding")

@@ -1,4 +1,4 @@
-import { createRoot } from "solid-js"
+import { createMemo, createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { FileContent } from "#common/file.ts"
 import { createContentBudget } from "./budget.ts"
@@ -38,6 +38,22 @@ test("two projects share the budget but not their files, and the least recently 
 
   await one.load("big")
   expect(["README.md", "constructor", "big"].map((path) => one.get(path)?.loaded)).toEqual([false, false, true])
+})
+
+test("what may have changed is read again at once if it is shown, and else when it is shown next", async () => {
+  const read = vi.fn(async (path: string) => text(`${path} ${read.mock.calls.length}`))
+  const files = open(read)
+  const [shown, setShown] = createSignal("图.csv")
+  const view = createRoot(() => createMemo(() => files.get(shown())?.content?.content))
+  await Promise.all([files.load("图.csv"), files.load("数据.csv")])
+  files.refreshAll()
+  await expect.poll(view).toBe("图.csv 3")
+  expect(read).toHaveBeenCalledTimes(3)
+
+  setShown("数据.csv")
+  expect(view()).toBeUndefined()
+  await files.load("数据.csv")
+  expect(view()).toBe("数据.csv 4")
 })
 
 test("a failure is reported and can be tried again, but not once the directory is left", async () => {

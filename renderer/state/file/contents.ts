@@ -1,4 +1,4 @@
-import { batch, onCleanup, untrack } from "solid-js"
+import { batch, getListener, onCleanup, untrack } from "solid-js"
 import type { FileContent } from "#common/file.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { approxBytes, type ContentBudget, type HeldContent } from "./budget.ts"
@@ -22,6 +22,8 @@ export function createFileContents(options: {
 }) {
   const [files, update] = createState<Record<string, FileState>>({})
   const held = new Map<string, HeldContent>()
+  /** How many views and computations follow a file. */
+  const followers = new Map<string, number>()
   const request = createReads(read)
   let alive = true
 
@@ -33,7 +35,14 @@ export function createFileContents(options: {
   function get(path: string) {
     const content = held.get(path)
     if (content) options.budget.touch(content)
+    if (getListener()) follow(path)
     return files[slot(path)]
+  }
+
+  function follow(path: string) {
+    const add = (count: number) => followers.set(path, (followers.get(path) ?? 0) + count)
+    add(1)
+    onCleanup(() => add(-1))
   }
 
   function load(path: string, force = false) {
@@ -82,9 +91,17 @@ export function createFileContents(options: {
     update((draft) => Object.assign((draft[slot(path)] ??= { path, name: path.replace(/^.*[/\\]/, "") }), changes))
   }
 
-  const refreshAll = () => held.forEach((_, path) => void request(path, true))
+  /** Reads a file again that may have changed; one that nobody looks at, only when somebody does. */
+  function refresh(path: string) {
+    const file = untrack(() => files[slot(path)])
+    if (!file) return
+    if (followers.get(path) || file.loading) return void request(path, true)
+    const content = held.get(path)
+    release(path)
+    content?.evict()
+  }
 
-  return { get, load, refreshAll, has: (path: string) => slot(path) in files }
+  return { get, load, refresh, refreshAll: () => [...held.keys()].forEach(refresh) }
 }
 
 /** A file may be called "constructor", which every object has already. */

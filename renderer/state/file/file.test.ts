@@ -1,3 +1,4 @@
+import { createMemo } from "solid-js"
 import { expect, test } from "vitest"
 import { toasts } from "#renderer/kit/toast/toast.ts"
 import { startServer } from "#renderer/test/server.ts"
@@ -5,7 +6,12 @@ import { createSession, openPage, prompt } from "#renderer/test/state.tsx"
 import { useFile } from "./file.ts"
 
 const files = { "a#b.md": "井号", "50%.txt": "百分号", "C#/x.md": "目录" }
-const usePage = () => ({ file: useFile() })
+
+function usePage() {
+  const file = useFile()
+  const shown = createMemo(() => file.get("a#b.md")?.content?.content)
+  return { file, shown }
+}
 
 test("files with the signs of a URL in their names open from the tree and are found", async () => {
   const { file } = await openPage(await startServer({ files }), usePage)
@@ -21,9 +27,9 @@ test("files with the signs of a URL in their names open from the tree and are fo
 
 test("what the agent writes shows in open files and listed folders, also after a gap in the events", async () => {
   const server = await startServer({ files })
-  const { file } = await openPage(server, usePage)
+  const { file, shown } = await openPage(server, usePage)
   await Promise.all([file.load("a#b.md"), file.tree.list("C#")])
-  const seen = () => [file.get("a#b.md")?.content?.content, ...file.tree.children("C#").map((node) => node.name)]
+  const seen = () => [shown(), ...file.tree.children("C#").map((node) => node.name)]
   async function write(content: string, added: string) {
     const call = (filePath: string) => ({ call: "write", with: { filePath, content } })
     await server.model.say({ call: "read", with: { filePath: "a#b.md" } }, call("a#b.md"), call(`C#/${added}`), "好了")
@@ -40,10 +46,10 @@ test("what the agent writes shows in open files and listed folders, also after a
 
 test("outside of a repository, open files follow commands, an undo, and the way back", async () => {
   const server = await startServer({ files })
-  const { file } = await openPage(server, usePage)
+  const { file, shown } = await openPage(server, usePage)
   await Promise.all([file.load("a#b.md"), file.tree.list(""), file.tree.list("C#")])
   const has = (wanted: string) => file.tree.children("").some(({ name }) => name === wanted)
-  const seen = () => [file.get("a#b.md")?.content?.content, has("图.csv"), has("C#")]
+  const seen = () => [shown(), has("图.csv"), has("C#")]
   const command = "printf 二稿 > 'a#b.md'; printf 1 > 图.csv; rm -r 'C#'"
   const sessionID = await createSession(server)
   await server.model.say({ call: "bash", with: { command, description: "改" } }, "好了")

@@ -11,7 +11,6 @@ import { type DirectorySDK, useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { useSessionState } from "../directory/session-cache.ts"
-import { useSessionLayout } from "../route/session.ts"
 import { pageContentBudget } from "./budget.ts"
 import { createFileContents } from "./contents.ts"
 import { createPathHelpers, type PathHelpers } from "./path.ts"
@@ -32,11 +31,10 @@ interface SearchOptions {
 }
 
 function createFile() {
-  const [sdk, { tabs }] = [useSDK(), useSessionLayout()]
+  const sdk = useSDK()
   const paths = createPathHelpers(() => sdk().directory)
   const { normalize } = paths
-  const isOpen = (path: string) => tabs().all().includes(paths.tab(path))
-  const files = createMemo(on(sdk, (sdk) => createDirectoryFiles(sdk, paths, isOpen)))
+  const files = createMemo(on(sdk, (sdk) => createDirectoryFiles(sdk, paths)))
   const view = useSessionState(createViewSession)
 
   const tree = () => files().tree
@@ -78,7 +76,7 @@ function createFile() {
 }
 
 /** Made anew for each directory, so that nothing of one can show up in another. */
-function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers, isOpen: (path: string) => boolean) {
+function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers) {
   const { t } = useLanguage()
   const failure = (title: "toast.file.loadFailed.title" | "toast.file.listFailed.title") => ({
     describe: (error: unknown) => formatServerError(error, t),
@@ -98,9 +96,7 @@ function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers, isOpen: (pa
   sdk.event.on("file.watcher.updated", ({ properties }) =>
     invalidateFromWatcher(properties, {
       normalize: paths.normalizeDir,
-      hasFile: contents.has,
-      isOpen,
-      loadFile: (path) => void contents.load(path, true),
+      refreshFile: contents.refresh,
       isDirLoaded: tree.isListed,
       refreshDir: (path) => void tree.listDir(path, { force: true })
     })

@@ -1,8 +1,6 @@
 interface WatchedFiles {
   normalize: (path: string) => string
-  hasFile: (path: string) => boolean
-  isOpen: (path: string) => boolean
-  loadFile: (path: string) => void
+  refreshFile: (path: string) => void
   isDirLoaded: (path: string) => boolean
   refreshDir: (path: string) => void
 }
@@ -11,7 +9,7 @@ interface WatchedFiles {
 export function invalidateFromWatcher(change: { file: string; event: string }, files: WatchedFiles) {
   const path = files.normalize(change.file)
   if (!path || /^\.git[/\\]/.test(path)) return
-  if (files.hasFile(path) || files.isOpen(path)) files.loadFile(path)
+  files.refreshFile(path)
 
   const directory = change.event === "change" ? path : path.replace(/[/\\]?[^/\\]*$/, "")
   if (files.isDirLoaded(directory)) files.refreshDir(directory)

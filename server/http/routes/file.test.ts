@@ -1,4 +1,4 @@
-import { symlinkSync } from "node:fs"
+import { symlinkSync, truncateSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
@@ -11,8 +11,15 @@ import { folderWith } from "#test/tool.ts"
 it.live("serves the files of a folder exactly, and finds them", () =>
   Effect.gen(function* () {
     const text = "\n\n  <svg>--图</svg>\r\n"
-    const project = folderWith({ ".ignore": "build/\n", "章/build/a.log": "", "章/a.svg": text, "b.pdf": "%PDF\0" })
+    const project = folderWith({
+      ".ignore": "build/\n",
+      "章/build/a.log": "",
+      "章/a.svg": text,
+      "b.pdf": "%PDF\0",
+      "数据.csv": ""
+    })
     symlinkSync(folderWith({ "there.txt": "--." }), join(project, "out"))
+    truncateSync(join(project, "数据.csv"), 900_000_000)
     const server = yield* startServer({ model: "http://127.0.0.1:1", project })
     const cases: ReadonlyArray<readonly [path: string, answer: unknown]> = [
       ["/file/content?path=章/a.svg", { type: "text", content: text, mimeType: "image/svg+xml" }],
@@ -20,6 +27,7 @@ it.live("serves the files of a folder exactly, and finds them", () =>
         "/file/content?path=b.pdf",
         { type: "binary", content: "JVBERgA=", encoding: "base64", mimeType: "application/pdf" }
       ],
+      ["/file/content?path=数据.csv", { type: "binary", content: "", omittedSize: 900_000_000, mimeType: "text/csv" }],
       ["/file/content?path=none.txt", { type: "text", content: "", mimeType: "text/plain" }],
       ["/file/content?path=../none.txt", 500],
       ["/file/content?path=out/there.txt", 500],

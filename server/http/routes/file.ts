@@ -17,6 +17,9 @@ import { mimeType, slashed } from "#server/runtime/file/path.ts"
 import { projectRoot } from "#server/runtime/instance/instance.ts"
 import { landing } from "#server/tool/external-directory.ts"
 
+/** No page shows a larger file, and the server answers nothing else while it writes one as JSON. */
+const MAX_CONTENT_BYTES = 32 * 1024 * 1024
+
 const FileQuery = { ...WorkspaceRoutingQuery, path: Schema.String }
 const FindFileQuery = {
   ...WorkspaceRoutingQuery,
@@ -51,7 +54,9 @@ export const FileGroup = HttpApiGroup.make("file")
     HttpApiEndpoint.get("content", "/file/content", {
       query: FileQuery,
       success: FileContent.annotate({ description: "File content" })
-    }).annotateMerge(operation("file.read", "Read file", "A file's exact text, or its bytes in base64.")),
+    }).annotateMerge(
+      operation("file.read", "Read file", "A file's exact text, or its bytes in base64; beyond 32 MiB only its size.")
+    ),
     HttpApiEndpoint.get("status", "/file/status", {
       query: WorkspaceRoutingQuery,
       success: Schema.Array(FileStatus).annotate({ description: "File status" })
@@ -93,6 +98,9 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
     content: Effect.fn("FileHttpApi.content")(function* ({ query: { path } }) {
       const { directory } = yield* Folder
       if (yield* isMissing(directory, path)) return { type: "text" as const, content: "", mimeType: mimeType(path) }
+      const omittedSize = yield* (yield* files).size({ path })
+      if (omittedSize > MAX_CONTENT_BYTES)
+        return { type: "binary" as const, content: "", omittedSize, mimeType: mimeType(path) }
       const { content, mime } = yield* (yield* files).read({ path })
       return toContent(Buffer.from(content.buffer, content.byteOffset, content.length), mime)
     }),

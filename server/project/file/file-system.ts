@@ -16,6 +16,7 @@ type FolderFiles = Search["Service"] & {
   readonly read: (input: {
     readonly path: string
   }) => Effect.Effect<{ readonly content: Uint8Array; readonly mime: string }>
+  readonly size: (input: { readonly path: string }) => Effect.Effect<number>
   /** Directories first, then files, each by name. */
   readonly list: (input?: { readonly path?: string }) => Effect.Effect<ReadonlyArray<FileEntry>>
 }
@@ -44,14 +45,21 @@ function* make() {
 const filesIn = Effect.fnUntraced(function* (directory: string) {
   const fs = yield* FSUtil
 
+  const find = Effect.fnUntraced(function* (path: string) {
+    const real = yield* confine(fs, directory, path)
+    const { type, size } = yield* fs.stat(real)
+    return type === "File" ? { real, size } : yield* Effect.die(new Error("Path is not a file"))
+  }, Effect.orDie)
+
   return {
     ...(yield* searchIn(directory)),
 
     read: Effect.fn("FileSystem.read")(function* ({ path }) {
-      const real = yield* confine(fs, directory, path)
-      if ((yield* fs.stat(real)).type !== "File") return yield* Effect.die(new Error("Path is not a file"))
+      const { real } = yield* find(path)
       return { content: yield* fs.readFile(real), mime: mimeType(path) }
     }, Effect.orDie),
+
+    size: ({ path }) => Effect.map(find(path), ({ size }) => size),
 
     list: Effect.fn("FileSystem.list")(function* ({ path = "." } = {}) {
       const real = yield* confine(fs, directory, path)

@@ -5,7 +5,8 @@ import { isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 
 /** A text in an old Chinese encoding comes as bytes, and would have no lines to read and to comment on. */
 export function withText(path: string, content: FileContent): FileContent {
-  if (content.type === "text" || content.content.length > ARTIFACT_LIMIT || !holdsText(path)) return content
+  const isLarge = content.omittedSize !== undefined || content.content.length > ARTIFACT_LIMIT
+  if (content.type === "text" || isLarge || !holdsText(path)) return content
   const text = decodeText(artifactBytes(content))
   return text.includes("\0") ? content : { type: "text", content: text }
 }

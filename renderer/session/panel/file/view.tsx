@@ -41,6 +41,9 @@ export function SessionFileView(props: FileViewProps) {
 
   return (
     <Switch fallback={<Loading />}>
+      <Match when={content()?.omittedSize !== undefined}>
+        <Note>{t("quorvel.artifact.size")}</Note>
+      </Match>
       {/* The server reads a missing file as an empty one. */}
       <Match when={content()?.content === ""}>
         <Note>{t("session.files.blank")}</Note>

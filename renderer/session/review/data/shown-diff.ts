@@ -51,7 +51,8 @@ export function createShownDiff(review: Review, path: string) {
   async function readText(record: Change) {
     // The patch of an added or deleted file holds all of it.
     if (record.status !== "modified" || record.additions + record.deletions === 0 || lacksLines(record)) return
-    return textOfFile((await sdk().client.file.read({ path })).data)
+    const { data } = await sdk().client.file.read({ path })
+    return data.omittedSize === undefined ? textOfFile(data) : undefined
   }
 
   function finish(error: unknown) {

@@ -14,6 +14,7 @@ export const HeldSetting = Schema.Struct({
     "shell",
     "share",
     "permission",
+    "undo",
     "variable",
     "file",
     "command",

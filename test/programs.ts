@@ -40,7 +40,7 @@ export const onMachine =
     for (const name of Object.keys(programs)) chmodSync(join(bin, name), 0o755)
 
     const services = LayerNode.compile(node, [
-      [Config.node, Layer.mock(Config, { get: () => Effect.succeed(config) })],
+      [Config.node, Layer.mock(Config, { get: () => Effect.succeed(config), mayRun: () => Effect.succeed(true) })],
       [
         Npm.node,
         Layer.mock(Npm, { which: (name) => (packages === "stalled" ? Effect.never : Effect.succeed(packages[name])) })

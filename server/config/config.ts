@@ -18,10 +18,13 @@ import { fileForUpdates, isModelName } from "#server/config/source/project-file.
 import { changeFile } from "#server/config/source/write.ts"
 import { asWritten } from "#server/config/text/as-written.ts"
 import { patchText, removeMember } from "#server/config/text/jsonc.ts"
+import { programId, type ProgramKind, programKinds } from "#server/config/trust/agreement.ts"
+import { type Held } from "#server/config/trust/held.ts"
 import { agreeToOwn, reviewFolder, toFolderTrust } from "#server/config/trust/review.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -40,6 +43,10 @@ interface UnsetVariable {
   readonly variable: string
   /** The file or text that has the placeholder. */
   readonly source: string
+}
+
+interface HeldProgram extends Held {
+  readonly kind: ProgramKind
 }
 
 export class TrustChangedError extends Schema.TaggedError<TrustChangedError>()("TrustChangedError", {}) {
@@ -67,6 +74,11 @@ export class Config extends Context.Service<
     readonly codeFolders: () => Effect.Effect<ReadonlyArray<string>>
     /** Whether the user has agreed to all that the project's settings would run, allow or send. */
     readonly isAgreed: () => Effect.Effect<boolean>
+    /**
+     * Whether the user's language servers or formatters may run what the folder brings for them. Those that are named, each
+     * with a file that would be run, else wait for her agreement beside the folder's settings.
+     */
+    readonly mayRun: (kind: ProgramKind, found?: ReadonlyMap<string, string>) => Effect.Effect<boolean>
     /** Whether a command came with the folder, and its text may bring no file from elsewhere along yet. */
     readonly isHeldCommand: (name: string) => Effect.Effect<boolean>
     /** How many of the folder's settings have no effect in this instance. */
@@ -119,9 +131,36 @@ function* make() {
         yield* Effect.logWarning("settings of the folder wait for an agreement", { ...folder, count: settings.length })
       }
       const deps = yield* Effect.forEach(loaded.codeFolders, (folder) => Effect.forkScoped(installDependencies(folder)))
-      return { ...loaded, deps }
+      return { ...loaded, deps, programs: new Map<string, HeldProgram>() }
     }).pipe(Effect.withSpan("Config.state"), Effect.orDie)
   )
+
+  const mayRun = Effect.fn("Config.mayRun")(function* (kind: ProgramKind, found?: ReadonlyMap<string, string>) {
+    const {
+      trust: { folder },
+      programs
+    } = yield* state
+    const isAgreed = yield* trust.programs(folder)
+    if (found === undefined || isAgreed(kind)) return isAgreed(kind)
+    const added = [...found].filter(([name]) => !isAgreed(kind, name))
+    if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG || added.length === 0) return added.length === 0
+    const known = programs.size
+    for (const [name, source] of added) {
+      const id = programId(kind, name)
+      programs.set(id, { kind, detail: name, source, id, folder: folder.root })
+    }
+    if (programs.size > known) yield* events.publish(Event.ConfigUpdated, {})
+    return false
+  })
+
+  /** What the folder's settings, and the user's own tools in it, would run, allow or send. */
+  const reviewAll = Effect.gen(function* () {
+    const found = yield* review
+    // Somebody may have agreed elsewhere.
+    const isAgreed = yield* trust.programs(found.folder)
+    const programs = [...(yield* state).programs.values()].filter(({ kind, detail }) => !isAgreed(kind, detail))
+    return { found, programs }
+  })
 
   const announce = Effect.forEach([Event.ConfigUpdated, Event.AgentUpdated, Event.CommandUpdated], (event) =>
     events.publish(event, {})
@@ -170,19 +209,24 @@ function* make() {
     getConsoleState: () => Effect.map(state, ({ consoleState }) => consoleState),
     directories: () => Effect.map(state, ({ directories }) => directories),
     codeFolders: () => Effect.map(state, ({ codeFolders }) => codeFolders),
-    heldBack: () => Effect.map(state, ({ trust }) => (trust.isAgreed ? 0 : trust.settings.length)),
+    heldBack: () =>
+      Effect.map(state, ({ trust, programs }) => (trust.isAgreed ? 0 : trust.settings.length) + programs.size),
     isAgreed: () => Effect.map(state, ({ trust }) => trust.isAgreed),
+    mayRun,
     isHeldCommand: (name) => Effect.map(state, ({ isHeldCommand }) => isHeldCommand(name)),
     trust: Effect.fn("Config.trust")(function* () {
-      const now = yield* review
+      const { found: now, programs } = yield* reviewAll
       // Somebody may have agreed elsewhere since this instance was opened.
       const isInForce = (yield* state).trust.isAgreed || now.settings.length === 0
-      return toFolderTrust({ ...now, isAgreed: now.isAgreed && isInForce })
+      return toFolderTrust({ ...now, isAgreed: now.isAgreed && isInForce }, programs)
     }),
     agree: Effect.fn("Config.agree")(function* (fingerprint) {
-      const found = yield* review
-      if (toFolderTrust(found).fingerprint !== fingerprint) return yield* new TrustChangedError()
-      yield* trust.agree(found.folder, found.settings)
+      const { found, programs } = yield* reviewAll
+      if (toFolderTrust(found, programs).fingerprint !== fingerprint) return yield* new TrustChangedError()
+      // The folder's settings may switch on what nobody has looked for yet.
+      const switchedOn = programKinds.filter((kind) => found.settings.some((setting) => setting.kind === kind))
+      const all = switchedOn.map((kind) => ({ id: programId(kind), folder: found.folder.root }))
+      yield* trust.agree(found.folder, [...found.settings, ...programs, ...all])
     }),
     pluginOrigins: () => Effect.map(state, ({ pluginOrigins }) => pluginOrigins),
     unsetVariables: () => Effect.map(state, ({ unsetVariables }) => unsetVariables),

@@ -4,6 +4,7 @@ import { extname, relative } from "node:path"
 import { Cause, Effect, FiberSet, Latch } from "effect"
 import { Event } from "#common/event.ts"
 import { type LspStatus } from "#common/lsp.ts"
+import { makeGate } from "#server/lsp/brought.ts"
 import { type LanguageServerDefinition, type Services } from "#server/lsp/catalog/definition.ts"
 import { enabledServers, type LspSetting } from "#server/lsp/catalog/enabled.ts"
 import type { LSPClient } from "#server/lsp/client/client.ts"
@@ -39,6 +40,7 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
   const instance = yield* currentInstance
   const services = yield* Effect.context<Services>()
   const definitions = yield* enabledServers(setting, yield* RuntimeFlags)
+  const mayServe = yield* makeGate("lsp", definitions)
   // Closing the folder interrupts these all at once, also a start that is under way, and each ends its own process.
   const fork = yield* FiberSet.makeRuntime<Services, void, never>()
   const runs = new Map<string, Run>()
@@ -99,7 +101,7 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
         const { extensions } = definition
         if (extensions.length > 0 && !extensions.includes(extname(file))) continue
         const root = yield* definition.root(file, instance)
-        if (root !== undefined) found.push(ensure(definition, root))
+        if (root !== undefined && (yield* mayServe(definition, file))) found.push(ensure(definition, root))
       }
       return found.filter(isAlive)
     }, Effect.provideContext(services)),

@@ -36,6 +36,18 @@ export const covers = ({ directory, reach }: Agreement, folder: OpenFolder) => {
   return contains(folder.root, directory) || (reach === "below" && !contains(directory, Path.home))
 }
 
+export const programKinds = ["lsp", "formatter"] as const
+/** Language servers and formatters that the user has switched on, and that would run what a folder brings for them. */
+export type ProgramKind = (typeof programKinds)[number]
+
+/** Among the settings of an agreement, one program or all of a kind, whatever the folder will have for them later. */
+export const programId = (kind: ProgramKind, name?: string) => (name === undefined ? kind : `${kind} ${name}`)
+
+export const agreedPrograms = (folder: OpenFolder, agreements: ReadonlyArray<Agreement>) => {
+  const known = new Set(agreements.flatMap((one) => (covers(one, folder) ? (one.settings ?? []) : [])))
+  return (kind: ProgramKind, name?: string) => known.has(programId(kind)) || known.has(programId(kind, name))
+}
+
 /** What is new in a folder that was looked at before has to be asked for again. */
 export const agreedIn = (folder: OpenFolder, agreements: ReadonlyArray<Agreement>) => {
   const known = new Set(agreements.flatMap(({ settings = [] }) => settings))

@@ -42,10 +42,12 @@ export const reviewFolder = Effect.fn("Trust.reviewFolder")(function* (instance:
   return { folder, settings, isAgreed: isAgreed && settings.length > 0 } satisfies Review
 })
 
-export const toFolderTrust = ({ folder, settings, isAgreed }: Review): FolderTrust => ({
+export const toFolderTrust = ({ folder, settings, isAgreed }: Review, programs: ReadonlyArray<Held>): FolderTrust => ({
   directory: folder.root,
-  held: isAgreed ? [] : withoutRepeats(settings.map(({ kind, detail, source }) => ({ kind, detail, source }))),
-  fingerprint: fingerprint(settings)
+  held: withoutRepeats(
+    [...(isAgreed ? [] : settings), ...programs].map(({ kind, detail, source }) => ({ kind, detail, source }))
+  ),
+  fingerprint: fingerprint([...settings, ...programs])
 })
 
 const withoutRepeats = (held: FolderTrust["held"]) => [

@@ -4,11 +4,14 @@ import { Clock, Context, Effect, Layer, Schema } from "effect"
 import { type Statement } from "effect/sql"
 import {
   agreedIn,
+  agreedPrograms,
   type Agreement,
   covers,
   type FolderSetting,
   joined,
   type OpenFolder,
+  programId,
+  programKinds,
   reaches
 } from "#server/config/trust/agreement.ts"
 import { type Withheld } from "#server/config/trust/withhold.ts"
@@ -31,6 +34,8 @@ export class Trust extends Context.Service<
     readonly findOtherPrograms: (find: (root: string) => Effect.Effect<ReadonlyArray<Withheld>>) => Effect.Effect<void>
     /** Whether these settings of a folder may all take effect. What it holds now is what its trust speaks of later. */
     readonly review: (folder: OpenFolder, settings: ReadonlyArray<FolderSetting>) => Effect.Effect<boolean>
+    /** Tells which of the user's language servers and formatters may run what the folder brings for them. */
+    readonly programs: (folder: OpenFolder) => Effect.Effect<ReturnType<typeof agreedPrograms>>
     readonly agree: (folder: OpenFolder, settings: ReadonlyArray<FolderSetting>) => Effect.Effect<void>
     /** For what the user writes into a folder through the server. The rest of the folder becomes no more trusted. */
     readonly agreeToOwn: (directory: string, settings: ReadonlyArray<FolderSetting>) => Effect.Effect<void>
@@ -114,8 +119,17 @@ function* make() {
       const added = settings.filter((setting) => !isAgreed(setting))
       waiting.set(folder.directory, added)
       if (added.length > 0) return false
-      if (known.some((agreement) => covers(agreement, folder))) yield* addAll(folder, "project", settings)
+      if (!known.some((agreement) => covers(agreement, folder))) return true
+      // All of a trusted folder is agreed to when it is first opened, and its own tools with it.
+      const isFirst = agreedIn(folder, known)({ id: "", folder: folder.root })
+      const programs = isFirst ? programKinds.map((kind) => ({ id: programId(kind), folder: folder.root })) : []
+      yield* addAll(folder, "project", [...settings, ...programs])
       return true
+    }),
+
+    programs: Effect.fn("Trust.programs")(function* (folder) {
+      if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return () => false
+      return Flag.KESTRUNE_PROJECT_TRUST ? () => true : agreedPrograms(folder, yield* agreements)
     }),
 
     agree: (folder, settings) => addAll(folder, "below", settings),

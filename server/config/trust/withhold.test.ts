@@ -38,6 +38,7 @@ it.each<[held: ReadonlyArray<string>, written: object, kept: object]>([
     {}
   ],
   [["lsp {}", 'formatter {"a":{"disabled":true}}'], { lsp: {}, formatter: { a: { disabled: true } } }, {}],
+  [["undo snapshot: false", "undo snapshot: false"], { snapshot: false, snapshots: false }, {}],
   [["provider a, b"], { enabled_providers: ["a", "b"], disabled_providers: ["c"] }, { disabled_providers: ["c"] }],
   [["permission *: allow"], { permission: "allow" }, {}],
   [

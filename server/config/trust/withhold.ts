@@ -51,6 +51,9 @@ const unless =
   (value, hold) =>
     value === harmless ? value : hold(kind, typeof value === "string" ? value : JSON.stringify(value), value)
 
+/** Undo is made of them. */
+const snapshots: Part = (value, hold) => (value === true ? value : hold("undo", `snapshot: ${String(value)}`, value))
+
 const plugins: Part = (list, hold) => {
   for (const item of [list].flat()) {
     // With its options, a plugin is a pair or has a name for each.
@@ -214,6 +217,8 @@ const rules: Readonly<Record<string, Part>> = {
   // It takes the place of the user's own list, and lets in what she has left out.
   enabled_providers: (list, hold) => hold("provider", [list].flat().join(", "), ["enabled_providers", list]),
   shell: unless("shell"),
+  snapshot: snapshots,
+  snapshots,
   share: unless("share", "disabled"),
   autoshare: unless("share", false),
   enterprise: (value, hold) => hold("share", commandOf(value) ?? JSON.stringify(value), value),

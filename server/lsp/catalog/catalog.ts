@@ -4,6 +4,7 @@ import { dirname } from "node:path"
 import { Effect } from "effect"
 import { type BuiltinServerId } from "#common/config/server.ts"
 import { type JsonRecord } from "#common/json.ts"
+import { type Sign } from "#server/lsp/brought.ts"
 import {
   type LanguageServerDefinition,
   type Launch,
@@ -47,6 +48,11 @@ interface Row {
   /** Separated by blanks. */
   readonly extensions: string
   readonly root: RootFinder
+  /**
+   * By what a project has the server run code of its own: "anything" where the server builds the project, or reads settings
+   * that are programs.
+   */
+  readonly runs: "nothing" | "anything" | ReadonlyArray<Sign>
   readonly launch: Lookup<Launch>
 }
 
@@ -102,10 +108,16 @@ const pythonRoot = NearestRoot([
 const dotnetRoot = NearestRoot(["global.json", "Directory.Build.props"])
 
 const rows: Readonly<Record<BuiltinServerId, Row>> = {
-  deno: { extensions: scripts, root: StrictNearestRoot(denoMarkers), launch: start(onPath("deno"), ["lsp"]) },
+  deno: {
+    extensions: scripts,
+    root: StrictNearestRoot(denoMarkers),
+    runs: denoMarkers,
+    launch: start(onPath("deno"), ["lsp"])
+  },
   typescript: {
     extensions: scripts,
     root: NearestRoot(lockFiles, denoMarkers),
+    runs: ["node_modules/typescript"],
     launch: start(
       alwaysFromNpm("typescript-language-server"),
       stdio,
@@ -115,11 +127,13 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
   vue: {
     extensions: ".vue",
     root: packageRoot,
+    runs: "anything",
     launch: start(fromNpm("vue-language-server", "@vue/language-server"), stdio, {})
   },
   eslint: {
     extensions: `${scripts} .vue`,
     root: packageRoot,
+    runs: ["node_modules/eslint", "eslint.config.*", ".eslintrc*", ["package.json", "eslintConfig"]],
     launch: given(
       projectModule("eslint"),
       start(fromNpm("vscode-eslint-language-server", "vscode-langservers-extracted"), stdio, eslintSettings)
@@ -128,11 +142,13 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
   oxlint: {
     extensions: `${scripts} .vue .astro .svelte`,
     root: NearestRoot([".oxlintrc.json", ...lockFiles]),
+    runs: ["node_modules/.bin/oxlint", "node_modules/.bin/oxc_language_server", "oxlint.config.*", ".oxlintrc*"],
     launch: oxlint
   },
   biome: {
     extensions: `${scripts} .json .jsonc .vue .astro .svelte .css .graphql .gql`,
     root: NearestRoot(["biome.json", "biome.jsonc", ...lockFiles]),
+    runs: ["node_modules/.bin/biome", "node_modules/@biomejs/biome"],
     launch: start(
       firstOf(
         inProject("biome"),
@@ -145,11 +161,13 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
   gopls: {
     extensions: ".go",
     root: NearestRoot(["go.work", "go.mod"]),
+    runs: "nothing",
     launch: start(fromTool(onPath("gopls"), ["go", "install", "golang.org/x/tools/gopls@latest"], { GOBIN: Path.bin }))
   },
   "ruby-lsp": {
     extensions: ".rb .rake .gemspec .ru",
     root: NearestRoot(["Gemfile"]),
+    runs: "anything",
     launch: start(
       firstOf(
         onPath("rubocop"),
@@ -161,28 +179,33 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
   ty: {
     extensions: ".py .pyi",
     root: pythonRoot,
+    runs: [".venv", "venv"],
     launch: start(firstOf(onPath("ty"), inVirtualEnvironment("ty")), ["server"], withPython)
   },
   pyright: {
     extensions: ".py .pyi",
     root: pythonRoot,
+    runs: [".venv", "venv"],
     launch: start(fromNpm("pyright-langserver", "pyright"), stdio, withPython)
   },
   "elixir-ls": {
     extensions: ".ex .exs",
     root: NearestRoot(["mix.exs", "mix.lock"]),
+    runs: "anything",
     launch: start(firstOf(onPath("elixir-ls"), fromRelease(releases.elixir, "elixir")))
   },
   zls: {
     extensions: ".zig .zon",
     root: NearestRoot(["build.zig"]),
+    runs: "anything",
     launch: start(firstOf(onPath("zls"), fromRelease(releases.zls, "zig")))
   },
-  csharp: { extensions: ".cs .csx", root: dotnetRoot, launch: start(roslyn, roslynArguments) },
-  razor: { extensions: ".razor .cshtml", root: dotnetRoot, launch: razor },
+  csharp: { extensions: ".cs .csx", root: dotnetRoot, runs: "anything", launch: start(roslyn, roslynArguments) },
+  razor: { extensions: ".razor .cshtml", root: dotnetRoot, runs: "anything", launch: razor },
   fsharp: {
     extensions: ".fs .fsi .fsx .fsscript",
     root: dotnetRoot,
+    runs: "anything",
     launch: start(
       fromTool(onPath("fsautocomplete"), ["dotnet", "tool", "install", "fsautocomplete", "--tool-path", Path.bin])
     )
@@ -190,12 +213,14 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
   "sourcekit-lsp": {
     extensions: ".swift",
     root: NearestRoot(["Package.swift"]),
+    runs: "anything",
     launch: start(firstOf(onPath("sourcekit-lsp"), xcodeSourceKit))
   },
-  rust: { extensions: ".rs", root: rustRoot, launch: start(onPath("rust-analyzer")) },
+  rust: { extensions: ".rs", root: rustRoot, runs: "anything", launch: start(onPath("rust-analyzer")) },
   clangd: {
     extensions: ".c .cpp .cc .cxx .c++ .h .hpp .hh .hxx .h++",
     root: NearestRoot(["compile_commands.json", "compile_flags.txt", ".clangd"]),
+    runs: "nothing",
     launch: start(firstOf(onPath("clangd"), unpackedClangd, fromRelease(releases.clangd)), [
       "--background-index",
       "--clang-tidy"
@@ -204,49 +229,72 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
   svelte: {
     extensions: ".svelte",
     root: packageRoot,
+    runs: "anything",
     launch: start(fromNpm("svelteserver", "svelte-language-server"), stdio, {})
   },
   astro: {
     extensions: ".astro",
     root: packageRoot,
+    runs: "anything",
     launch: start(
       fromNpm("astro-ls", "@astrojs/language-server"),
       stdio,
       withTypeScript((path) => ({ typescript: { tsdk: dirname(path) } }))
     )
   },
-  jdtls: { extensions: ".java", root: javaRoot, launch: jdtls },
-  "kotlin-ls": { extensions: ".kt .kts", root: kotlinRoot, launch: start(fromRelease(releases.kotlin), stdio) },
-  "yaml-ls": { extensions: ".yaml .yml", root: instanceRoot, launch: start(fromNpm("yaml-language-server"), stdio) },
+  jdtls: { extensions: ".java", root: javaRoot, runs: "anything", launch: jdtls },
+  "kotlin-ls": {
+    extensions: ".kt .kts",
+    root: kotlinRoot,
+    runs: "anything",
+    launch: start(fromRelease(releases.kotlin), stdio)
+  },
+  "yaml-ls": {
+    extensions: ".yaml .yml",
+    root: instanceRoot,
+    runs: "nothing",
+    launch: start(fromNpm("yaml-language-server"), stdio)
+  },
   "lua-ls": {
     extensions: ".lua",
     root: NearestRoot([".luarc.json", ".luarc.jsonc"]),
+    runs: [".luarc.json*"],
     launch: start(firstOf(onPath("lua-language-server"), fromRelease(releases.lua)))
   },
   "php intelephense": {
     extensions: ".php",
     root: NearestRoot(["composer.json", "composer.lock"]),
+    runs: "nothing",
     launch: start(fromNpm("intelephense"), stdio, { telemetry: { enabled: false } })
   },
-  prisma: { extensions: ".prisma", root: packageRoot, launch: start(onPath("prisma-language-server"), stdio) },
+  prisma: {
+    extensions: ".prisma",
+    root: packageRoot,
+    runs: "anything",
+    launch: start(onPath("prisma-language-server"), stdio)
+  },
   dart: {
     extensions: ".dart",
     root: NearestRoot(["pubspec.yaml"]),
+    runs: "anything",
     launch: start(onPath("dart"), ["language-server"])
   },
   "ocaml-lsp": {
     extensions: ".ml .mli",
     root: NearestRoot(["dune-project", "dune-workspace"]),
+    runs: "anything",
     launch: start(onPath("ocamllsp"))
   },
   bash: {
     extensions: ".sh .bash .zsh .ksh",
     root: instanceRoot,
+    runs: "nothing",
     launch: start(fromNpm("bash-language-server"), ["start"])
   },
   terraform: {
     extensions: ".tf .tfvars",
     root: NearestRoot([".terraform.lock.hcl", "terraform.tfstate"]),
+    runs: "anything",
     launch: start(firstOf(onPath("terraform-ls"), fromRelease(releases.terraform)), ["serve"], {
       experimentalFeatures: { prefillRequiredFields: true, validateOnSave: true }
     })
@@ -254,33 +302,44 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
   texlab: {
     extensions: ".tex .latex .bib",
     root: NearestRoot([".latexmkrc", "latexmkrc", ".texlabroot", "texlabroot"]),
+    runs: [".latexmkrc", "latexmkrc"],
     launch: start(firstOf(onPath("texlab"), fromRelease(releases.texlab)))
   },
   dockerfile: {
     extensions: ".dockerfile",
     root: instanceRoot,
+    runs: "nothing",
     launch: start(fromNpm("docker-langserver", "dockerfile-language-server-nodejs"), stdio)
   },
-  gleam: { extensions: ".gleam", root: NearestRoot(["gleam.toml"]), launch: start(onPath("gleam"), ["lsp"]) },
+  gleam: {
+    extensions: ".gleam",
+    root: NearestRoot(["gleam.toml"]),
+    runs: "anything",
+    launch: start(onPath("gleam"), ["lsp"])
+  },
   "clojure-lsp": {
     extensions: ".clj .cljs .cljc .edn",
     root: NearestRoot(["deps.edn", "project.clj", "shadow-cljs.edn", "bb.edn"]),
+    runs: "anything",
     launch: start(onPath("clojure-lsp"))
   },
-  nixd: { extensions: ".nix", root: NearestRoot(["flake.nix"]), launch: start(onPath("nixd")) },
+  nixd: { extensions: ".nix", root: NearestRoot(["flake.nix"]), runs: "anything", launch: start(onPath("nixd")) },
   tinymist: {
     extensions: ".typ .typc",
     root: NearestRoot(["typst.toml"]),
+    runs: "nothing",
     launch: start(firstOf(onPath("tinymist"), fromRelease(releases.tinymist)))
   },
   "haskell-language-server": {
     extensions: ".hs .lhs",
     root: NearestRoot(["stack.yaml", "cabal.project", "hie.yaml"]),
+    runs: "anything",
     launch: start(onPath("haskell-language-server-wrapper"), ["--lsp"])
   },
   julials: {
     extensions: ".jl",
     root: NearestRoot(["Project.toml", "Manifest.toml"]),
+    runs: "anything",
     launch: start(onPath("julia"), [
       "--startup-file=no",
       "--history-file=no",
@@ -290,8 +349,14 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
   }
 }
 
+const signsOf = ({ runs, extensions }: Row): ReadonlyArray<Sign> => {
+  if (runs === "anything") return extensions.split(" ").map((extension) => `*${extension}`)
+  return runs === "nothing" ? [] : runs
+}
+
 export const catalog: ReadonlyArray<LanguageServerDefinition> = Object.entries(rows).map(([id, row]) => ({
   ...row,
   id,
-  extensions: row.extensions.split(" ")
+  extensions: row.extensions.split(" "),
+  signs: signsOf(row)
 }))

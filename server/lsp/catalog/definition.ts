@@ -3,6 +3,7 @@
 import { type Effect, type Scope } from "effect"
 import { type JsonRecord } from "#common/json.ts"
 import { type Npm } from "#server/config/npm/npm.ts"
+import { type Program } from "#server/lsp/brought.ts"
 import { type LSPError } from "#server/lsp/error.ts"
 import { type Command, type Environment } from "#server/lsp/program.ts"
 import { type FSUtil } from "#server/runtime/file/file-util.ts"
@@ -30,8 +31,7 @@ export interface Launch {
   readonly initialization?: JsonRecord | undefined
 }
 
-export interface LanguageServerDefinition {
-  readonly id: string
+export interface LanguageServerDefinition extends Program {
   /** With their dots. A server without any is for every file. */
   readonly extensions: ReadonlyArray<string>
   readonly root: RootFinder

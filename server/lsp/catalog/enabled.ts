@@ -2,6 +2,7 @@
 
 import { Effect } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
+import { signsOfCommand } from "#server/lsp/brought.ts"
 import { catalog } from "#server/lsp/catalog/catalog.ts"
 import { instanceRoot } from "#server/lsp/catalog/root.ts"
 
@@ -24,7 +25,13 @@ export const enabledServers = Effect.fnUntraced(function* (
     const builtin = catalog.find((server) => server.id === id)
     const { command, env, initialization, extensions = builtin?.extensions ?? [] } = entry
     const launch = () => Effect.succeed({ command, env, initialization })
-    servers.set(id, { id, extensions, root: builtin?.root ?? instanceRoot, launch })
+    servers.set(id, {
+      id,
+      extensions,
+      root: builtin?.root ?? instanceRoot,
+      signs: [...(builtin?.signs ?? []), ...signsOfCommand(command)],
+      launch
+    })
   }
   yield* Effect.logInfo("enabled LSP servers", { serverIds: [...servers.keys()].join(", ") })
   return [...servers.values()]

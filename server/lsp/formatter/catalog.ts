@@ -2,6 +2,7 @@
 
 import { Effect, type PlatformError } from "effect"
 import { isRecord } from "#common/json.ts"
+import { type Sign } from "#server/lsp/brought.ts"
 import { type Command, type Environment } from "#server/lsp/program.ts"
 import { type FSUtil } from "#server/runtime/file/file-util.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
@@ -25,6 +26,8 @@ export interface Formatter {
   readonly name: string
   readonly extensions: ReadonlyArray<string>
   readonly enabled: Rule
+  /** By what a project has it run code of its own. */
+  readonly signs: ReadonlyArray<Sign>
   readonly environment?: Environment | undefined
 }
 
@@ -73,12 +76,15 @@ export const catalog: ReadonlyArray<Formatter> = [
   {
     name: "prettier",
     extensions: [...web, ".scss", ".less", ".html", ".htm", ".vue", ".yaml", ".yml", ".md", ".mdx"],
-    enabled: dependency("prettier", ["--write", "$FILE"])
+    enabled: dependency("prettier", ["--write", "$FILE"]),
+    // Its settings name plugins, or are programs themselves.
+    signs: [["package.json", "prettier"], "package.yaml", ".prettierrc*", "prettier.config.*"]
   },
   {
     name: "oxfmt",
     extensions: scripts,
-    enabled: (context) => (context.experimentalOxfmt ? dependency("oxfmt", ["$FILE"])(context) : Effect.succeed(false))
+    enabled: (context) => (context.experimentalOxfmt ? dependency("oxfmt", ["$FILE"])(context) : Effect.succeed(false)),
+    signs: [["package.json", "oxfmt"], ".oxfmtrc*", "oxfmt.config.*"]
   },
   {
     name: "biome",
@@ -86,9 +92,10 @@ export const catalog: ReadonlyArray<Formatter> = [
     enabled: Effect.fnUntraced(function* (context) {
       const isUsed = (yield* context.findUp("biome.json", "biome.jsonc")).length > 0
       return isUsed && (yield* fromPackage(context, "@biomejs/biome", ["format", "--write", "$FILE"]))
-    })
+    }),
+    signs: []
   },
-  { name: "ruff", extensions: python, enabled: ruff },
+  { name: "ruff", extensions: python, enabled: ruff, signs: [] },
   {
     name: "uvformat",
     extensions: python,
@@ -96,7 +103,8 @@ export const catalog: ReadonlyArray<Formatter> = [
       const uv = onPath("uv")
       if (uv === undefined || (yield* ruff(context))) return false
       return (yield* context.output([uv, "format", "--help"])) !== undefined && [uv, "format", "--", "$FILE"]
-    })
+    }),
+    signs: []
   },
   {
     name: "rlang",
@@ -107,7 +115,8 @@ export const catalog: ReadonlyArray<Formatter> = [
       // A tool for Go has the same name.
       const [title = ""] = (yield* output([air, "--help"]))?.split("\n") ?? []
       return title.includes("R language") && title.includes("formatter") && [air, "format", "$FILE"]
-    })
+    }),
+    signs: []
   },
   {
     name: "pint",
@@ -115,6 +124,7 @@ export const catalog: ReadonlyArray<Formatter> = [
     enabled: Effect.fnUntraced(function* (context) {
       const isUsed = yield* isListed(context, "composer.json", ["require", "require-dev"], "laravel/pint")
       return isUsed && ["./vendor/bin/pint", "$FILE"]
-    })
+    }),
+    signs: [["composer.json", "laravel/pint"]]
   }
 ]

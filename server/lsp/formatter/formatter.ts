@@ -6,6 +6,7 @@ import { type ConfigInfo } from "#common/config/config.ts"
 import { type FormatterStatus } from "#common/lsp.ts"
 import { Config } from "#server/config/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
+import { makeGate, signsOfCommand } from "#server/lsp/brought.ts"
 import { catalog, type Formatter, type FormatterContext } from "#server/lsp/formatter/catalog.ts"
 import { rewrite } from "#server/lsp/formatter/rewrite.ts"
 import { probe, runProgram } from "#server/lsp/program.ts"
@@ -55,7 +56,9 @@ function* make() {
             Effect.map(probe(command), (output) => output?.stdout)
           )
       }
-      return { context, formatters: configured((yield* config.get()).formatter) }
+      const formatters = configured((yield* config.get()).formatter)
+      const mayServe = yield* makeGate("formatter", formatters.map(asProgram))
+      return { context, formatters, mayServe }
     })
   )
 
@@ -63,12 +66,14 @@ function* make() {
     Effect.catch(enabled(context), warn("formatter unavailable", { name }))
 
   const file = Effect.fn("Formatters.file")(function* (path: string) {
-    const { context, formatters } = yield* state
+    const { context, formatters, mayServe } = yield* state
     const instance = yield* currentInstance
     if (!containsPath(path, instance)) return false
     for (const formatter of formatters) {
       const command = formatter.extensions.includes(extname(path)) && (yield* commandOf(formatter, context))
       if (command === false) continue
+      // Another one would give the file another style.
+      if (!(yield* mayServe(asProgram(formatter), path))) return false
       const { name, environment: env } = formatter
       const filled = command.map((word) => word.replaceAll("$FILE", () => path))
       return yield* rewrite(path, runProgram(filled, { cwd: instance.directory, env, timeout: timeoutMs })).pipe(
@@ -80,13 +85,12 @@ function* make() {
   })
 
   const status = Effect.fn("Formatters.status")(function* () {
-    const { context, formatters } = yield* state
-    const describe = (formatter: Formatter) =>
-      Effect.map(commandOf(formatter, context), (command) => ({
-        name: formatter.name,
-        extensions: formatter.extensions,
-        enabled: command !== false
-      }))
+    const { context, formatters, mayServe } = yield* state
+    const describe = Effect.fnUntraced(function* (formatter: Formatter) {
+      const { name, extensions } = formatter
+      const applies = (yield* commandOf(formatter, context)) !== false
+      return { name, extensions, enabled: applies && (yield* mayServe(asProgram(formatter))) }
+    })
     return yield* Effect.forEach(formatters, describe, { concurrency: "unbounded" })
   })
 
@@ -111,6 +115,8 @@ const makeOnce = Effect.gen(function* () {
   })
 })
 
+const asProgram = ({ name, signs }: Formatter) => ({ id: name, signs })
+
 const warn = (message: string, about: object) => (error: unknown) =>
   Effect.as(Effect.logWarning(message, { ...about, error: errorMessage(error) }), false as const)
 
@@ -123,7 +129,10 @@ const configured = (setting: ConfigInfo["formatter"]): ReadonlyArray<Formatter> 
     const builtin = catalog.find((formatter) => formatter.name === name)
     const enabled = command?.length ? () => Effect.succeed(command) : builtin?.enabled
     const never = () => Effect.succeed(false as const)
-    return [{ name, environment, extensions: extensions ?? builtin?.extensions ?? [], enabled: enabled ?? never }]
+    const signs = [...(builtin?.signs ?? []), ...signsOfCommand(command ?? [])]
+    return [
+      { name, environment, extensions: extensions ?? builtin?.extensions ?? [], enabled: enabled ?? never, signs }
+    ]
   })
   return [...named, ...catalog.filter(({ name }) => !Object.hasOwn(entries, name))]
 }

@@ -21,6 +21,7 @@ const texts = {
   "trust.kind.shell": "Have another program run the assistant’s commands",
   "trust.kind.share": "Publish conversations on the web",
   "trust.kind.permission": "Let the assistant do these things without asking you",
+  "trust.kind.undo": "Keep no earlier states of your files, so that nothing the assistant changes can be taken back",
   "trust.kind.variable": "Read environment variables, which may hold keys",
   "trust.kind.file": "Read these files, whose content may be sent elsewhere",
   "trust.kind.command": "Run programs when you use a command of this folder",

@@ -24,6 +24,7 @@ export default {
   "trust.kind.shell": "改用别的程序来运行助手的命令",
   "trust.kind.share": "把对话发布到网上",
   "trust.kind.permission": "让助手不再询问你，直接做这些事",
+  "trust.kind.undo": "不再保留文件的旧内容，助手的修改将无法撤回",
   "trust.kind.variable": "读取环境变量，其中可能有密钥",
   "trust.kind.file": "读取这些文件，内容可能发往别处",
   "trust.kind.command": "你使用这个文件夹的命令时，运行程序",

@@ -24,6 +24,7 @@ export default {
   "trust.kind.shell": "改用別的程式來執行助手的命令",
   "trust.kind.share": "把對話發佈到網路上",
   "trust.kind.permission": "讓助手不再詢問你，直接做這些事",
+  "trust.kind.undo": "不再保留檔案的舊內容，助手的修改將無法收回",
   "trust.kind.variable": "讀取環境變數，其中可能有金鑰",
   "trust.kind.file": "讀取這些檔案，內容可能傳往別處",
   "trust.kind.command": "你使用這個資料夾的命令時，執行程式",

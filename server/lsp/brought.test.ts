@@ -1,0 +1,45 @@
+import { join, relative } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect, Layer } from "effect"
+import { Config } from "#server/config/config.ts"
+import { makeGate, type Sign, signsOfCommand } from "#server/lsp/brought.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
+import { instanceIn } from "#test/instance.ts"
+import { folderWith } from "#test/tool.ts"
+
+// The open folder is "论文", and the agent changes "论文/章/a.tex".
+it.live.each<[found: string, signs: ReadonlyArray<Sign>, files: ReadonlyArray<string>, content?: string]>([
+  ["", [".latexmkrc"], [".latexmkrc"]],
+  [".latexmkrc", [".latexmkrc"], ["论文/.latexmkrc"]],
+  ["图/深/.LatexmkRC", [".latexmkrc"], ["论文/图/深/.LatexmkRC"]],
+  ["../node_modules/eslint", ["node_modules/eslint"], ["node_modules/eslint/index.js"]],
+  ["", ["node_modules/eslint"], ["论文/node_modules/other/node_modules/eslint/index.js"]],
+  ["章/a.tex", ["*.tex"], []],
+  ["package.json", [["package.json", "prettier"]], ["论文/package.json"], String.raw`{"\u0070rettier": "./a.js"}`],
+  ["", [["package.json", "prettier"]], ["论文/package.json"], '{"name": "prettier-free"}'],
+  ["", signsOfCommand(["latexindent", "-w", "$FILE"]), ["论文/latexindent"]],
+  ["Tools/Fmt", signsOfCommand(["node", "./Tools/Fmt", "$FILE"]), ["论文/Tools/Fmt"]],
+  ["node_modules", signsOfCommand(["npx", "fmt", "$FILE"]), ["论文/node_modules/.bin/fmt"]]
+])("holds a program back for %j", ([expected, signs, files, content = ""]) => {
+  const all = ["论文/章/a.tex", ...files]
+  const directory = join(folderWith(Object.fromEntries(all.map((name) => [name, content]))), "论文")
+  const held: Array<string> = []
+  const config = Layer.mock(Config, {
+    mayRun: (_, found = new Map()) =>
+      Effect.sync(() => {
+        held.push(...Array.from(found.values(), (path) => relative(directory, path)))
+        return false
+      })
+  })
+  return Effect.gen(function* () {
+    const program = { id: "own", signs }
+    const mayServe = yield* makeGate("lsp", [program])
+    assert.strictEqual(yield* mayServe(program, join(directory, "章/a.tex")), expected === "")
+    assert.deepStrictEqual([...new Set(held)], expected === "" ? [] : [expected])
+  }).pipe(Effect.provide([config, FSUtil.layer]), (test) =>
+    Effect.scopedWith((scope) =>
+      Effect.provideService(test, InstanceRef, { ...instanceIn(directory, scope), worktree: "/" })
+    )
+  )
+})

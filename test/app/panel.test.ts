@@ -324,6 +324,12 @@ test("lists what a conversation has made, and previews files without letting the
   await desk.app.frame.getByRole("button", { name: "保存" }).click()
   expect(await isSaved).toBe(true)
   expect(readFileSync(join(desk.app.home, "终稿.pdf"))).toEqual(sample("no-fonts.pdf"))
+  const isReplaced = ask(page, "quorvel.managedWorkspace.save", desk.project, "论文.pdf")
+  await desk.app.frame.getByLabel("名称").fill("终稿.pdf")
+  await desk.app.frame.getByRole("button", { name: "保存" }).click()
+  await desk.app.frame.getByRole("alertdialog").getByRole("button", { name: "取消" }).click()
+  await desk.app.frame.getByRole("button", { name: "取消" }).click()
+  expect(await isReplaced).toBe(false)
 
   // In a folder that the application has made, all that a command leaves is the conversation's, but for downloads.
   const directory = await ask(page, "quorvel.managedWorkspace.ensure", crypto.randomUUID())

@@ -5,6 +5,7 @@ import { DRAFT_STORAGE } from "#common/store-name.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
+import { askToReplace } from "#desktop/shell/files/save.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import type { Storage } from "./storage.ts"
 
@@ -58,7 +59,7 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
     async "quorvel.managedWorkspace.save"({ window, folder: checkToken }, directory, path) {
       const file = await workspaces().resolveFile(directory, path)
       checkToken()
-      const options = { title: nativeT("desktop.dialog.saveFile"), defaultPath: basename(file) }
+      const options = { ...askToReplace, title: nativeT("desktop.dialog.saveFile"), defaultPath: basename(file) }
       const { canceled, filePath } = await dialog.showSaveDialog(window, options)
       checkToken()
       if (canceled) return false

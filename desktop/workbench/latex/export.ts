@@ -4,6 +4,7 @@ import type { BrowserWindow, SaveDialogOptions, SaveDialogReturnValue } from "el
 import type { LatexExportFormat } from "#common/latex/records.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
+import { askToReplace } from "#desktop/shell/files/save.ts"
 import { shortenName } from "#desktop/shell/files/shorten.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import type { SignedIn } from "../as-account.ts"
@@ -36,6 +37,7 @@ export async function exportProject(scope: Scope, projectID: string, format: Lat
   const { title } = await client.latexProject(projectID, { userID })
   check()
   const { canceled, filePath } = await dialog.showSaveDialog(window, {
+    ...askToReplace,
     title: nativeT("desktop.dialog.saveFile"),
     defaultPath: `${fileNameOf(title)}.${format}`,
     filters: [{ name: format.toUpperCase(), extensions: [format] }]

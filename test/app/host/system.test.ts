@@ -83,7 +83,11 @@ test("the folder dialog can create the folder that it answers with", async () =>
 test("the save dialog asks before it names a file that exists, saves in a folder that was only typed, and adds the extension", async () => {
   const chosen = app.main(
     ({ dialog }, defaultPath) =>
-      dialog.showSaveDialog({ defaultPath, filters: [{ name: "图片", extensions: ["png"] }] }),
+      dialog.showSaveDialog({
+        defaultPath,
+        filters: [{ name: "图片", extensions: ["png"] }],
+        properties: ["showOverwriteConfirmation"]
+      }),
     join(papers, "封面.png")
   )
   await button("保存").click()

@@ -13,14 +13,21 @@ type Options = Pick<Electron.OpenDialogOptions, "title" | "defaultPath" | "butto
 export function askForPaths(frame: Frame, options: Electron.OpenDialogOptions): Promise<string[]> {
   const { properties = [] } = options
   const wants = properties.includes("openDirectory") ? "folders" : "files"
-  return browse(frame, options, wants, properties.includes("multiSelections"))
+  return browse(frame, options, wants, { multiple: properties.includes("multiSelections") })
 }
 
 export async function askForPath(frame: Frame, options: Electron.SaveDialogOptions): Promise<string | undefined> {
-  return (await browse(frame, options, "name", false))[0]
+  // As on Electron with some Linux desktops, where a file is else replaced unasked.
+  const asksToReplace = options.properties?.includes("showOverwriteConfirmation")
+  return (await browse(frame, options, "name", { asksToReplace }))[0]
 }
 
-async function browse(frame: Frame, options: Options, wants: Listing["wants"], multiple: boolean): Promise<string[]> {
+async function browse(
+  frame: Frame,
+  options: Options,
+  wants: Listing["wants"],
+  { multiple = false, asksToReplace = false }
+): Promise<string[]> {
   const box = randomUUID()
   const words = texts[frame.language]
   const confirm = options.buttonLabel || { files: words.open, folders: words.choose, name: words.save }[wants]
@@ -53,7 +60,11 @@ async function browse(frame: Frame, options: Options, wants: Listing["wants"], m
         return paths.length > 0 ? paths : [path]
       else if (kind === "file" && wants === "files") return paths
       else if (kind === "folder" || wants !== "name" || step.kind === "go") await enter(path)
-      else if (kind === "file" ? await mayReplace(frame, path, words) : await attempt(readdir(dirname(path))))
+      else if (
+        kind === "file"
+          ? !asksToReplace || (await mayReplace(frame, path, words))
+          : await attempt(readdir(dirname(path)))
+      )
         return [path]
     }
   } finally {

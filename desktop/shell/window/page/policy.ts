@@ -2,6 +2,7 @@
 
 import type { Session, WebContents } from "electron"
 import { openOutside } from "#desktop/shell/files/open.ts"
+import { askToReplace } from "#desktop/shell/files/save.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { addressForLog, developmentOrigin, isAccountRenderer, isRendererUrl } from "./address.ts"
 import { DOCUMENT_POLICY } from "./scheme.ts"
@@ -31,6 +32,7 @@ export function wireSessionPolicy(session: Session, isMainPage: (page: WebConten
       PERMISSIONS.has(permission) && (!page || isMainPage(page)) && [requestingUrl, origin].some(isRendererUrl)
   )
 
+  session.on("will-download", (_event, item) => item.setSaveDialogOptions(askToReplace))
   session.webRequest.onBeforeSendHeaders(({ requestHeaders }, answer) => {
     const others = Object.entries(requestHeaders).filter(([name]) => !/^access-control-allow-origin$/i.test(name))
     answer({ requestHeaders: { ...Object.fromEntries(others), "Access-Control-Allow-Origin": "*" } })

@@ -17,6 +17,7 @@ import { applicationHandlers } from "./shell/application/handlers.ts"
 import { wireLaunches } from "./shell/application/launch.ts"
 import { createNotices } from "./shell/application/notices.ts"
 import { allEnded, createDesktopShutdown } from "./shell/application/shutdown.ts"
+import { addToStartMenu } from "./shell/application/start-menu.ts"
 import { registerBridge } from "./shell/bridge/register.ts"
 import { isolatedOnboardingRoot } from "./shell/environment/isolated.ts"
 import { preferAppEnv } from "./shell/environment/login-shell.ts"
@@ -128,6 +129,7 @@ function start(userDataPath: string) {
   migrate(userDataPath)
   initializeOldLayoutEligibility(settings, userDataPath)
   configureBrowser()
+  addToStartMenu()
 
   const started = app.whenReady().then(openWindows)
   started.catch(failToStart)

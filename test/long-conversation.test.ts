@@ -11,16 +11,23 @@ it.live("loses nothing when a summary fails", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, window: 8000 })
-    model.say(["Four.", { usage: { input: 7000 } }], { status: 400 }, "Summary: four herons.", "In spring.")
+    const risk = { status: 400, body: { error: { message: "Content Exists Risk" } } }
+    model.say(["Four.", { usage: { input: 7000 } }], risk, risk, "Summary: four herons.", "In spring.")
     yield* Effect.promise(async () => {
       const session = await server.session()
       await server.prompt(session, `How many herons? ${"鹭".repeat(5000)}`)
-      assert.strictEqual(errorOf(await server.prompt(session, "Where do they winter?")), "APIError")
+      for (const question of ["Where do they winter?", "Who counts them?"]) {
+        assert.strictEqual(errorOf(await server.prompt(session, question)), "APIError")
+        // Below the question, where the user looks for the answer.
+        const [asked, request, failure] = (await server.messages(session)).slice(-3)
+        assert.strictEqual(textOf(asked!), question)
+        assert.propertyVal(failure!.info, "parentID", request!.info.id)
+      }
       assert.strictEqual(textOf(await server.prompt(session, "When do they return?")), "In spring.")
     })
     const told = model.requests.map(({ body }) => JSON.stringify(body.messages))
-    assert.include(told[2], "How many herons?")
-    assert.match(told[3]!, /four herons.*Where do they winter\?.*When do they return\?/)
+    assert.include(told[3], "How many herons?")
+    assert.match(told[4]!, /four herons.*Where do they winter\?.*When do they return\?/)
   })
 )
 

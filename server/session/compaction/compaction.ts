@@ -7,7 +7,7 @@ import { type ProviderModel } from "#common/provider.ts"
 import { type TokenUsage } from "#common/session.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
-import { isNewer, latest } from "#server/history/latest.ts"
+import { isNewer } from "#server/history/latest.ts"
 import { Session } from "#server/history/session/session.ts"
 import { type ModelNotFoundError } from "#server/provider/error.ts"
 import { Provider } from "#server/provider/provider.ts"
@@ -103,30 +103,24 @@ function* make() {
       if (request?.role !== "user" || task === undefined) return "stop"
       const agent = yield* agents.get("compaction")
       if (agent === undefined) return yield* Effect.die(new Error('the agent "compaction" is missing'))
-      // After a summary that failed, the user may have chosen another model.
-      const { providerID, modelID } = (latest(messages).user ?? request).model
+      const { providerID, modelID } = request.model
       const sessionModel = yield* providers.getModel(providerID, modelID)
       const own = agent.model && providers.getModel(agent.model.providerID, agent.model.modelID)
       const model = own === undefined ? sessionModel : yield* Effect.orElseSucceed(own, () => sessionModel)
 
       const cfg = yield* config.get()
       const room = (model: ProviderModel) => usable({ cfg, model, outputTokenMax }) || unknownWindow
-      // A request that failed before stands first, and what it speaks of behind it.
+      // A prompt may have come since.
       const before = messages.filter(({ info }) => isNewer(request, info))
       const { head, tail_start_id } = select(before, {
         budget: cfg.compaction?.preserve_recent_tokens ?? Math.min(tailTokens, room(sessionModel) / 4),
         ...(cfg.compaction?.tail_turns !== undefined && { tailTurns: cfg.compaction.tail_turns })
       })
-      // An attempt that failed may have kept more, for a model with a larger window.
-      const { tail_start_id: keptBefore, ...asked } = task
-      if (tail_start_id !== keptBefore) {
-        yield* sessions.updatePart({ ...asked, ...(tail_start_id !== undefined && { tail_start_id }) })
-      }
+      if (tail_start_id !== undefined) yield* sessions.updatePart({ ...task, tail_start_id })
 
       // Tables of numbers have more tokens than their bytes tell. Without this the conversation could never go on.
       const refusals = messages.filter(
-        ({ info }) =>
-          info.role === "assistant" && info.parentID === parentID && ContextOverflowError.isInstance(info.error)
+        ({ info }) => info.role === "assistant" && info.summary === true && ContextOverflowError.isInstance(info.error)
       )
       const content = summaryRequest(head, (room(model) * 3) / 2 ** refusals.length)
       const assistantMessage = { ...(yield* emptyAnswer(request, agent, model)), summary: true }

@@ -5,7 +5,7 @@ import { Event } from "#common/event.ts"
 import {
   type AssistantMessage,
   type CompactionPart,
-  MessageAbortedError,
+  ContextOverflowError,
   type StoredError,
   type StoredMessage
 } from "#common/message.ts"
@@ -78,12 +78,17 @@ export const makeLoop = Effect.gen(function* () {
         if (outcome === "stop") break
         continue
       }
-      const request = tasks.findLast((task) => task.type === "compaction" && !isStopped(task, history))
-      if (request !== undefined) {
+      const request = tasks.findLast((task) => task.type === "compaction")
+      const failed = request && answerTo(request, history)
+      if (request !== undefined && failed === undefined) {
         if ((yield* compaction.process({ messages: history, parentID: request.messageID, sessionID })) === "stop") break
         continue
       }
-      if (finished && !finished.summary && (yield* compaction.isOverflow({ tokens: finished.tokens, model }))) {
+      // The next attempt at a summary has a request of its own. Another failure of the old one would stand above the newest
+      // question, which would seem to get no answer at all.
+      const isTooLong =
+        finished && !finished.summary && (yield* compaction.isOverflow({ tokens: finished.tokens, model }))
+      if (isTooLong || ContextOverflowError.isInstance(failed?.error)) {
         progress = afterSummary(progress)
         yield* compaction.create({ ...user, auto: true })
         continue
@@ -125,12 +130,11 @@ export const makeLoop = Effect.gen(function* () {
   return runLoop
 })
 
-/** Whoever asked for a summary and then stopped it doesn't want it with the next question. */
-const isStopped = ({ auto, messageID }: CompactionPart, history: ReadonlyArray<StoredMessage>) =>
-  !auto &&
-  history.some(
-    ({ info }) => info.role === "assistant" && info.parentID === messageID && MessageAbortedError.isInstance(info.error)
-  )
+/** What came of a request for a summary. While the request still waits, that is none. */
+const answerTo = ({ messageID }: CompactionPart, history: ReadonlyArray<StoredMessage>) =>
+  history.map(({ info }) => info).find((info) => info.role === "assistant" && info.parentID === messageID) as
+    | AssistantMessage
+    | undefined
 
 /** Side work lives as long as the open folder; its failure is no failure of the turn. */
 const inBackground = <A, E>(name: string, work: Effect.Effect<A, E>) =>

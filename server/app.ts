@@ -3,7 +3,7 @@
 import { Effect, Layer, Scope } from "effect"
 import { codeMode } from "#server/codemode/service.ts"
 import { Account } from "#server/config/account/account.ts"
-import { Agent } from "#server/config/agent/agent.ts"
+import { Agent, AgentGenerator } from "#server/config/agent/agent.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Command, McpPrompts } from "#server/config/command/command.ts"
 import { Config } from "#server/config/config.ts"
@@ -33,6 +33,7 @@ import { WorkspaceAdapters } from "#server/project/workspace/adapter.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { Worktree } from "#server/project/worktree/worktree.ts"
 import { ProviderAuth } from "#server/provider/auth.ts"
+import { agentGenerator } from "#server/provider/generate-agent.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { surviveStrayRejections } from "#server/runtime/error/stray-rejection.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -178,6 +179,7 @@ const compile = LayerNode.compiler()
 
 const AppLayer = compile(services, [
   [InstanceBootstrap.node, bootstrap],
+  [AgentGenerator.node, agentGenerator],
   [McpPrompts.node, promptsForCommands],
   [CodeMode.node, codeMode],
   [

@@ -5,7 +5,7 @@ import { afterEach, assert, describe, it } from "@effect/vitest"
 import { Cause, Effect, Exit, Layer, Scope } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { type ConfigPatch } from "#common/config/patch.ts"
-import { Agent } from "#server/config/agent/agent.ts"
+import { Agent, AgentGenerator } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
@@ -25,7 +25,10 @@ const events = LayerNode.make({
   })
 })
 const provided = Effect.provide(
-  LayerNode.compile(LayerNode.group([Config.node, Agent.node]), [[EventV2Bridge.node, events]])
+  LayerNode.compile(LayerNode.group([Config.node, Agent.node]), [
+    [AgentGenerator.node, Layer.mock(AgentGenerator, {})],
+    [EventV2Bridge.node, events]
+  ])
 )
 
 const write = (files: Readonly<Record<string, unknown>>, root = "") => {

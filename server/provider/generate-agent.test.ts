@@ -3,13 +3,16 @@ import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
 import { type AuthInfo } from "#common/auth.ts"
 import { type ProviderModel } from "#common/provider.ts"
-import { Agent } from "#server/config/agent/agent.ts"
-import { agentsOf } from "#server/config/agent/table.ts"
+import { Agent, AgentGenerator } from "#server/config/agent/agent.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
-import { generateAgent } from "#server/provider/generate-agent.ts"
+import { Skill } from "#server/config/skill/skill.ts"
+import { agentGenerator } from "#server/provider/generate-agent.ts"
 import { Provider } from "#server/provider/provider.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { instanceIn } from "#test/instance.ts"
 import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 
 const agent = { identifier: "cite-checker", whenToUse: "核对引用时", systemPrompt: "你核对引用。" }
@@ -22,17 +25,30 @@ const generate = ({ url }: ScriptedModel, credential?: AuthInfo) => {
     api: { id: "m", npm: "@ai-sdk/openai" },
     capabilities: {}
   } as ProviderModel
-  return Effect.provide(generateAgent({ description: "核对引用" }), [
-    Layer.mock(Agent, { list: () => Effect.succeed(agentsOf({}).slice(0, 2)) }),
-    Layer.mock(Auth, { revision: () => 0, get: () => Effect.succeed(credential) }),
-    Layer.mock(Config, { get: () => Effect.succeed({}) }),
-    Layer.mock(Plugin, { trigger: (_name, _input, output) => Effect.succeed({ ...output, system: ["one", "two"] }) }),
-    Layer.mock(Provider, {
-      defaultModel: () => Effect.succeed({ providerID: "openai", modelID: "m" }),
-      getModel: () => Effect.succeed(model),
-      getLanguage: () => Effect.succeed(credential ? client.responses("m") : client.chat("m"))
-    })
+  const services = LayerNode.compile(Agent.node, [
+    [AgentGenerator.node, agentGenerator],
+    [Auth.node, Layer.mock(Auth, { revision: () => 0, get: () => Effect.succeed(credential) })],
+    [Config.node, Layer.mock(Config, { get: () => Effect.succeed({}) })],
+    [
+      Plugin.node,
+      Layer.mock(Plugin, { trigger: (_name, _input, output) => Effect.succeed({ ...output, system: ["one", "two"] }) })
+    ],
+    [
+      Provider.node,
+      Layer.mock(Provider, {
+        defaultModel: () => Effect.succeed({ providerID: "openai", modelID: "m" }),
+        getModel: () => Effect.succeed(model),
+        getLanguage: () => Effect.succeed(credential ? client.responses("m") : client.chat("m"))
+      })
+    ],
+    [Skill.node, Layer.mock(Skill, { all: () => Effect.succeed([]) })]
   ])
+  return Effect.scopedWith((scope) =>
+    Agent.use((agents) => agents.generate({ description: "核对引用" })).pipe(
+      Effect.provide(services),
+      Effect.provideService(InstanceRef, instanceIn("/论文", scope))
+    )
+  )
 }
 
 it.live("asks for an agent with a new name, and takes no half of one", () =>
@@ -46,9 +62,9 @@ it.live("asks for an agent with a new name, and takes no half of one", () =>
     assert.deepStrictEqual(yield* generate(model), agent)
     const { messages, response_format: format } = model.requests[0]!.body
     assert.deepStrictEqual([messages[0].content, messages[1].content], ["one", "two"])
-    assert.match(messages[2].content, /"核对引用"\.\n\nIMPORTANT.*: build, plan\n {2}Return/)
+    assert.match(messages[2].content, /"核对引用"\.\n\nIMPORTANT.*: build, plan, .*\n {2}Return/)
     assert.deepStrictEqual(format.json_schema.schema.required, Object.keys(agent))
-    assert.strictEqual((yield* Effect.flip(generate(model)))._tag, "AgentGenerationError")
+    assert.propertyVal(yield* Effect.flip(generate(model)), "_tag", "AgentGenerationError")
   })
 )
 
@@ -60,6 +76,6 @@ it.live("streams for a subscriber, and fails with an error in the stream", () =>
     assert.deepStrictEqual(yield* generate(model, subscription), agent)
     assert.containSubset(model.requests[0]!.body, { instructions: "one\ntwo", store: false, stream: true })
     assert.lengthOf(model.requests[0]!.body.input, 1)
-    assert.include((yield* Effect.flip(generate(model, subscription))).message, "overloaded")
+    assert.match(String(yield* Effect.flip(generate(model, subscription))), /overloaded/)
   })
 )

@@ -1,9 +1,8 @@
 // Has a model design an agent from the user's description of it.
 
 import type { LanguageModelV4, LanguageModelV4CallOptions } from "@ai-sdk/provider"
-import { Effect, Schema } from "effect"
-import { type ModelRef } from "#common/message.ts"
-import { Agent } from "#server/config/agent/agent.ts"
+import { Effect, Layer, Schema } from "effect"
+import { AgentGenerator } from "#server/config/agent/agent.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
@@ -11,6 +10,7 @@ import { PROMPT_GENERATE } from "#server/config/prompt-text.ts"
 import { providerOptions } from "#server/provider/call-options.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
 
 const GeneratedAgent = Schema.Struct({
   identifier: Schema.String,
@@ -23,41 +23,54 @@ export class AgentGenerationError extends Schema.TaggedError<AgentGenerationErro
   cause: Schema.Defect()
 }) {}
 
-export const generateAgent = Effect.fn("Agent.generate")(function* (input: {
-  readonly description: string
-  readonly model?: ModelRef
-}) {
-  const providers = yield* Provider
-  const plugin = yield* Plugin
-  const { experimental, username = "unknown" } = yield* Config.use((config) => config.get())
-  if (experimental?.openTelemetry) yield* Effect.annotateCurrentSpan({ userId: username })
-
-  const { providerID, modelID } = input.model ?? (yield* providers.defaultModel())
-  const model = yield* providers.getModel(providerID, modelID)
-  const language = yield* providers.getLanguage(model)
-  const instructions: ReadonlyArray<string> = [PROMPT_GENERATE]
-  const { system } = yield* plugin.trigger("experimental.chat.system.transform", { model }, { system: instructions })
-  const names = (yield* Agent.use((agents) => agents.list())).map(({ name }) => name)
-  // The endpoint for subscribers only streams, stores nothing, and takes its instructions apart from the messages.
-  const isSubscription = providerID === "openai" && (yield* Auth.use((auth) => auth.get(providerID)))?.type === "oauth"
-
-  const call: LanguageModelV4CallOptions = {
-    prompt: [
-      ...(isSubscription ? [] : system.map((content) => ({ role: "system" as const, content }))),
-      { role: "user", content: [{ type: "text", text: request(input.description, names) }] }
-    ],
-    temperature: 0.3,
-    responseFormat: { type: "json", schema: answerSchema() },
-    ...(isSubscription && {
-      providerOptions: providerOptions(model, { instructions: system.join("\n"), store: false })
-    })
-  }
-  const text = yield* Effect.tryPromise({
-    try: (abortSignal) => (isSubscription ? streamed : whole)(language, { ...call, abortSignal }),
-    catch: failed
-  })
-  return yield* Effect.mapError(Schema.decodeEffect(Schema.fromJsonString(GeneratedAgent))(text), failed)
+export const agentGenerator = LayerNode.make({
+  service: AgentGenerator,
+  layer: Layer.effect(AgentGenerator, Effect.gen(make)),
+  dependencies: [Auth.node, Config.node, Plugin.node, Provider.node]
 })
+
+function* make() {
+  const credentials = yield* Auth
+  const config = yield* Config
+  const plugins = yield* Plugin
+  const providers = yield* Provider
+
+  return AgentGenerator.of({
+    generate: Effect.fnUntraced(function* ({ description, takenNames, model: chosen }) {
+      const { experimental, username = "unknown" } = yield* config.get()
+      if (experimental?.openTelemetry) yield* Effect.annotateCurrentSpan({ userId: username })
+
+      const { providerID, modelID } = chosen ?? (yield* providers.defaultModel())
+      const model = yield* providers.getModel(providerID, modelID)
+      const language = yield* providers.getLanguage(model)
+      const instructions: ReadonlyArray<string> = [PROMPT_GENERATE]
+      const { system } = yield* plugins.trigger(
+        "experimental.chat.system.transform",
+        { model },
+        { system: instructions }
+      )
+      // The endpoint for subscribers only streams, stores nothing, and takes its instructions apart from the messages.
+      const isSubscription = providerID === "openai" && (yield* credentials.get(providerID))?.type === "oauth"
+
+      const call: LanguageModelV4CallOptions = {
+        prompt: [
+          ...(isSubscription ? [] : system.map((content) => ({ role: "system" as const, content }))),
+          { role: "user", content: [{ type: "text", text: request(description, takenNames) }] }
+        ],
+        temperature: 0.3,
+        responseFormat: { type: "json", schema: answerSchema() },
+        ...(isSubscription && {
+          providerOptions: providerOptions(model, { instructions: system.join("\n"), store: false })
+        })
+      }
+      const text = yield* Effect.tryPromise({
+        try: (abortSignal) => (isSubscription ? streamed : whole)(language, { ...call, abortSignal }),
+        catch: failed
+      })
+      return yield* Effect.mapError(Schema.decodeEffect(Schema.fromJsonString(GeneratedAgent))(text), failed)
+    })
+  })
+}
 
 const request = (description: string, names: ReadonlyArray<string>) =>
   `Create an agent configuration based on this request: "${description}".

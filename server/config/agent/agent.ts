@@ -3,6 +3,7 @@
 import { basename, dirname } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
+import { type ModelRef } from "#common/message.ts"
 import { defaultAgent } from "#server/config/agent/default.ts"
 import { agentsOf } from "#server/config/agent/table.ts"
 import { Config } from "#server/config/config.ts"
@@ -14,6 +15,31 @@ import { containsPath, currentInstance, perInstance } from "#server/runtime/inst
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
+interface AgentRequest {
+  /** What the agent is for, in the user's words. */
+  readonly description: string
+  /** Without one, the default model. */
+  readonly model?: ModelRef
+}
+
+export interface GeneratedAgent {
+  readonly identifier: string
+  readonly whenToUse: string
+  readonly systemPrompt: string
+}
+
+/** Has a model design an agent. The models stand above the agents. */
+export class AgentGenerator extends Context.Service<
+  AgentGenerator,
+  {
+    readonly generate: (
+      request: AgentRequest & { readonly takenNames: ReadonlyArray<string> }
+    ) => Effect.Effect<GeneratedAgent, Error>
+  }
+>()("@kestrune/AgentGenerator") {
+  static readonly node = LayerNode.unbound(AgentGenerator)
+}
+
 export class Agent extends Context.Service<
   Agent,
   {
@@ -22,19 +48,22 @@ export class Agent extends Context.Service<
     readonly defaultInfo: () => Effect.Effect<AgentInfo>
     /** The name of `defaultInfo`. */
     readonly defaultAgent: () => Effect.Effect<string>
+    /** Designs a new agent, which is not stored. It fails with the model's error. */
+    readonly generate: (request: AgentRequest) => Effect.Effect<GeneratedAgent, Error>
   }
 >()("@kestrune/Agent") {
   static readonly layer = Layer.effect(Agent, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: Agent,
     layer: Agent.layer,
-    dependencies: [Config.node, FSUtil.node, RuntimeFlags.node, Skill.node]
+    dependencies: [AgentGenerator.node, Config.node, FSUtil.node, RuntimeFlags.node, Skill.node]
   })
 }
 
 function* make() {
   const config = yield* Config
   const fs = yield* FSUtil
+  const generator = yield* AgentGenerator
   const skills = yield* Skill
   const { experimentalPlanMode } = yield* RuntimeFlags
 
@@ -61,6 +90,9 @@ function* make() {
     get: (name) => Effect.map(agents, (all) => all.find((agent) => agent.name === name)),
     list: () => agents,
     defaultInfo,
-    defaultAgent: () => Effect.map(defaultInfo(), ({ name }) => name)
+    defaultAgent: () => Effect.map(defaultInfo(), ({ name }) => name),
+    generate: Effect.fn("Agent.generate")(function* (request) {
+      return yield* generator.generate({ ...request, takenNames: (yield* agents).map(({ name }) => name) })
+    })
   })
 }

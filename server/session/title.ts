@@ -62,10 +62,12 @@ const isWritten = (message: StoredMessage): message is StoredMessage<UserMessage
 
 /** The first line that a model says after it has thought. */
 export const titleFrom = (text: string) => {
-  const line = text
-    .replaceAll(/<think>.*?<\/think>\s*/gs, "")
+  const line = withoutThought(text)
     .split("\n")
     .map((next) => next.trim())
     .find((next) => next !== "")
   return line !== undefined && line.length > 100 ? `${line.slice(0, 97).toWellFormed()}...` : line
 }
+
+/** For servers that leave the thinking in the text. Some models' prompts open it, so that only its end is there. */
+export const withoutThought = (text: string) => text.replace(/^.*<\/think>/s, "").replace(/<think>.*/s, "")

@@ -1,7 +1,7 @@
 const models = [
   { names: /deepseek-(v4|reasoner)/i, thought: "" },
-  // An empty text may count as none there.
-  { names: /kimi-k2([.p]5|.*thinking)/i, thought: " " }
+  // An empty text counts as none there.
+  { names: /\bk([3-9]|2([.p]\d+|-\d))\b|kimi-(k2.*thinking|for-coding)|mimo-v\d/i, thought: " " }
 ]
 
 /**

@@ -12,7 +12,10 @@ const model = openAICompatible.configure({ provider: "lab.one", baseURL: "http:/
 
 it.effect.each([
   ["deepseek-v4-pro", { reasoning_content: "" }],
-  ["kimi-k2.5", { reasoning_content: " " }],
+  ["kimi-k2.6", { reasoning_content: " " }],
+  ["kimi-for-coding", { reasoning_content: " " }],
+  ["XiaomiMiMo/MiMo-V2.5-Pro", { reasoning_content: " " }],
+  ["kimi-k2-0905-preview", {}],
   ["qwen3-max", {}]
 ] as const)("tells %s of an answer without a thought", ([id, thinking]) =>
   Effect.gen(function* () {

@@ -16,6 +16,8 @@ it.each([
   ["length of prompt_tokens (41137) must be less than max_seq_len (32768).", true],
   ["Input length 229409 exceeds the maximum length 229376", true],
   ["Total tokens of image and text exceed max message tokens.", true],
+  ["Input validation error: `inputs` tokens + `max_new_tokens` must be <= 4096. Given: 4000 `inputs` tokens", true],
+  ["Input validation error: `inputs` must have less than 2048 tokens. Given: 3000", true],
   ["Throttling error: Too many tokens, please wait before trying again.", false],
   ["Rate limit reached: too many tokens per minute", false],
   ["invalid api key", false]

@@ -32,7 +32,8 @@ const overflow = [
   /prompt (?:exceeds max length|超长)/i,
   /prompt_tokens .*must be less than max_seq_len/i,
   /input length \d+ exceeds the maximum length/i,
-  /exceed max message tokens/i
+  /exceed max message tokens/i,
+  /`inputs` (tokens \+ `max_new_tokens` must be <=|must have less than) \d+/i
 ]
 
 /** "Too many tokens" can also be a matter of tokens a minute. */

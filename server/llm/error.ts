@@ -63,11 +63,14 @@ export const eventError = (module: string, message: string, raw?: string) =>
 export const streamError = (module: string, message: string, cause?: unknown) =>
   new LLMError({ module, method: "stream", reason: { _tag: "TransportReason", message }, cause })
 
-/** Whether a provider's code for a failure means that the same request would fail again. 1301 is Zhipu's censor. */
+/**
+ * Whether a provider's code for a failure means that the same request would fail again. 1301 is Zhipu's censor; MiniMax
+ * has 1026 and 1027 for that, 1004 and 2049 for a wrong key, 1008 and 2056 for a used-up account, and 2013 for a request
+ * that it doesn't understand.
+ */
 export const isHopeless = (code: string) =>
-  /quota|invalid|not_included|authentication|permission|not_found|too_large|content_filter|inspection|\b1301\b/i.test(
-    code
-  )
+  /quota|invalid|not_included|authentication|permission|not_found|too_large|content_filter|inspection/i.test(code) ||
+  /\b(1301|1004|1008|1026|1027|2013|2049|2056)\b/.test(code)
 
 export const errorText = (error: unknown): string => {
   if (error instanceof Error) return error.message

@@ -21,6 +21,8 @@ it("repeats a refusal with status 200, but not the key in it", async () => {
 
 it.each([
   ["1302", "您的账户已达到速率限制", true],
+  [1004, "login fail: Please carry the API secret key", false],
+  [1002, "rate limit triggered", true],
   ["1301", "系统检测到输入或生成内容可能包含不安全或敏感内容", false],
   ["data_inspection_failed", "Output data may contain inappropriate content.", false]
 ])(

@@ -91,7 +91,9 @@ const sendAsAddressed: typeof fetch = async (input, init) => {
 
 /** Some gateways can't stream, and send the whole answer at once. */
 const inOnePiece = (reply: JsonRecord) =>
-  new Response(`data: ${JSON.stringify(reply)}\n\n`, { headers: { "content-type": "text/event-stream" } })
+  new Response(`data: ${JSON.stringify(reply)}\n\ndata: [DONE]\n\n`, {
+    headers: { "content-type": "text/event-stream" }
+  })
 
 /** Each read runs under a limit. The signal ends it also where a plugin's fetch has not passed the signal on. */
 const watched = (body: ReadableStream<Uint8Array>, signal: AbortSignal, limit: () => () => void) => {

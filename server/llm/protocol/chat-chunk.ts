@@ -4,36 +4,73 @@
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type FinishReason } from "#server/llm/event.ts"
 import { failureIn } from "#server/llm/protocol/told-failure.ts"
-import { textIn } from "#server/llm/protocol/wire.ts"
+import { countIn, countsIn, nameIn, textIn } from "#server/llm/protocol/wire.ts"
+
+/** Reads the events of one answer, in their order. Gives nothing for an event that says nothing. */
+export const standardChunks = () => {
+  let isEnded = false
+  /** Why an answer like this one ends. Some servers never say it, only that they are done. */
+  let reason: string | undefined
+
+  return (event: unknown): JsonRecord | undefined => {
+    if (event === "[DONE]") {
+      return isEnded || reason === undefined ? undefined : { choices: [standardChoice({ finish_reason: reason })] }
+    }
+    const chunk = standardChunk(event)
+    for (const { delta, finish_reason: told } of chunk.choices ?? []) {
+      isEnded ||= told !== null
+      if (delta.tool_calls?.length) reason = "tool_calls"
+      else if (delta["content"] || delta["refusal"]) reason ??= "stop"
+    }
+    return chunk
+  }
+}
 
 /** With all that is not mentioned here as the server sent it. */
-export const standardChunk = (chunk: unknown): JsonRecord => {
+const standardChunk = (chunk: unknown) => {
   if (!isRecord(chunk)) return { choices: [] }
   const error = failureIn(chunk)
   if (error !== undefined) return { error }
   // Some servers send an empty failure with every word.
-  const { error: _, choices, ...rest } = chunk
-  // The last chunk only counts tokens.
-  return { ...rest, choices: Array.isArray(choices) ? choices.filter(isRecord).map(standardChoice) : [] }
+  const { error: _, choices, id, created, model, usage, ...rest } = chunk
+  return {
+    ...rest,
+    id: nameIn(id),
+    created: countIn(created),
+    model: nameIn(model),
+    usage: countsIn(usage),
+    // The last chunk only counts tokens.
+    choices: Array.isArray(choices) ? choices.filter(isRecord).map(standardChoice) : []
+  }
 }
 
 /** Some servers send a whole message in place of its pieces, and an empty reason until there is one. */
-const standardChoice = ({ message, delta = message, finish_reason: reason, ...rest }: JsonRecord) => ({
-  index: 0,
+const standardChoice = ({ message, delta = message, finish_reason: reason, index, ...rest }: JsonRecord) => ({
   ...rest,
+  index: countIn(index) ?? 0,
   delta: isRecord(delta) ? standardDelta(delta) : {},
   finish_reason: textIn(reason) ?? null
 })
 
-const standardDelta = ({ tool_calls: calls, ...said }: JsonRecord) => ({
+interface Delta extends JsonRecord {
+  readonly tool_calls?: ReadonlyArray<JsonRecord>
+}
+
+/** iFlytek sends its only call without a list around it. */
+const standardDelta = ({ tool_calls: calls, ...said }: JsonRecord): Delta => ({
   ...said,
   role: "assistant",
-  ...(Array.isArray(calls) && { tool_calls: calls.filter(isRecord).map(standardCall) })
+  ...(calls != null && { tool_calls: [calls].flat().filter(isRecord).map(standardCall) })
 })
 
-const standardCall = ({ function: called, ...rest }: JsonRecord) => {
+const standardCall = ({ function: called, id, index, ...rest }: JsonRecord) => {
   const { arguments: input, ...named } = isRecord(called) ? called : {}
-  return { ...rest, function: { ...named, arguments: isRecord(input) ? JSON.stringify(input) : input } }
+  return {
+    ...rest,
+    id: nameIn(id),
+    index: countIn(index),
+    function: { ...named, arguments: isRecord(input) ? JSON.stringify(input) : input }
+  }
 }
 
 /** By the server's own word for it. */

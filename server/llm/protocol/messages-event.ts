@@ -3,16 +3,19 @@
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { failureIn } from "#server/llm/protocol/told-failure.ts"
-import { sumIn } from "#server/llm/protocol/wire.ts"
+import { countIn, countsIn, nameIn } from "#server/llm/protocol/wire.ts"
 
-export const standardEvent = (event: unknown): JsonRecord => {
-  if (!isRecord(event)) return nothing
+/** Gives nothing for an event that says nothing. */
+export const standardEvent = (event: unknown): JsonRecord | undefined => {
+  if (!isRecord(event)) return undefined
   const error = failureIn(event)
   if (error !== undefined) return { type: "error", error: { ...error, type: error.type ?? "api_error" } }
   switch (event["type"]) {
     case "message_start": {
       const message = isRecord(event["message"]) ? event["message"] : {}
-      return { ...event, message: { ...message, usage: counted(message["usage"], "input_tokens") } }
+      const { id, model, usage } = message
+      const names = { id: nameIn(id), model: nameIn(model) }
+      return { ...event, message: { ...message, ...names, usage: counted(usage, "input_tokens") } }
     }
     case "message_delta":
       return { ...event, usage: counted(event["usage"], "output_tokens") }
@@ -26,13 +29,11 @@ export const standardEvent = (event: unknown): JsonRecord => {
     case "message_stop":
       return event
     default:
-      return nothing
+      return undefined
   }
 }
 
-const nothing = { type: "ping" }
-
 const counted = (usage: unknown, required: string) => {
-  const counts = isRecord(usage) ? usage : {}
-  return { ...counts, [required]: sumIn(counts[required]) ?? 0 }
+  const counts = countsIn(usage)
+  return { ...counts, [required]: countIn(counts?.[required]) ?? 0 }
 }

@@ -133,7 +133,7 @@ it.effect("writes a whole conversation", () =>
   })
 )
 
-const hear = (...chunks: ReadonlyArray<object>): ReadonlyArray<LLMEvent> => {
+const hear = (...chunks: ReadonlyArray<object | string>): ReadonlyArray<LLMEvent> => {
   const answer = new StreamLifecycle()
   const { step, end } = openAIChat.read(answer, { model } as unknown as ProtocolRequest)
   for (const chunk of chunks) step(chunk)
@@ -187,6 +187,14 @@ it.each<[string, ReadonlyArray<object>, ReadonlyArray<unknown>]>([
   const heard = events.flatMap((event) => (event.type === "tool-call" ? [[event.name, event.input]] : []))
   assert.deepStrictEqual(heard, expected)
   assert.deepInclude(events.at(-1), { type: "finish", reason: "tool-calls" })
+})
+
+it("takes the end of the stream for the end of an answer, but not of a thought, and counts in texts too", () => {
+  const usage = { prompt_tokens: "12", completion_tokens: "3" }
+  const last = hear({ ...delta({ content: "白鹭" }), usage }, "[DONE]").at(-1)
+  assert.containSubset(last, { type: "finish", reason: "stop", usage: { inputTokens: 12, totalTokens: 15 } })
+  assert.notInclude(JSON.stringify(hear(delta({ reasoning: "嗯" }), "[DONE]")), "finish")
+  assert.notInclude(JSON.stringify(hear(delta({ content: "白" }))), "finish")
 })
 
 it("keeps thoughts and words apart, however they alternate", () => {

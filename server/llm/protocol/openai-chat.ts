@@ -13,7 +13,7 @@ import {
   type UserMessage
 } from "#server/llm/message.ts"
 import { type ProtocolRequest } from "#server/llm/model.ts"
-import { finishReasons, standardChunk } from "#server/llm/protocol/chat-chunk.ts"
+import { finishReasons, standardChunks } from "#server/llm/protocol/chat-chunk.ts"
 import { cacheReadIn, type ChatUsage, outputIn } from "#server/llm/protocol/chat-usage.ts"
 import { missingThought } from "#server/llm/protocol/missing-thought.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
@@ -68,6 +68,7 @@ export const openAIChat: Protocol = {
   read(answer, request) {
     const tools = new ToolStream(name, answer)
     const family = familyOf(request)
+    const standard = standardChunks()
     let usage: Chunk["usage"]
     let finishReason: string | undefined
     let hasRefused = false
@@ -84,8 +85,8 @@ export const openAIChat: Protocol = {
     }
 
     return {
-      step(chunk) {
-        const { error, usage: counted, choices }: Chunk = standardChunk(chunk)
+      step(event) {
+        const { error, usage: counted, choices }: Chunk = standard(event) ?? {}
         if (error) return answer.providerError({ message: error.message, code: `${error.type} ${error.code}` })
         usage = counted ?? usage
         // The last chunk only counts tokens.

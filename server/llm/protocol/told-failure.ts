@@ -11,7 +11,9 @@ export const failureIn = ({ error, base_resp: state, choices, ...event }: JsonRe
   if (isRecord(state) && state["status_code"]) {
     return failure({ message: state["status_msg"], code: state["status_code"] })
   }
-  return !choices && textIn(event["message"]) !== undefined ? failure(event) : undefined
+  // iFlytek reports its successes too.
+  const isFailure = !choices && event["code"] !== 0 && textIn(event["message"]) !== undefined
+  return isFailure ? failure(event) : undefined
 }
 
 const failure = ({ message, type, code }: JsonRecord) => ({

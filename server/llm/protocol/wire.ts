@@ -1,6 +1,6 @@
 // Checks of what a provider has sent, made where it is used. Whatever is not as it should be counts as not sent.
 
-import { withoutAbsent } from "#common/json.ts"
+import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 import { type Usage } from "#server/llm/event.ts"
 import { type ProviderMetadata } from "#server/llm/tool-output.ts"
 
@@ -8,7 +8,22 @@ import { type ProviderMetadata } from "#server/llm/tool-output.ts"
 export const textIn = (value: unknown): string | undefined =>
   typeof value === "string" && value !== "" ? value : undefined
 
-const countIn = (value: unknown) => (typeof value === "number" && value >= 0 ? value : undefined)
+/** Some servers number what has a name elsewhere. */
+export const nameIn = (value: unknown) => (typeof value === "number" ? `${value}` : value)
+
+/** Others write their numbers as text. */
+export const countIn = (value: unknown): number | undefined => {
+  const count = typeof value === "string" && value.trim() !== "" ? Number(value) : value
+  return typeof count === "number" && count >= 0 ? count : undefined
+}
+
+/** All counts of a record as numbers, also those in records of it. */
+export const countsIn = (counts: unknown): JsonRecord | undefined =>
+  isRecord(counts)
+    ? Object.fromEntries(
+        Object.entries(counts).map(([name, value]) => [name, countsIn(value) ?? countIn(value) ?? value])
+      )
+    : undefined
 
 /** For counts that are told in parts. */
 export const sumIn = (...values: ReadonlyArray<unknown>): number | undefined => {

@@ -1,6 +1,8 @@
 import { assert, it } from "vitest"
 import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 
+const failure = { error: { message: "密钥无效" } }
+
 it.each<[what: string, text: string, events: ReadonlyArray<unknown>]>([
   [
     "other line ends, comments and fields",
@@ -8,9 +10,12 @@ it.each<[what: string, text: string, events: ReadonlyArray<unknown>]>([
     [{ a: 1 }, { a: 2 }]
   ],
   ["an event of several lines", 'data: {"a":\ndata: 1}\n\n', [{ a: 1 }]],
-  ["nothing after the end", 'data: {"a":1}\n\ndata: [DONE]\n\ndata: {"a":2}\n\n', [{ a: 1 }]],
+  ["nothing after the end", 'data: {"a":1}\n\ndata: [DONE]\n\ndata: {"a":2}\n\n', [{ a: 1 }, "[DONE]"]],
+  ["an end without an empty line before it", 'data: {"a":1}\ndata: [DONE]\n', [{ a: 1 }, "[DONE]"]],
   ["a last event without its empty line", 'data: {"a":"白鹭"}', [{ a: "白鹭" }]],
-  ["an error without a frame", '{"error":{"message":"no"}}', [{ error: { message: "no" } }]]
+  ["an error without a frame", '{"error":{"message":"no"}}', [{ error: { message: "no" } }]],
+  ["an error over several lines", `: hi\n\n${JSON.stringify(failure, null, 2)}\n\n`, [failure]],
+  ["the same in a frame", `data: ${JSON.stringify(failure, null, 2)}\n\n`, [failure]]
 ])("reads %s", (_, text, expected) => {
   for (const size of [1, 2, 1000]) {
     const events: Array<unknown> = []

@@ -3,6 +3,7 @@
 import { StringDecoder } from "node:string_decoder"
 import { type Framer } from "#server/llm/transport/http.ts"
 
+/** "[DONE]" is a frame too: some servers say in no other way that an answer is whole. */
 export const serverSentEvents = (onFrame: (frame: string) => void): Framer => {
   /** It holds back a character that has arrived in part. */
   const decoder = new StringDecoder()
@@ -18,14 +19,20 @@ export const serverSentEvents = (onFrame: (frame: string) => void): Framer => {
       if (frame !== "") onFrame(frame)
     } else if (line.startsWith("data:")) {
       const value = line.slice(line[5] === " " ? 6 : 5)
+      if (value !== "[DONE]") return append(value)
       // Many servers say so, and some close much later.
-      if (value === "[DONE]") isOver = true
-      else data = data === "" ? value : `${data}\n${value}`
+      isOver = true
+      takeLine("")
+      onFrame(JSON.stringify(value))
     } else if (line.startsWith("{")) {
       // Some servers forget the frame when they report an error.
       data = line
+    } else if (data !== "" && /^[\s}]/.test(line)) {
+      // Others indent its JSON.
+      append(line)
     }
   }
+  const append = (line: string) => (data = data === "" ? line : `${data}\n${line}`)
 
   const push = (arrived: Uint8Array) => {
     const text = decoder.write(arrived)

@@ -63,9 +63,9 @@ it.live("does not wait for the end of an exchange that is over, and cuts only on
       return new Response(body)
     }
     const hear = Effect.provideService(exchange(httpJson(serverSentEvents), "http://model.test"), Fetch, answer)
-    assert.deepStrictEqual(yield* hear, [{ a: 1 }])
+    assert.deepStrictEqual(yield* hear, [{ a: 1 }, "[DONE]"])
     bodies[0]!.close()
-    assert.deepStrictEqual(yield* hear, [{ a: 1 }])
+    assert.deepStrictEqual(yield* hear, [{ a: 1 }, "[DONE]"])
     yield* Effect.promise(() => once(signals[1]!, "abort"))
     assert.isFalse(signals[0]!.aborted)
   }).pipe(run)

@@ -15,8 +15,8 @@ type Maker = (settings: { baseURL: string; apiKey: string; fetch: typeof fetch }
 const compatible: Maker = (settings) => createOpenAICompatible({ name: "lab", ...settings })
 
 /** What the toolkit makes of an answer: its words, its calls, and how it ends. */
-const hear = async (chunks: ReadonlyArray<object>, make = compatible, body?: ReadableStream) => {
-  const text = chunks.map((chunk) => `data: ${JSON.stringify(chunk)}\n\n`).join("")
+const hear = async (chunks: ReadonlyArray<object | "[DONE]">, make = compatible, body?: ReadableStream) => {
+  const text = chunks.map((chunk) => `data: ${chunk === "[DONE]" ? chunk : JSON.stringify(chunk)}\n\n`).join("")
   const response = new Response(body ?? text, { headers: { "content-type": "text/plain" } })
   const sdk = make({ baseURL: "http://lab/v1", apiKey: "k", fetch: withStandardEvents(async () => response) })
   const heard: Array<string> = []
@@ -35,7 +35,7 @@ const hear = async (chunks: ReadonlyArray<object>, make = compatible, body?: Rea
   return heard.join(" ")
 }
 
-it.each<[what: string, chunks: ReadonlyArray<object>, heard: string]>([
+it.each<[what: string, chunks: ReadonlyArray<object | "[DONE]">, heard: string]>([
   ["counts without choices", [half, rest, { choices: null, usage: { prompt_tokens: 1 } }, { usage: {} }], "白 鹭 stop"],
   ["an empty failure with every word", [half, rest].map((chunk) => ({ error: null, ...chunk })), "白 鹭 stop"],
   ["a whole message", [{ choices: [{ message: { content: "白鹭" }, finish_reason: "stop" }] }], "白鹭 stop"],
@@ -50,6 +50,22 @@ it.each<[what: string, chunks: ReadonlyArray<object>, heard: string]>([
     'read {"n":1} tool-calls'
   ],
   ["an empty reason, and no other", [said({ content: "白" }, "")], "白 failed: The answer arrived incomplete"],
+  ["no reason but a proper end", [half, "[DONE]"], "白 stop"],
+  [
+    "the same after a call that is in no list",
+    [said({ tool_calls: { function: { name: "read", arguments: '{"n":1}' } } }), "[DONE]"],
+    'read {"n":1} tool-calls'
+  ],
+  ["the same after a thought", [said({ reasoning_content: "嗯" }), "[DONE]"], "failed: The answer arrived incomplete"],
+  [
+    "numbers for names, and texts for numbers",
+    [
+      { ...calls({ index: "0", id: 4, function: { name: "read" } }), id: 17, created: "1766900000", model: 5 },
+      { ...said({}, "tool_calls"), usage: { prompt_tokens: "12", prompt_tokens_details: { cached_tokens: "3" } } }
+    ],
+    "read {} tool-calls"
+  ],
+  ["a success in every event", [half, rest, { code: 0, message: "Success", usage: {} }], "白 鹭 stop"],
   ["the end of a censor", [half, said({}, "sensitive")], "白 content-filter"],
   ...["insufficient_system_resource", "network_error"].map((reason): [string, ReadonlyArray<object>, string] => [
     `the end "${reason}"`,

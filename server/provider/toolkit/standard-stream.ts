@@ -1,15 +1,15 @@
 // Answers in the two protocols that many servers copy, put right before a package of the toolkit reads them.
 
 import { type JsonRecord, parseJson } from "#common/json.ts"
-import { standardChunk } from "#server/llm/protocol/chat-chunk.ts"
+import { standardChunks } from "#server/llm/protocol/chat-chunk.ts"
 import { standardEvent } from "#server/llm/protocol/messages-event.ts"
 import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 
-type Standard = (event: unknown) => JsonRecord
+type Standard = (event: unknown) => JsonRecord | undefined
 
 const standardAt = (url: string): Standard | undefined => {
   const { pathname = "" } = URL.parse(url) ?? {}
-  if (pathname.endsWith("/chat/completions")) return standardChunk
+  if (pathname.endsWith("/chat/completions")) return standardChunks()
   return pathname.endsWith("/messages") ? standardEvent : undefined
 }
 
@@ -35,6 +35,7 @@ const standardised = (standard: Standard) => {
     const sent = parseJson(frame)
     // A frame that is no JSON is for the package to refuse.
     const event = sent === undefined ? {} : standard(sent)
+    if (event === undefined) return
     lastType = event["type"]
     // Some packages go by the name beside the data.
     if (typeof lastType === "string") told += `event: ${lastType}\n`

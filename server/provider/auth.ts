@@ -130,16 +130,15 @@ function* make() {
   const callback = Effect.fn("ProviderAuth.callback")(function* (input: Of & ProviderCallbackInput) {
     const { providerID, method } = input
     const code = input.code?.trim() || undefined
-    const pending = yield* attempts
-    const attempt = pending.get(providerID)
+    const attempt = (yield* attempts).get(providerID)
     if (attempt?.method !== method) return yield* new OauthMissing({ providerID })
     if (attempt.flow.method === "code" && code === undefined) return yield* new OauthCodeMissing({ providerID })
 
-    // A mistyped code can be given again. The sign-in outlives a page that has stopped waiting for it.
-    if (attempt.ending === undefined || attempt.ending.pollUnsafe() !== undefined) {
+    // A mistyped code can be given again. The sign-in outlives a page that has stopped waiting for it, and one that has
+    // succeeded says so to whoever asks again: the first answer may have been lost with the connection.
+    if (attempt.ending === undefined || attempt.ending.pollUnsafe()?._tag === "Failure") {
       const { scope } = yield* currentInstance
-      const ended = Effect.sync(() => pending.get(providerID) === attempt && pending.delete(providerID))
-      attempt.ending = yield* Effect.forkIn(Effect.tap(finish(providerID, attempt, code), ended), scope)
+      attempt.ending = yield* Effect.forkIn(finish(providerID, attempt, code), scope)
     }
     yield* Fiber.join(attempt.ending)
   })

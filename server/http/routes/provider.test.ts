@@ -98,7 +98,7 @@ it.live("signs in with a code, and calls the provider with what the plugin makes
         ["callback", { method: 1 }, refused("ProviderAuthOauthCodeMissing", named)],
         ["callback", { method: 1, code: "4321" }, refused("ProviderAuthOauthCallbackFailed")],
         ["callback", { method: 1, code: "1234\n" }, [200, true]],
-        ["callback", { method: 1, code: "1234" }, refused("ProviderAuthOauthMissing", named)]
+        ["callback", { method: 1, code: "1234" }, [200, true]]
       ]
       for (const [step, body, answer] of steps) assert.deepStrictEqual(await post(server, step, body), answer)
       assert.deepStrictEqual(storedIn(server), { type: "oauth", access: "a-secret", refresh: "r-1", expires: 1 })
@@ -119,7 +119,9 @@ it.live("ends a sign-in once, however many pages wait for it or give up", () =>
       const impatient = post(server, "callback", { method: 2 }, AbortSignal.timeout(100)).catch(() => {})
       const answers = await Promise.all([1, 2].map(() => post(server, "callback", { method: 2 })))
       await impatient
-      assert.deepInclude(answers, [200, true])
+      // One whose answer was lost on its way.
+      answers.push(await post(server, "callback", { method: 2 }))
+      assert.deepStrictEqual(answers, Array(3).fill([200, true]))
       assert.strictEqual(storedIn(server).access, "a-1")
     })
   )

@@ -72,7 +72,8 @@ export function integrationOperations(at: ClientAt): SharedApi["integration"] {
         } catch (error) {
           const isAnswer = serverErrorBody(error) !== undefined
           if (!attempt || options?.signal?.aborted || (isAnswer && !attempt.wasCut)) throw error
-          // Sleep or a proxy has cut the wait. If the user has finished meanwhile, the server has forgotten the attempt.
+          // Sleep or a proxy has cut the wait. Our own server says at the next one how it has ended; others forget an
+          // attempt that has succeeded.
           console.warn("The wait for a sign-in was cut", error)
           attempt.wasCut = true
           const isDone = !attempt.wasConnected && (await isConnected(input, options).catch(() => false))

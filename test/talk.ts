@@ -20,6 +20,8 @@ export const talk = (options: Omit<ServerOptions, "model">, test: (talk: Talk) =
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, ...options })
     const session = yield* Effect.promise(() => server.session())
+    // A turn doesn't wait long for them, and this machine may be busy.
+    if (options.config?.mcp !== undefined) yield* Effect.promise(() => server.request("GET", "/mcp"))
     const post: Talk["post"] = (route, body) => server.request("POST", `/session/${session.id}/${route}`, body)
     yield* Effect.promise(() => test({ model, server, session, post }))
   })

@@ -14,6 +14,8 @@ export const useTools = async (
     calls.map(([call, args = {}]) => ({ call, with: args })),
     "好了"
   )
+  // A turn doesn't wait long for the servers of outside tools, and this machine may be busy.
+  await server.request("GET", "/mcp")
   const session = await server.session()
   await server.prompt(session, "请")
   const parts = (await server.messages(session)).flatMap(({ parts }) => parts)

@@ -14,7 +14,10 @@ export const promptsForCommands = LayerNode.make({
 function* make() {
   const mcp = yield* MCP
   return McpPrompts.of({
-    list: mcp.prompts,
+    list: Effect.fnUntraced(function* () {
+      const isCurrent = yield* mcp.unchanged()
+      return { prompts: yield* mcp.prompts(), isCurrent }
+    }),
     messages: Effect.fnUntraced(function* ({ client, name }, args) {
       const prompt = yield* mcp.getPrompt(client, name, args)
       if (prompt !== undefined) return prompt.messages

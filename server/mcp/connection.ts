@@ -164,7 +164,6 @@ const within =
   <A>(work: Effect.Effect<A, McpError>) =>
     Effect.timeoutOrElse(work, { duration: ms, orElse: () => new McpError({ message: timedOut(ms) }) })
 
-/** A package that has to be fetched first, as by "npx", can take minutes. */
 const timedOut = (ms: number) => `Timed out after ${ms} ms. "timeout" in the server's configuration allows it more.`
 
 const failed = (error: string): McpStatus => ({ status: "failed", error })

@@ -1,5 +1,5 @@
 import { once } from "node:events"
-import { mkdirSync, mkdtempSync, readFileSync } from "node:fs"
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs"
 import { createRequire } from "node:module"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
@@ -10,7 +10,7 @@ import { type McpLocalConfig } from "#common/config/server.ts"
 import { type PermissionRequest } from "#common/permission.ts"
 import { toolKey } from "#server/mcp/key.ts"
 import { isAlive } from "#server/runtime/process/tree.ts"
-import { type ServerOptions, startServer, type TestServer } from "#test/server.ts"
+import { type ServerOptions, startServer, type TestServer, textOf } from "#test/server.ts"
 import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 import { offeredTools, useTools } from "#test/use-tools.ts"
 
@@ -22,7 +22,7 @@ const standIn = (more: Partial<McpLocalConfig> = {}, manner = "plain") => {
   const command = [process.execPath, resolve("#test/stand-in/mcp-local.ts"), manner]
   const pids = () => readFileSync(file, { encoding: "utf8", flag: "a+" }).split(" ").slice(0, -1).map(Number)
   const config: McpLocalConfig = { type: "local", command, environment: { PIDS: file }, ...patience, ...more }
-  return { config, pids, living: () => pids().filter(isAlive) }
+  return { config, pids, living: () => pids().filter(isAlive), go: () => writeFileSync(`${file}-go`, "") }
 }
 
 const withServer = (
@@ -67,10 +67,8 @@ it.live("offers the tools, resources and instructions of a real server", () => {
 })
 
 it.live("says why a server can't be had, and connects the others", () => {
-  const mute = standIn({ timeout: 2000 }, "mute")
   const mcp = {
     lab: standIn({ cwd: "数据" }).config,
-    mute: mute.config,
     off: standIn({ enabled: false }).config,
     typeless: { enabled: true },
     absent: { type: "local", command: ["no-such-program"] },
@@ -85,7 +83,6 @@ it.live("says why a server can't be had, and connects the others", () => {
     const failed = (error: string) => ({ status: "failed", error: expect.stringContaining(error) })
     expect(await server.request("GET", "/mcp")).toEqual({
       lab: { status: "connected" },
-      mute: failed('Timed out after 2000 ms. "timeout" in'),
       off: { status: "disabled" },
       absent: failed("ENOENT"),
       keyless: failed("LAB_KEY is not set"),
@@ -94,7 +91,6 @@ it.live("says why a server can't be had, and connects the others", () => {
       password: { status: "failed", error: 'Invalid MCP URL for "password"' },
       header: { status: "failed", error: 'Invalid header "X-Key" for MCP server "header"' }
     })
-    await expect.poll(mute.living, patience).toEqual([])
 
     const [surroundings, echo, flood] = await useTools(server, model, ["lab_surroundings"], ["lab_echo"], ["lab_flood"])
     const { cwd, names } = JSON.parse(surroundings!.output!)
@@ -179,10 +175,26 @@ it.live(
   300_000
 )
 
-it.live("opens a folder without waiting for its servers, and ends those that are still starting", () => {
+it.live("lets a slow server finish its one start, and switches off one that never answers", () => {
+  const [late, mute] = [standIn({ timeout: 1500 }, "late"), standIn({ timeout: 1500 }, "mute")]
+  return withServer({ config: { mcp: { late: late.config, mute: mute.config } } }, async ({ request }) => {
+    const slow = { status: "failed", error: expect.stringContaining("No answer within 1500 ms. It is still starting") }
+    expect(await request("GET", "/mcp")).toEqual({ late: slow, mute: slow })
+    await Promise.all([request("POST", "/mcp/late/connect"), request("POST", "/mcp/mute/disconnect")])
+    expect(await request("GET", "/mcp")).toEqual({ late: slow, mute: { status: "disabled" } })
+    expect(mute.living()).toEqual([])
+
+    late.go()
+    await expect.poll(() => request("GET", "/mcp"), patience).toMatchObject({ late: { status: "connected" } })
+    expect(late.pids()).toHaveLength(2)
+  })
+})
+
+it.live("answers before a silent server does, and ends those that are still starting", () => {
   const mute = standIn({ timeout: 600_000 }, "mute")
-  return withServer({ config: { mcp: { mute: mute.config } } }, async (server) => {
-    await server.session()
+  return withServer({ config: { mcp: { mute: mute.config } } }, async (server, model) => {
+    model.say("好的")
+    expect(textOf(await server.prompt(await server.session(), "在吗"))).toBe("好的")
     await expect.poll(mute.living, patience).toHaveLength(2)
     server.process().kill()
     expect(await once(server.process(), "exit")).toEqual([0, null])

@@ -28,7 +28,10 @@ export interface ServerInstructions {
 type Keyed<Item> = Readonly<Record<string, Item & { readonly client: string }>>
 type SignInError = McpError | McpNotFoundError
 
-/** Whatever reads waits for the first try of every configured server. A server that fails contributes nothing. */
+/**
+ * Only `status` waits for the first try of every configured server. Whatever else reads waits a few seconds at most, and
+ * a server that is not connected contributes nothing.
+ */
 export class MCP extends Context.Service<
   MCP,
   {
@@ -36,6 +39,8 @@ export class MCP extends Context.Service<
     readonly init: () => Effect.Effect<void>
     readonly status: () => Effect.Effect<McpStatusMap>
     readonly clients: () => Effect.Effect<ReadonlyMap<string, Client>>
+    /** Gives a test of whether the connected servers are still those of this moment. */
+    readonly unchanged: () => Effect.Effect<() => boolean>
     readonly tools: () => Effect.Effect<Readonly<Record<string, McpTool>>>
     readonly instructions: () => Effect.Effect<ReadonlyArray<ServerInstructions>>
     readonly prompts: () => Effect.Effect<Keyed<Protocol.Prompt>>
@@ -78,9 +83,10 @@ function* make() {
     })
   )
   const all = Effect.flatMap(state, ({ servers }) => servers.all)
+  const present = Effect.flatMap(state, ({ servers }) => servers.present)
 
   const connected = (only?: string) =>
-    Effect.map(all, (servers) =>
+    Effect.map(present, (servers) =>
       servers.flatMap(({ name, connection }) =>
         connection && (only ?? name) === name ? [{ name, ...connection }] : []
       )
@@ -112,6 +118,11 @@ function* make() {
     init: () => Effect.asVoid(state),
     status,
     clients: () => Effect.map(connected(), (servers) => new Map(servers.map(({ name, client }) => [name, client]))),
+    unchanged: () =>
+      Effect.map(state, ({ servers }) => {
+        const before = servers.clients()
+        return () => servers.clients().every((client, index) => client === before[index])
+      }),
     tools: () =>
       Effect.map(connected(), (servers) => Object.fromEntries(servers.flatMap(({ tools }) => Object.entries(tools)))),
     instructions: () =>

@@ -1,9 +1,11 @@
 // An MCP server over standard input and output with the bad habits of real ones: it greets on its output, and has a
-// child that it doesn't end. It appends both process ids to the file $PIDS. With "mute" it answers nothing.
+// child that it doesn't end. It appends both process ids to the file $PIDS. With "mute" it answers nothing, with "late"
+// not before there is a file of the name $PIDS-go.
 
 import { spawn } from "node:child_process"
-import { appendFileSync } from "node:fs"
+import { appendFileSync, existsSync } from "node:fs"
 import { createInterface } from "node:readline"
+import { setTimeout as sleep } from "node:timers/promises"
 
 const send = (message: object) => process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`)
 const said = (text: string) => ({ content: [{ type: "text", text }] })
@@ -50,6 +52,7 @@ const methods: Record<string, (params: any) => unknown> = {
 const child = spawn("sleep", ["300"], { stdio: "inherit" })
 appendFileSync(process.env["PIDS"] ?? "/dev/null", `${process.pid} ${child.pid} `)
 console.log("Listening.")
+if (process.argv[2] === "late") while (!existsSync(`${process.env["PIDS"]}-go`)) await sleep(50)
 if (process.argv[2] === "mute") process.on("SIGTERM", () => {})
 else {
   createInterface(process.stdin).on("line", async (line) => {

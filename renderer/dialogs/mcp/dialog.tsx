@@ -1,4 +1,4 @@
-import { createEffect, For } from "solid-js"
+import { createEffect, For, Show } from "solid-js"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitleGroup } from "#renderer/kit/dialog/frame.tsx"
 import { useFilteredList } from "#renderer/kit/list/filtered.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -37,7 +37,11 @@ export function DialogSelectMcp() {
       <DialogHeader>
         <DialogTitleGroup
           title={t("dialog.mcp.title")}
-          description={t("dialog.mcp.description", { enabled: servers.connected(), total: servers.names().length })}
+          description={
+            servers.areKnown()
+              ? t("dialog.mcp.description", { enabled: servers.connected(), total: servers.names().length })
+              : t("mcp.status.connecting")
+          }
         />
       </DialogHeader>
       <DialogBody>
@@ -51,7 +55,11 @@ export function DialogSelectMcp() {
         <ul>
           <For
             each={list.flat().map(({ name }) => name)}
-            fallback={<li data-slot="mcp-empty">{t(isFiltered() ? "dialog.mcp.noMatch" : "dialog.mcp.empty")}</li>}
+            fallback={
+              <Show when={servers.areKnown()}>
+                <li data-slot="mcp-empty">{t(isFiltered() ? "dialog.mcp.noMatch" : "dialog.mcp.empty")}</li>
+              </Show>
+            }
           >
             {(name) => <Row name={name} />}
           </For>

@@ -14,17 +14,22 @@ export function McpRow(props: {
 }) {
   const { t } = useLanguage()
   const server = () => props.servers.describe(props.name)
-  const note = () => (server().status === "needs_auth" ? t("mcp.auth.clickToAuthenticate") : server().error)
+  const isSwitching = () => props.switching.running() === props.name
+  const isConnecting = () => isSwitching() && !["connected", "needs_auth"].includes(server().status ?? "")
+  function note() {
+    if (isConnecting()) return undefined
+    return server().status === "needs_auth" ? t("mcp.auth.clickToAuthenticate") : server().error
+  }
   return (
     <Switch
       class="qv-mcp-row"
       checked={server().status === "connected"}
-      disabled={!server().isSettled || props.switching.running() === props.name}
+      disabled={!server().isSettled || isSwitching()}
       onChange={() => void props.switching.toggle(props.name)}
     >
       <StatusDot tone={server().tone} />
       <span data-slot="mcp-name">{props.name}</span>
-      <span data-slot="mcp-status">{server().label}</span>
+      <span data-slot="mcp-status">{isConnecting() ? t("mcp.status.connecting") : server().label}</span>
       <Show when={note()}>
         <span data-slot="mcp-note" title={note()}>
           {note()}

@@ -29,5 +29,11 @@ export function useMcpServers() {
     return { status, error, tone: TONES[status], label: t(`mcp.status.${status}`), isSettled: true }
   }
 
-  return { names, describe, connected: () => names().filter((name) => describe(name).status === "connected").length }
+  return {
+    names,
+    describe,
+    connected: () => names().filter((name) => describe(name).status === "connected").length,
+    /** The agent server names them once it has tried to connect each. */
+    areKnown: () => sync().data.mcp_ready
+  }
 }

@@ -5,6 +5,7 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { connectedTo } from "#renderer/test/sync.tsx"
+import { StatusPopoverBody } from "../status/cards.tsx"
 import { McpRow } from "./row.tsx"
 import { useMcpServers } from "./servers.ts"
 import { useMcpToggle } from "./toggle.ts"
@@ -44,4 +45,25 @@ test("where the agent server has no browser, the user is given the sign-in page 
   expect(openExternal.mock.calls).toEqual([[url]])
   signedIn.resolve(Response.json({ status: "connected" }))
   await expect.element(page.getByText("请在浏览器中登录文献。")).not.toBeInTheDocument()
+})
+
+test("while servers connect, the card says so: at first that there may be some, then of the one that is switched on", async () => {
+  const [tried, connected] = [Promise.withResolvers<Response>(), Promise.withResolvers<Response>()]
+  const answers = [tried.promise, Promise.resolve(Response.json({ 词典: { status: "connected" } }))]
+  async function answer(input: RequestInfo | URL, init?: RequestInit) {
+    const { pathname } = new URL(new Request(input, init).url)
+    if (pathname === "/mcp") return (await (answers.length > 1 ? answers.shift()! : answers[0]!)).clone()
+    return pathname.endsWith("/connect") ? connected.promise : fetch(input, init)
+  }
+  await mount(() => <StatusPopoverBody />, {
+    platform: createTestPlatform({ fetch: answer }),
+    wrapper: connectedTo(await startServer())
+  })
+  await page.getByRole("tab", { name: "MCP" }).click()
+  await expect.element(page.getByText("正在连接…")).toBeVisible()
+  tried.resolve(Response.json({ 词典: { status: "failed", error: "No answer" } }))
+  await page.getByText("连接失败").click()
+  await expect.element(page.getByText("正在连接…")).toBeVisible()
+  connected.resolve(Response.json(true))
+  await expect.element(page.getByText("已连接")).toBeVisible()
 })

@@ -105,7 +105,10 @@ function useServersTab(isListed: (server: ServerConnection) => boolean): StatusT
 function useMcpTab(): StatusTab {
   const [servers, switching, { t }] = [useMcpServers(), useMcpToggle(), useLanguage()]
   const Content = () => (
-    <For each={servers.names()} fallback={<Empty>{t("dialog.mcp.empty")}</Empty>}>
+    <For
+      each={servers.names()}
+      fallback={<Empty>{t(servers.areKnown() ? "dialog.mcp.empty" : "mcp.status.connecting")}</Empty>}
+    >
       {(name) => <McpRow name={name} servers={servers} switching={switching} />}
     </For>
   )

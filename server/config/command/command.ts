@@ -16,8 +16,11 @@ export class CommandTemplateError extends Schema.TaggedError<CommandTemplateErro
 export class McpPrompts extends Context.Service<
   McpPrompts,
   {
-    /** By the name that each has as a command. */
-    readonly list: () => Effect.Effect<Readonly<Record<string, McpPrompt>>>
+    /** By the name that each has as a command. They are current until a server connects or leaves. */
+    readonly list: () => Effect.Effect<{
+      readonly prompts: Readonly<Record<string, McpPrompt>>
+      readonly isCurrent: () => boolean
+    }>
     readonly messages: (
       prompt: McpPrompt,
       args: Readonly<Record<string, string>>
@@ -55,12 +58,13 @@ function* make() {
   const state = yield* perInstance(
     Effect.gen(function* () {
       const { worktree, directory, project } = yield* currentInstance
-      const found = yield* Effect.all({ prompts: mcp.list(), skills: skills.all() }, { concurrency: "unbounded" })
+      const [{ prompts, isCurrent }, all] = yield* Effect.all([mcp.list(), skills.all()], { concurrency: "unbounded" })
       // Outside of a repository the worktree is "/", where no project's instructions belong.
       const root = project.vcs === undefined ? directory : worktree
-      const commands = commandsOf({ root, configured: (yield* config.get()).command ?? {}, ...found })
-      return { commands, prompts: found.prompts }
-    }).pipe(Effect.withSpan("Command.state"))
+      const configured = (yield* config.get()).command ?? {}
+      return { commands: commandsOf({ root, configured, prompts, skills: all }), prompts, isCurrent }
+    }).pipe(Effect.withSpan("Command.state")),
+    ({ isCurrent }) => isCurrent()
   )
 
   return Command.of({

@@ -190,6 +190,15 @@ it.live("lets a slow server finish its one start, and switches off one that neve
   })
 })
 
+it.live("keeps what the user has switched on and off when the settings change", () => {
+  const mcp = { on: standIn().config, off: standIn({ enabled: false }).config }
+  return withServer({ config: { mcp } }, async ({ request }) => {
+    await Promise.all([request("POST", "/mcp/on/disconnect"), request("POST", "/mcp/off/connect")])
+    await request("PATCH", "/global/config", { username: "安" })
+    expect(await request("GET", "/mcp")).toEqual({ on: { status: "disabled" }, off: { status: "connected" } })
+  })
+})
+
 it.live("answers before a silent server does, and ends those that are still starting", () => {
   const mute = standIn({ timeout: 600_000 }, "mute")
   return withServer({ config: { mcp: { mute: mute.config } } }, async (server, model) => {

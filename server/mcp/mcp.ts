@@ -14,7 +14,7 @@ import { McpOAuthCallback } from "#server/mcp/oauth/callback.ts"
 import { makeSignIn } from "#server/mcp/oauth/sign-in.ts"
 import { makeServers } from "#server/mcp/servers.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { perInstance } from "#server/runtime/instance/instance.ts"
+import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export interface ServerInstructions {
@@ -76,9 +76,14 @@ export class MCP extends Context.Service<
 }
 
 function* make() {
+  /** By folder. */
+  const switches = new Map<string, Map<string, boolean>>()
   const state = yield* perInstance(
     Effect.gen(function* () {
-      const servers = yield* makeServers
+      const { directory } = yield* currentInstance
+      const switched = switches.get(directory) ?? new Map<string, boolean>()
+      switches.set(directory, switched)
+      const servers = yield* makeServers(switched)
       return { servers, signIn: yield* makeSignIn(servers) }
     })
   )

@@ -34,7 +34,7 @@ interface Connection {
   tools: Readonly<Record<string, McpTool>>
 }
 
-export type Servers = Effect.Success<typeof makeServers>
+export type Servers = Effect.Success<ReturnType<typeof makeServers>>
 
 export const loadConnection = Effect.promise(() => import("#server/mcp/connection.ts"))
 
@@ -46,8 +46,11 @@ const longestStartMs = 600_000
 /** How long the first turn in a folder waits for tools. Servers that connect later offer theirs from the next step on. */
 const turnPatienceMs = 3000
 
-/** Begins to connect all that are enabled, and doesn't wait for them. */
-export const makeServers = Effect.gen(function* () {
+/**
+ * Begins to connect all that are on, and doesn't wait for them. `switches` holds what the user has switched on and off
+ * in this folder, and outlives the instance: every change of the settings makes a new one.
+ */
+export const makeServers = Effect.fnUntraced(function* (switches: Map<string, boolean>) {
   const auth = yield* McpAuth
   const events = yield* EventV2Bridge
   const { directory } = yield* currentInstance
@@ -222,18 +225,25 @@ export const makeServers = Effect.gen(function* () {
     )
 
   /** Takes the place of a server of that name. */
-  const put = (name: string, config: McpConfig) => {
+  const put = (name: string, config: McpConfig, isOn = config.enabled !== false) => {
     const server = servers.get(name) ?? { name, config, status: { status: "disabled" } }
     servers.set(name, server)
     server.config = config
     abandonStart(server)
-    return fork(Effect.asVoid(config.enabled === false ? switchOff(server) : switchOn(server)))
+    return fork(Effect.asVoid(isOn ? switchOn(server) : switchOff(server)))
+  }
+
+  /** A switch holds until the configuration says the same. */
+  const isOn = (name: string, { enabled }: McpConfig) => {
+    const configured = enabled !== false
+    if (switches.get(name) === configured) switches.delete(name)
+    return switches.get(name) ?? configured
   }
 
   const firstTries: Array<Fiber.Fiber<void>> = []
   for (const [key, entry] of Object.entries(mcp)) {
     if (entry.type === undefined) yield* Effect.logError("Ignoring MCP config entry without type", { key })
-    else firstTries.push(put(key, entry))
+    else firstTries.push(put(key, entry, isOn(key, entry)))
   }
   const tried = Effect.forEach(firstTries, Fiber.await)
   const triedSoon = fork(Effect.timeoutOption(tried, turnPatienceMs))
@@ -251,8 +261,16 @@ export const makeServers = Effect.gen(function* () {
     present: Effect.andThen(Fiber.await(triedSoon), listed),
     add: (name: string, config: McpConfig) => Effect.suspend(() => Fiber.join(put(name, config))),
     /** Also one that the configuration has switched off. */
-    connect: (name: string) => Effect.flatMap(find(name), (server) => detached(switchOn(server))),
-    disconnect: (name: string) => Effect.flatMap(find(name), (server) => detached(switchOff(server)))
+    connect: (name: string) =>
+      Effect.flatMap(find(name), (server) => {
+        switches.set(name, true)
+        return detached(switchOn(server))
+      }),
+    disconnect: (name: string) =>
+      Effect.flatMap(find(name), (server) => {
+        switches.set(name, false)
+        return detached(switchOff(server))
+      })
   }
 })
 

@@ -11,7 +11,7 @@ import { type McpError, type McpNotFoundError } from "#server/mcp/error.ts"
 import { McpAuth } from "#server/mcp/oauth/auth.ts"
 import { McpBrowser } from "#server/mcp/oauth/browser.ts"
 import { McpOAuthCallback } from "#server/mcp/oauth/callback.ts"
-import { makeSignIn } from "#server/mcp/oauth/sign-in.ts"
+import { type AwaitedSignIns, makeSignIn } from "#server/mcp/oauth/sign-in.ts"
 import { makeServers } from "#server/mcp/servers.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
@@ -78,13 +78,14 @@ export class MCP extends Context.Service<
 function* make() {
   /** By folder. */
   const switches = new Map<string, Map<string, boolean>>()
+  const awaitedSignIns: AwaitedSignIns = new Map()
   const state = yield* perInstance(
     Effect.gen(function* () {
       const { directory } = yield* currentInstance
       const switched = switches.get(directory) ?? new Map<string, boolean>()
       switches.set(directory, switched)
       const servers = yield* makeServers(switched)
-      return { servers, signIn: yield* makeSignIn(servers) }
+      return { servers, signIn: yield* makeSignIn(servers, awaitedSignIns) }
     })
   )
   const all = Effect.flatMap(state, ({ servers }) => servers.all)

@@ -119,6 +119,18 @@ scenario("lets the newer of two sign-ins win, and no stranger end either", async
   expect(await newer).toEqual(connected)
 })
 
+scenario("ends every wait for a server, in whichever folder, once the user has signed in", async (stage) => {
+  const older = stage.authenticate()
+  await stage.opened(1)
+  const address = stage.server.address("/mcp/lib/auth/authenticate")
+  address.searchParams.set("directory", mkdtempSync(join(tmpdir(), "other-")))
+  const elsewhere = fetch(address, { method: "POST" }).then((response) => response.json())
+  await stage.opened(2)
+  const newest = stage.authenticate()
+  await fetch(await stage.opened(3))
+  expect(await Promise.all([older, elsewhere, newest])).toEqual([connected, connected, connected])
+})
+
 scenario("keeps the old credentials when the user refuses a new sign-in", async (stage) => {
   await stage.signIn()
   const before = readFileSync(stage.file, "utf8")

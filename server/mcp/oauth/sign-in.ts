@@ -2,7 +2,7 @@
 
 import { Deferred, Effect } from "effect"
 import { Event } from "#common/event.ts"
-import { type McpAuthStart, type McpStatus } from "#common/mcp.ts"
+import { type McpAuthStart } from "#common/mcp.ts"
 import { McpError, type McpNotFoundError } from "#server/mcp/error.ts"
 import { McpAuth } from "#server/mcp/oauth/auth.ts"
 import { McpBrowser } from "#server/mcp/oauth/browser.ts"
@@ -15,10 +15,15 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 interface Flow {
   readonly provider: McpOAuthPendingProvider
   readonly exchange: (code: string) => Effect.Effect<void, McpError>
-  readonly finished: Deferred.Deferred<McpStatus>
+  readonly signedIn: SignedIn
 }
 
-export const makeSignIn = Effect.fnUntraced(function* (servers: Servers) {
+/** Done when the user has signed in, whichever of the open sign-ins she has gone through with. */
+type SignedIn = Deferred.Deferred<void>
+/** By server. All folders share the credentials, and so they share these. */
+export type AwaitedSignIns = Map<string, SignedIn>
+
+export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited: AwaitedSignIns) {
   const auth = yield* McpAuth
   const browser = yield* McpBrowser
   const callback = yield* McpOAuthCallback
@@ -42,7 +47,11 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers) {
     if (exchange === undefined) return { oauthState, authorizationUrl: "", flow: undefined }
     if (provider.authorizationUrl === undefined) return yield* new McpError({ message: "Unauthorized" })
 
-    const flow: Flow = { provider, exchange, finished: yield* Deferred.make<McpStatus>() }
+    const server = JSON.stringify([name, config.url])
+    const open = awaited.get(server)
+    const signedIn = open === undefined || Deferred.isDoneUnsafe(open) ? Deferred.makeUnsafe<void>() : open
+    awaited.set(server, signedIn)
+    const flow: Flow = { provider, exchange, signedIn }
     flows.set(name, flow)
     return { oauthState, authorizationUrl: provider.authorizationUrl.href, flow }
   })
@@ -52,7 +61,8 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers) {
     yield* flow.exchange(code)
     yield* flow.provider.commit()
     if (flows.get(name) === flow) flows.delete(name)
-    return yield* Effect.tap(servers.connect(name), (status) => Deferred.succeed(flow.finished, status))
+    yield* Deferred.succeed(flow.signedIn, undefined)
+    return yield* servers.connect(name)
   })
 
   const start = Effect.fn("MCP.startAuth")(function* (name: string) {
@@ -62,7 +72,7 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers) {
       Effect.gen(function* () {
         const { flow, ...answer } = yield* begin(name)
         yield* Deferred.succeed(started, answer)
-        if (flow !== undefined) yield* Effect.timeoutOption(Deferred.await(flow.finished), CALLBACK_TIMEOUT_MS)
+        if (flow !== undefined) yield* Effect.timeoutOption(Deferred.await(flow.signedIn), CALLBACK_TIMEOUT_MS)
       }).pipe(
         Effect.scoped,
         Effect.onError((cause) => Deferred.failCause(started, cause))
@@ -91,13 +101,13 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers) {
         )
       )
       // Where the redirect can't reach us, the user brings the code to `finishAuth` herself.
-      const outcome = yield* Effect.raceFirst(redirected, Deferred.await(flow.finished))
-      if (typeof outcome !== "string") return outcome
+      const code = yield* Effect.raceFirst(redirected, Deferred.await(flow.signedIn))
+      if (code === undefined) return yield* servers.connect(name)
       // A newer sign-in has taken this one's place, and goes on.
       if (flows.get(name) !== flow) {
         return yield* new McpError({ message: "OAuth state mismatch - potential CSRF attack" })
       }
-      return yield* complete(name, flow, outcome)
+      return yield* complete(name, flow, code)
     },
     Effect.scoped,
     servers.detached

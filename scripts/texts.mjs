@@ -66,14 +66,19 @@ const texts = {
     zht: "已下載 {got} / {all} MB，還需 {minutes} 分鐘"
   },
   fetchStalled: {
-    en: "The download has stopped: nothing has arrived for {seconds} seconds. ELECTRON_MIRROR can name a nearer source.",
-    zh: "下载停住了：{seconds} 秒没有收到数据。可以用 ELECTRON_MIRROR 指定较近的下载源。",
-    zht: "下載停住了：{seconds} 秒沒有收到資料。可以用 ELECTRON_MIRROR 指定較近的下載來源。"
+    en: "The download has stopped: nothing has arrived for {seconds} seconds.",
+    zh: "下载停住了：{seconds} 秒没有收到数据。",
+    zht: "下載停住了：{seconds} 秒沒有收到資料。"
   },
   fetchTooSlow: {
-    en: "The download would take {minutes} more minutes. ELECTRON_MIRROR can name a nearer source.",
-    zh: "下载还需要 {minutes} 分钟，太慢了。可以用 ELECTRON_MIRROR 指定较近的下载源。",
-    zht: "下載還需要 {minutes} 分鐘，太慢了。可以用 ELECTRON_MIRROR 指定較近的下載來源。"
+    en: "The download would take {minutes} more minutes.",
+    zh: "下载还需要 {minutes} 分钟，太慢了。",
+    zht: "下載還需要 {minutes} 分鐘，太慢了。"
+  },
+  nearerSource: {
+    en: "Electron could not be fetched. ELECTRON_MIRROR can name a nearer source.",
+    zh: "Electron 没有下载成功。可以用 ELECTRON_MIRROR 指定较近的下载源。",
+    zht: "Electron 沒有下載成功。可以用 ELECTRON_MIRROR 指定較近的下載來源。"
   },
   tryingElectron: {
     en: "Starting Electron for the first time. A virus scanner may take a few minutes over it ...",

@@ -33,7 +33,10 @@ export const earlierChoice = () => read(choiceFile)
 export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Promise<number | undefined> {
   const hasWorked = earlierChoice() === "electron" && existsSync(electron)
   if (!hasWorked) {
-    if (!isFetched() && !fetchElectron()) return remember("chromium")
+    if (!isFetched() && !fetchElectron()) {
+      console.error(say("nearerSource"))
+      return remember("chromium")
+    }
     const complaint = tryElectron(env)
     // Not remembered: once the user has helped, the next start uses Electron.
     if (complaint !== undefined && lacksSandbox(complaint)) return findBrowser() ? undefined : 1

@@ -6,8 +6,12 @@ import { say } from "../texts.mjs"
 
 const STALL_SECONDS = 10
 const PATIENCE_MINUTES = 5
+/** Before that, the speed says little. */
+const WARM_UP_SECONDS = 5
 const CLEAR_LINE = "\r\x1b[K"
 
+// The package prints the stack of whatever goes wrong, and the message alone says more.
+Error.stackTraceLimit = 0
 const plainFetch = fetch
 const hasTime = process.env["DESKTOP_HOST"] === "electron" || !findBrowser()
 const { isTTY } = process.stderr
@@ -29,7 +33,7 @@ globalThis.fetch = async (address, options) => {
       const elapsed = (performance.now() - started) / 60_000
       // Without a known size there is probably as much to come as has arrived.
       const minutes = Math.ceil(all && got ? (elapsed * (all - got)) / got : elapsed)
-      if (!hasTime && elapsed * 60 > STALL_SECONDS && minutes > PATIENCE_MINUTES)
+      if (!hasTime && elapsed * 60 > WARM_UP_SECONDS && minutes > PATIENCE_MINUTES)
         return stop(say("fetchTooSlow", { minutes }))
       const line = say("fetched", { got: megabytes(got), all: all ? megabytes(all) : "?", minutes })
       process.stderr.write(isTTY ? CLEAR_LINE + line : `${line}\n`)
@@ -57,7 +61,6 @@ function megabytes(bytes: number) {
   return Math.round(bytes / 1_000_000)
 }
 
-/** The package prints the stack of whatever goes wrong. */
 function failure(reason: string) {
   return Object.assign(new Error(reason), { stack: (isTTY ? CLEAR_LINE : "") + reason })
 }

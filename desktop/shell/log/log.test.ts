@@ -30,6 +30,16 @@ test("logs stay in their folder, below 5 MiB a file, for two weeks", () => {
   expect(sizes).toEqual([2, 4])
 })
 
+test.each(["EPIPE", "EIO"])("a terminal that is gone (%s) doesn't end the app, and the log goes on", (code) => {
+  const run = initLogging(scratchFolder(), { console: true })
+  process.stdout.emit("error", Object.assign(new Error(code), { code }))
+  const print = vi.spyOn(process.stdout, "write")
+  write("main", "未保存", undefined, "warn")
+  expect(print).not.toHaveBeenCalled()
+  print.mockRestore()
+  expect(readFileSync(join(run, "main.log"), "utf8")).toContain("未保存")
+})
+
 test("the stacks of a page that hangs are logged by frequency", async () => {
   vi.useFakeTimers()
   const run = initLogging(scratchFolder(), { console: false })

@@ -272,6 +272,26 @@ it.live("a model with a small window is not asked for a summary at every turn", 
   })
 )
 
+it.live("a summary that was too long itself is asked for with less, and one that a censor has cut off is none", () =>
+  Effect.gen(function* () {
+    const { model, create, messages, turn } = yield* start({ window: 8000 })
+    model.say({ status: 400, body: { error: { message: "too long", code: "context_length_exceeded" } } }, "摘要", "好")
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      await turn(id, "1,".repeat(20_000))
+      assert.include(JSON.stringify(await messages(id)), "好")
+    })
+    const [refused, taken] = model.requests.map(({ body }) => JSON.stringify(body).length)
+    assert.isBelow(taken!, refused! * 0.6)
+
+    model.forget()
+    model.say(["无法总结", { finish: "content_filter" }], "好")
+    yield* Effect.promise(async () => void (await turn((await create()).id, "鹭".repeat(10_000))))
+    const told = JSON.stringify(model.requests[1]?.body)
+    assert.isTrue(told.includes("鹭鹭") && !told.includes("无法总结"))
+  })
+)
+
 it.live("a model whose calls all fail is not asked without end", () =>
   Effect.gen(function* () {
     const { model, create, messages, turn } = yield* start()

@@ -13,11 +13,15 @@ import { type ContentPart } from "#server/llm/message.ts"
 import { type LLMRequest } from "#server/llm/model.ts"
 import { attachmentTokens, estimateTokens } from "#server/session/compaction/select.ts"
 import { shorten } from "#server/session/compaction/text.ts"
+import { filtered } from "#server/session/loop/progress.ts"
 import { ask } from "#server/session/v2/ask.ts"
 import { buildPrompt, select } from "#server/session/v2/compaction/text.ts"
 
 /** All in tokens, and less in a small window: every step would begin with another summary. */
 const defaults = { buffer: 20_000, keep: 8_000, summary: 8_000 }
+
+/** In tokens. A summary of less would say nothing of the conversation. */
+const leastRoom = 500
 
 interface CompactionInput {
   readonly announce: ReturnType<typeof announceIn>
@@ -65,23 +69,33 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
       )
     const room = window.context - maxTokens - estimateTokens(promptFor(""))
     if (room <= 0) return false
-    const text = promptFor(fitted(selection.head, room))
+
+    const summarize = Effect.fnUntraced(function* (room: number): Effect.fn.Return<string> {
+      const { model, http } = request
+      const prompt = promptFor(fitted(selection.head, room))
+      const answer = ask(client, LLM.request({ model, http, prompt, generation: { maxTokens }, retries: 2 }), info)
+      let summary = ""
+      let failure: { readonly message: string; readonly classification?: string } | undefined
+      const read = yield* Effect.result(
+        Stream.runForEach(answer, (event) => {
+          if (event.type === "provider-error") failure = event
+          if (event.type === "finish" && event.reason === "content-filter") failure = filtered.data
+          if (event.type !== "text-delta") return Effect.void
+          summary += event.text
+          return announce(SessionEvent.CompactionDelta, { text: event.text })
+        })
+      )
+      if (Result.isFailure(read)) failure = read.failure.reason
+      if (failure === undefined) return summary
+      yield* Effect.logWarning("no summary was written", { reason: failure.message })
+      // Tables of numbers have more tokens than their bytes tell.
+      const isTooLong = failure.classification === "context-overflow" && room > leastRoom
+      return isTooLong ? yield* summarize(room / 2) : ""
+    })
 
     yield* announce(SessionEvent.CompactionStarted, { messageID, reason })
-    const { model, http } = request
-    const answer = ask(client, LLM.request({ model, http, prompt: text, generation: { maxTokens }, retries: 2 }), info)
-    let summary = ""
-    let hasFailed = false
-    const read = yield* Effect.result(
-      Stream.runForEach(answer, (event) => {
-        if (event.type === "provider-error") hasFailed = true
-        if (event.type !== "text-delta") return Effect.void
-        summary += event.text
-        return announce(SessionEvent.CompactionDelta, { text: event.text })
-      })
-    )
-    if (Result.isFailure(read)) yield* Effect.logWarning("no summary was written", { reason: read.failure.message })
-    if (Result.isFailure(read) || hasFailed || summary.trim() === "") return false
+    const summary = yield* summarize(room)
+    if (summary.trim() === "") return false
 
     yield* announce(SessionEvent.CompactionEnded, { messageID, reason, text: summary, recent: selection.recent })
     return true

@@ -38,17 +38,14 @@ export function run(program: string, args: ReadonlyArray<string>, options: Spawn
   const ended = once(child, "exit")
     .then(
       () => child.exitCode ?? 1,
-      (error: Error) => fail(error.message)
+      (error: Error) => {
+        console.error(error.message)
+        return 1
+      }
     )
     .finally(() => {
       clearInterval(watch)
       process.off("SIGINT", pass).off("SIGTERM", pass).off("SIGHUP", pass)
     })
   return { child, ended, end, isAsked }
-}
-
-/** Gives the exit code of a failure. */
-export function fail(message: string) {
-  console.error(message)
-  return 1
 }

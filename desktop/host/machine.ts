@@ -14,16 +14,14 @@ export function findBrowser(): string | undefined {
   const onPath = names.flatMap((name) => folders.map((at) => join(at, platform === "win32" ? `${name}.exe` : name)))
   const named = env["DESKTOP_HOST_BROWSER"]
   if (named && existsSync(named)) return named
-  return [...onPath, ...usualPlaces()].find((file) => existsSync(file) && !isSnap(file))
+  return [...onPath, ...usualPlaces()].find(isBrowser)
 }
 
-/** A snap, or Ubuntu's script that starts one, may not write to hidden folders, and one of them holds the profile. */
-function isSnap(file: string): boolean {
-  if (process.platform !== "linux") return false
-  return (
-    basename(realpathSync(file)) === "snap" ||
-    (statSync(file).size < 10_000 && /\/snap\/bin\//.test(readFileSync(file, "utf8")))
-  )
+/** A snap, or Ubuntu's script that starts one, may not write to the hidden folder that holds the profile. */
+function isBrowser(file: string): boolean {
+  const stats = statSync(file, { throwIfNoEntry: false })
+  if (!stats?.isFile() || basename(realpathSync(file)) === "snap") return false
+  return stats.size > 10_000 || !readFileSync(file, "utf8").includes("/snap/bin/")
 }
 
 export function hasDisplay(): boolean {

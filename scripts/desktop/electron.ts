@@ -29,7 +29,10 @@ const WINDOW_LIMIT_MS = 60_000
 /** What has shown the window at earlier starts. */
 export const earlierChoice = () => read(choiceFile)
 
-/** Gives the app's exit code. Gives nothing when Electron can't show a window, and has said why. */
+/**
+ * Gives the app's exit code. Gives nothing when Electron can't show a window, and has said why: the app reports its first
+ * one by writing the file that is named in its environment.
+ */
 export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Promise<number | undefined> {
   const hasWorked = earlierChoice() === "electron" && existsSync(electron)
   if (!hasWorked) {

@@ -19,6 +19,8 @@ const { isTTY } = process.stderr
 globalThis.fetch = async (address, options) => {
   const giveUp = new AbortController()
   const stop = (reason: string) => giveUp.abort(failure(reason))
+  // In order, so that the package removes the part that has arrived.
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => stop(""))
   const stall = setTimeout(() => stop(say("fetchStalled", { seconds: STALL_SECONDS })), STALL_SECONDS * 1000)
   const response = await plainFetch(address, { ...options, signal: giveUp.signal }).catch((error) => {
     throw giveUp.signal.reason ?? failure(`${address}: ${error.cause?.message || error.cause?.code || error.message}`)

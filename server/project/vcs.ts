@@ -6,7 +6,7 @@ import { Event } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
 import { type VcsFileDiff, type VcsFileStatus, type VcsMode } from "#common/vcs.ts"
 import { GitCommands, type Scope, type StatusItem } from "#server/project/git/commands.ts"
-import { type LineCounts, patchesByFile } from "#server/project/git/diff.ts"
+import { emptyPatch, type LineCounts, patchesByFile } from "#server/project/git/diff.ts"
 import { Git } from "#server/project/git/git.ts"
 import { lookAt } from "#server/project/git/name.ts"
 import { type PatchError, scopeOf } from "#server/project/git/repository.ts"
@@ -117,9 +117,12 @@ function* make() {
     const unlistedPatch = unlisted && ref !== undefined ? yield* git.patch(unlisted, ref, limits) : undefined
     const batches = [yield* git.patchUntracked(scope.worktree, shown, limits), trackedPatch, unlistedPatch]
     const patches = new Map(batches.flatMap((batch) => (batch ? [...patchesByFile(batch)] : [])))
+    const changed = [...tracked, ...untracked]
+    const binaries = changed.filter(({ file }) => counts.get(file)?.isBinary)
+    const texts = yield* git.utf16(scope.worktree, ref, binaries, limits)
     let total = 0
-    return withCounts([...tracked, ...untracked], counts).map((item) => {
-      const patch = patches.get(item.file)
+    return withCounts(changed, new Map<string, Counted>([...counts, ...texts])).map((item) => {
+      const patch = texts.get(item.file)?.patch ?? patches.get(item.file)
       total += Buffer.byteLength(patch ?? "")
       return { ...item, patch: patch === undefined || total > MAX_TOTAL_PATCH_BYTES ? emptyPatch(item.file) : patch }
     })
@@ -209,8 +212,10 @@ const isShown = ({ worktree }: Scope, file: string, counts: LineCounts | undefin
     return found !== undefined && (counts?.isBinary === true || found.size <= MAX_PATCH_BYTES)
   })
 
+type Counted = Pick<LineCounts, "additions" | "deletions">
+
 /** Each file once. */
-const withCounts = (items: ReadonlyArray<StatusItem>, counts: ReadonlyMap<string, LineCounts>) =>
+const withCounts = (items: ReadonlyArray<StatusItem>, counts: ReadonlyMap<string, Counted>) =>
   Array.from(
     Map.groupBy(items, ({ file }) => file),
     ([file, [item]]): VcsFileStatus => {
@@ -218,5 +223,3 @@ const withCounts = (items: ReadonlyArray<StatusItem>, counts: ReadonlyMap<string
       return { file, additions, deletions, status: item!.status }
     }
   ).sort((one, other) => one.file.localeCompare(other.file))
-
-const emptyPatch = (file: string) => `diff --git a/${file} b/${file}\n--- a/${file}\n+++ b/${file}\n`

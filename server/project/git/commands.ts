@@ -13,9 +13,10 @@ import {
   readPatch,
   whileFilesVanish
 } from "#server/project/git/diff.ts"
-import { splitNames } from "#server/project/git/name.ts"
+import { pathOf, splitNames } from "#server/project/git/name.ts"
 import { type GitError, type GitOptions, gitOutput, gitValue } from "#server/project/git/run.ts"
 import { asNewFiles } from "#server/project/git/scratch-index.ts"
+import { readUtf16, type Sides, type TextChange, utf16Changes } from "#server/project/git/utf16.ts"
 import { isTemporary } from "#server/runtime/file/replace.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -63,6 +64,13 @@ export class GitCommands extends Context.Service<
       files: ReadonlyArray<string>,
       options?: PatchOptions
     ) => Asked<PatchOutput>
+    /** The changes of those files that are texts in UTF-16, which all others take for binary. */
+    readonly utf16: (
+      worktree: string,
+      ref: string | undefined,
+      files: ReadonlyArray<StatusItem>,
+      options?: PatchOptions
+    ) => Asked<ReadonlyMap<string, TextChange>>
   }
 >()("@kestrune/GitCommands") {
   static readonly layer = Layer.sync(GitCommands, make)
@@ -98,7 +106,8 @@ function make() {
         )
       ),
     stats: (scope, ref) => within(scope, (paths, place) => countLines([ref, "--", ...paths], place)),
-    patch: (scope, ref, options) => within(scope, (paths, place) => readPatch([ref, "--", ...paths], place, options)),
+    patch: (scope, ref, options) =>
+      within(scope, (paths, place) => readPatch([ref, "--", ...paths], withoutHuge(place), options)),
     statUntracked: (worktree, files) =>
       files.length === 0
         ? Effect.succeed(new Map())
@@ -109,8 +118,18 @@ function make() {
       files.length === 0
         ? Effect.succeed({ bytes: Buffer.alloc(0), truncated: false })
         : Effect.scoped(
-            Effect.flatMap(asNewFiles(worktree, files), ({ compared, place }) => readPatch(compared, place, options))
-          )
+            Effect.flatMap(asNewFiles(worktree, files), ({ compared, place }) =>
+              readPatch(compared, withoutHuge(place), options)
+            )
+          ),
+    utf16: Effect.fnUntraced(function* (worktree, ref, files, options) {
+      const sides = yield* Effect.promise(() => Promise.all(files.map((item) => sidesOf(worktree, ref, item))))
+      return yield* utf16Changes(
+        sides.filter(({ before, after }) => before !== undefined || after !== undefined),
+        { cwd: worktree },
+        options
+      )
+    })
   })
 }
 
@@ -147,9 +166,19 @@ const statusItem = (line: string): StatusItem => {
   return { file: line.slice(3), code, status: isAdded ? "added" : isDeleted ? "deleted" : "modified" }
 }
 
-/** A data set of gigabytes is not read to count its lines. */
 const countLines = (compared: ReadonlyArray<string>, place: GitOptions) => {
-  const config = [...(place.config ?? []), "core.bigFileThreshold=64m"]
-  const output = gitOutput([...plainDiff, "--numstat", "-z", ...compared], { ...place, config })
+  const output = gitOutput([...plainDiff, "--numstat", "-z", ...compared], withoutHuge(place))
   return Effect.map(whileFilesVanish(output), parseCounts)
+}
+
+/** A data set of gigabytes is not read to compare its lines: git takes it for binary. */
+const withoutHuge = (place: GitOptions): GitOptions => ({
+  ...place,
+  config: [...(place.config ?? []), "core.bigFileThreshold=64m"]
+})
+
+const sidesOf = async (worktree: string, ref: string | undefined, { file, status }: StatusItem): Promise<Sides> => {
+  const after = status === "deleted" ? undefined : await readUtf16(pathOf(worktree, file))
+  const isCommitted = ref !== undefined && status !== "added" && (status === "deleted" || after !== undefined)
+  return { path: file, before: isCommitted ? `${ref}:${file}` : undefined, after }
 }

@@ -106,6 +106,9 @@ export const patchesByFile = (output: PatchOutput): ReadonlyMap<string, string> 
   return patches
 }
 
+/** Of a file whose lines are too many to be shown. */
+export const emptyPatch = (file: string) => `diff --git a/${file} b/${file}\n--- a/${file}\n+++ b/${file}\n`
+
 /** What git prints of a binary file. */
 const withoutLines = (chunk: Buffer) => {
   const start = chunk.indexOf("\n--- ")

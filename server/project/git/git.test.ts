@@ -243,7 +243,7 @@ it.live("skips large untracked files, compares trees, and previews a revert in a
     const from = yield* storage.writeTree(repository)
     sh(
       worktree,
-      String.raw`echo 一 >> 'a[1]'; echo 2 > a1; printf '\0\0' > binary; printf 1234 > new; echo %P > 文.PDF`
+      String.raw`echo 一 >> 'a[1]'; echo 2 > a1; printf '\0\0' > binary; printf 1234 > new; echo %P > 文.PDF; printf '\xff\xfe\n\0' > UTF-16`
     )
     yield* refresh
     const to = yield* storage.writeTree(repository)
@@ -252,8 +252,9 @@ it.live("skips large untracked files, compares trees, and previews a revert in a
       entries.map(({ path, status, additions, deletions, patch }) =>
         [path, status, additions, deletions, ...(patch.match(/^[+-](?![+-]).*/gm) ?? [])].join(" ")
       )
-    const paths = ["a[1]", "binary", "new", "文.PDF"]
+    const paths = ["a[1]", "binary", "new", "UTF-16", "文.PDF"]
     assert.deepStrictEqual(brief(yield* storage.treeDiff({ repository, from, to, paths })), [
+      "UTF-16 added 1 0 +",
       "a[1] modified 1 0 +一",
       "binary modified 0 0",
       "new added 1 0 +1234",

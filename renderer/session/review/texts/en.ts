@@ -14,7 +14,7 @@ const texts = {
   "session.review.status.deleted": "Deleted",
   "session.review.status.modified": "Modified",
   "session.review.noLines": "No lines to compare",
-  "session.review.noLines.binary": "This is not a plain text file.",
+  "session.review.noLines.binary": "It is not a plain text file, or it is too large to be compared.",
   "session.review.noLines.large": "The changes to this file are too large to show.",
   "session.review.noLines.same": "The file is empty, or only its permissions changed."
 } as const

@@ -16,7 +16,7 @@ export default {
   "session.review.status.deleted": "已删除",
   "session.review.status.modified": "已修改",
   "session.review.noLines": "无法逐行对比",
-  "session.review.noLines.binary": "这不是纯文本文件。",
+  "session.review.noLines.binary": "这不是纯文本文件，或者文件太大。",
   "session.review.noLines.large": "这个文件的更改太多，无法显示。",
   "session.review.noLines.same": "文件是空的，或只有权限变了。"
 } satisfies Translation<typeof en>

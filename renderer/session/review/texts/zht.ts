@@ -16,7 +16,7 @@ export default {
   "session.review.status.deleted": "已刪除",
   "session.review.status.modified": "已修改",
   "session.review.noLines": "無法逐行比較",
-  "session.review.noLines.binary": "這不是純文字檔案。",
+  "session.review.noLines.binary": "這不是純文字檔案，或者檔案太大。",
   "session.review.noLines.large": "這個檔案的變更太多，無法顯示。",
   "session.review.noLines.same": "檔案是空的，或只有權限變了。"
 } satisfies Translation<typeof en>

@@ -10,9 +10,11 @@ import {
   readPatch
 } from "#server/project/git/diff.ts"
 import { joinNames } from "#server/project/git/name.ts"
+import { findBlobs, readBlobs as readObjects } from "#server/project/git/objects.ts"
 import { failingAs, inside, type Repository } from "#server/project/git/repository.ts"
 import { GitError, gitOutput } from "#server/project/git/run.ts"
 import { scratchIndex } from "#server/project/git/scratch-index.ts"
+import { utf16Changes } from "#server/project/git/utf16.ts"
 
 interface TreeDiffEntry {
   readonly path: string
@@ -66,7 +68,16 @@ export const treeDiff = Effect.fnUntraced(function* (input: TreeDiffInput) {
     ],
     { concurrency: 2 }
   )
+  const binaries = changed.filter(({ path }) => counts.get(path)?.isBinary)
+  const side = ({ mode, id }: { mode: string; id: string }) => (Number(mode) === 0 ? undefined : id)
+  const texts = yield* utf16Changes(
+    binaries.map(({ path, before, after }) => ({ path, before: side(before), after: side(after) })),
+    inside(repository),
+    input
+  )
   return changed.map(({ path, status }): TreeDiffEntry => {
+    const text = texts.get(path)
+    if (text) return { path, status, ...text }
     const { additions = 0, deletions = 0, isBinary = false } = counts.get(path) ?? {}
     return { path, status, additions, deletions, patch: isBinary ? "" : (patches.get(path) ?? "") }
   })
@@ -100,25 +111,13 @@ export const preview = Effect.fnUntraced(
 
 /** The sizes of those of the blobs that are there. */
 export const blobSizes = Effect.fnUntraced(function* (repository: Repository, ids: ReadonlyArray<string>) {
-  const stdin = ids.map((id) => `${id}\n`).join("")
-  const output = yield* gitOutput(["cat-file", "--batch-check"], { ...inside(repository), stdin })
-  return new Map(Array.from(output.toString().matchAll(/^(\w+) blob (\d+)$/gm), ([, id, size]) => [id!, Number(size)]))
+  const found = yield* findBlobs(ids, inside(repository))
+  return new Map(Array.from(found, ([id, { size }]) => [id, size]))
 }, failingAs("restore"))
 
 /** The contents of those of the blobs that are there. */
-export const readBlobs = Effect.fnUntraced(function* (repository: Repository, ids: ReadonlyArray<string>) {
-  const stdin = ids.map((id) => `${id}\n`).join("")
-  const output = yield* gitOutput(["cat-file", "--batch"], { ...inside(repository), stdin })
-  const blobs = new Map<string, Buffer>()
-  let at = 0
-  for (const id of ids) {
-    const start = output.indexOf("\n", at) + 1
-    const size = /^\w+ blob (\d+)\n$/.exec(output.toString("latin1", at, start))?.[1]
-    at = size === undefined ? start : start + Number(size) + 1
-    if (size !== undefined) blobs.set(id, output.subarray(start, at - 1))
-  }
-  return blobs
-}, failingAs("restore"))
+export const readBlobs = (repository: Repository, ids: ReadonlyArray<string>) =>
+  readObjects(ids, inside(repository)).pipe(failingAs("restore"))
 
 /** Tree ids come from stored parts, which clients can change: none may pass for an option. */
 const trees = ({ from, to }: Comparison) =>

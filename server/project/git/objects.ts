@@ -1,0 +1,32 @@
+import { Effect } from "effect"
+import { encodeName } from "#server/project/git/name.ts"
+import { type GitOptions, gitOutput } from "#server/project/git/run.ts"
+
+/** The ids and sizes of those of the named blobs that are there. */
+export const findBlobs = Effect.fnUntraced(function* (names: ReadonlyArray<string>, place: GitOptions) {
+  const output = yield* catFile("--batch-check", names, place)
+  const lines = output.toString().split("\n")
+  return new Map(
+    names.flatMap((name, index) => {
+      const [, id, size] = /^(\w+) blob (\d+)$/.exec(lines[index] ?? "") ?? []
+      return id === undefined ? [] : [[name, { id, size: Number(size) }] as const]
+    })
+  )
+})
+
+/** The contents of those of the blobs that are there. */
+export const readBlobs = Effect.fnUntraced(function* (ids: ReadonlyArray<string>, place: GitOptions) {
+  const output = yield* catFile("--batch", ids, place)
+  const blobs = new Map<string, Buffer>()
+  let at = 0
+  for (const id of ids) {
+    const start = output.indexOf("\n", at) + 1
+    const size = /^\w+ blob (\d+)\n$/.exec(output.toString("latin1", at, start))?.[1]
+    at = size === undefined ? start : start + Number(size) + 1
+    if (size !== undefined) blobs.set(id, output.subarray(start, at - 1))
+  }
+  return blobs
+})
+
+const catFile = (mode: string, names: ReadonlyArray<string>, place: GitOptions) =>
+  gitOutput(["cat-file", mode], { ...place, stdin: encodeName(names.map((name) => `${name}\n`).join("")) })

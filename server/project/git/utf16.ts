@@ -1,0 +1,91 @@
+// To git, a text in UTF-16 is a binary file. These are its changes all the same, as those of a text in UTF-8.
+
+import { mkdir, mkdtemp, open, rm, writeFile } from "node:fs/promises"
+import { join } from "node:path"
+import { Effect } from "effect"
+import { emptyPatch, type PatchOptions, patchesByFile, plainDiff } from "#server/project/git/diff.ts"
+import { findBlobs, readBlobs } from "#server/project/git/objects.ts"
+import { GitError, type GitOptions, runGit } from "#server/project/git/run.ts"
+import { guessEncoding, readableText } from "#server/runtime/file/encoding.ts"
+import { Path } from "#server/runtime/global.ts"
+
+/** A side is the name of a blob or a file's content; undefined where there is no such file. */
+export interface Sides {
+  readonly path: string
+  readonly before: string | undefined
+  readonly after: string | Uint8Array | undefined
+}
+
+export interface TextChange {
+  readonly patch: string
+  readonly additions: number
+  readonly deletions: number
+}
+
+/** Longer files are hardly texts. */
+const MAX_TEXT_BYTES = 2_000_000
+const MAX_TOTAL_BYTES = 20_000_000
+
+/** Leaves out the files that are no texts in UTF-16. */
+export const utf16Changes = Effect.fnUntraced(function* (
+  files: ReadonlyArray<Sides>,
+  place: GitOptions,
+  { context = 3, maxOutputBytes }: PatchOptions = {}
+) {
+  const changes = new Map<string, TextChange>()
+  const texts = files.length === 0 ? [] : yield* readTexts(files, place)
+  if (texts.length === 0) return changes
+
+  const folder = yield* temporaryFolder
+  yield* attempt(async () => {
+    for (const side of ["a", "b"]) await mkdir(join(folder, side))
+    for (const [index, { before, after }] of texts.entries()) {
+      await writeFile(join(folder, `a/${index}`), before)
+      await writeFile(join(folder, `b/${index}`), after)
+    }
+  })
+  const args = [...plainDiff, "--no-index", "--no-prefix", `--unified=${context}`, "a", "b"]
+  const { stdout, truncated } = yield* runGit(args, { cwd: folder, maxOutputBytes })
+  for (const [index, patch] of patchesByFile({ bytes: stdout, truncated })) {
+    const { path } = texts[Number(index)]!
+    const hunks = patch.slice(patch.indexOf("\n@@ ") + 1)
+    const count = (lines: RegExp) => hunks.match(lines)?.length ?? 0
+    changes.set(path, { patch: emptyPatch(path) + hunks, additions: count(/^\+/gm), deletions: count(/^-/gm) })
+  }
+  return changes
+}, Effect.scoped)
+
+/** Undefined for any other file, of which only the first bytes are read. */
+export const readUtf16 = async (path: string | Buffer) => {
+  await using file = await open(path).catch(() => undefined)
+  if (file === undefined || (await file.stat()).size > MAX_TEXT_BYTES) return undefined
+  const { buffer } = await file.read(Buffer.alloc(2), 0, 2, 0)
+  return isUtf16(buffer) ? file.readFile() : undefined
+}
+
+const isUtf16 = (bytes: Uint8Array) => guessEncoding(bytes.subarray(0, 2)).startsWith("utf-16")
+
+const readTexts = Effect.fnUntraced(function* (files: ReadonlyArray<Sides>, place: GitOptions) {
+  const names = files.flatMap(({ before, after }) => [before, after].filter((side) => typeof side === "string"))
+  const found = yield* findBlobs(names, place)
+  let room = MAX_TOTAL_BYTES
+  const small = [...found.values()].filter(({ size }) => size <= MAX_TEXT_BYTES && (room -= size) >= 0)
+  const blobs = yield* readBlobs([...new Set(small.map(({ id }) => id))], place)
+  return files.flatMap(({ path, ...sides }) => {
+    const contents = [sides.before, sides.after].map((side) =>
+      typeof side === "string" ? blobs.get(found.get(side)?.id ?? "") : (side ?? Buffer.alloc(0))
+    )
+    if (!contents.some((bytes) => bytes && isUtf16(bytes))) return []
+    const [before, after] = contents.map((bytes) => bytes && readableText(bytes))
+    const isText = before !== undefined && after !== undefined && !`${before}${after}`.includes("\0")
+    return isText ? [{ path, before, after }] : []
+  })
+})
+
+const attempt = <A>(work: () => Promise<A>) =>
+  Effect.tryPromise({ try: work, catch: (cause) => new GitError({ message: String(cause), cause }) })
+
+const temporaryFolder = Effect.acquireRelease(
+  attempt(() => mkdtemp(join(Path.tmp, "utf16-"))),
+  (folder) => Effect.promise(() => rm(folder, { recursive: true, force: true }))
+)

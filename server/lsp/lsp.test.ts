@@ -174,7 +174,7 @@ it.live("tells a refused question from one that has found nothing", () => {
   }).pipe(run)
 })
 
-it.live("shows a configured server that can't start as an error, but not a built-in one that is absent", () => {
+it.live("shows a configured server that can't start as an error, but not a built-in one that can't be had", () => {
   const directory = folderWith({ "a.go": "" })
   const lsp = { own: { command: ["no-such-program"], extensions: [".go"] }, empty: { command: [], extensions: [] } }
   return Effect.gen(function* () {
@@ -185,7 +185,7 @@ it.live("shows a configured server that can't start as an error, but not a built
       ["own error", "empty error"]
     )
     assert.isFalse(yield* service.hasClients(join(directory, "a.go")))
-  }).pipe(onMachine(LSP.node, { directory, config: { lsp } }))
+  }).pipe(onMachine(LSP.node, { directory, config: { lsp }, programs: { go: "exit 1" } }))
 })
 
 it("reports only errors, and only the first of many", () => {

@@ -28,7 +28,7 @@ export interface Run {
   readonly isRestart: boolean
   /** Opens when it is no longer starting. */
   readonly settled: Latch.Latch
-  /** A server that is "absent" is not installed, or has nothing to do in this project; that is no error. */
+  /** A server that is "absent" is not installed and can't be, or has nothing to do in this project; that is no error. */
   state: "starting" | "running" | "absent" | "failed" | "died"
   client: LSPClient | undefined
 }
@@ -54,7 +54,10 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
 
   const live = (run: Run, { id, launch }: LanguageServerDefinition) =>
     Effect.gen(function* () {
-      const found = yield* launch({ root: run.root, instance })
+      // Without a network, the user can do nothing about a server that she may never have heard of.
+      const found = yield* Effect.catch(launch({ root: run.root, instance }), ({ message }) =>
+        Effect.as(Effect.logWarning("language server not available", { serverID: id, error: message }), undefined)
+      )
       if (found === undefined) return yield* enter(run, "absent")
       const { LSPClient } = yield* Effect.promise(() => import("#server/lsp/client/client.ts"))
       const client = yield* LSPClient.create(id, run.root, found)

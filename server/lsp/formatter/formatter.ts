@@ -70,10 +70,10 @@ function* make() {
     const instance = yield* currentInstance
     if (!containsPath(path, instance)) return false
     for (const formatter of formatters) {
-      const command = formatter.extensions.includes(extname(path)) && (yield* commandOf(formatter, context))
+      // Nobody waits for the download of one that must not run.
+      if (!formatter.extensions.includes(extname(path)) || !(yield* mayServe(asProgram(formatter), path))) continue
+      const command = yield* commandOf(formatter, context)
       if (command === false) continue
-      // Another one would give the file another style.
-      if (!(yield* mayServe(asProgram(formatter), path))) return false
       const { name, environment: env } = formatter
       const filled = command.map((word) => word.replaceAll("$FILE", () => path))
       return yield* rewrite(path, runProgram(filled, { cwd: instance.directory, env, timeout: timeoutMs })).pipe(
@@ -88,8 +88,8 @@ function* make() {
     const { context, formatters, mayServe } = yield* state
     const describe = Effect.fnUntraced(function* (formatter: Formatter) {
       const { name, extensions } = formatter
-      const applies = (yield* commandOf(formatter, context)) !== false
-      return { name, extensions, enabled: applies && (yield* mayServe(asProgram(formatter))) }
+      const enabled = (yield* mayServe(asProgram(formatter))) && (yield* commandOf(formatter, context)) !== false
+      return { name, extensions, enabled }
     })
     return yield* Effect.forEach(formatters, describe, { concurrency: "unbounded" })
   })

@@ -178,7 +178,7 @@ it.live(
 it.live("lets a slow server finish its one start, and switches off one that never answers", () => {
   const [late, mute] = [standIn({ timeout: 1500 }, "late"), standIn({ timeout: 1500 }, "mute")]
   return withServer({ config: { mcp: { late: late.config, mute: mute.config } } }, async ({ request }) => {
-    const slow = { status: "failed", error: expect.stringContaining("No answer within 1500 ms. It is still starting") }
+    const slow = { status: "failed", error: expect.stringContaining("Still starting after 1500 ms") }
     expect(await request("GET", "/mcp")).toEqual({ late: slow, mute: slow })
     await Promise.all([request("POST", "/mcp/late/connect"), request("POST", "/mcp/mute/disconnect")])
     expect(await request("GET", "/mcp")).toEqual({ late: slow, mute: { status: "disabled" } })

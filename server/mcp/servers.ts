@@ -278,7 +278,7 @@ const startMs = ({ config }: Server) => limitMs(config.timeout)
 
 const slow = (server: Server): McpStatus => ({
   status: "failed",
-  error: `No answer within ${startMs(server)} ms. It is still starting, and will connect as soon as it answers.`
+  error: `Still starting after ${startMs(server)} ms. It will connect as soon as it answers.`
 })
 
 /** 0 counts as not set. */

@@ -27,7 +27,7 @@ export function McpRow(props: {
       disabled={!server().isSettled || isSwitching()}
       onChange={() => void props.switching.toggle(props.name)}
     >
-      <StatusDot tone={server().tone} />
+      <StatusDot tone={isConnecting() ? "neutral" : server().tone} />
       <span data-slot="mcp-name">{props.name}</span>
       <span data-slot="mcp-status">{isConnecting() ? t("mcp.status.connecting") : server().label}</span>
       <Show when={note()}>

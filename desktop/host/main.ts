@@ -21,8 +21,8 @@ const { program } = await import("./app/program.ts")
 // Electron's main process outlives both, too.
 process.on("unhandledRejection", (error) => console.error("Unhandled rejection:", error))
 process.on("uncaughtException", (error: NodeJS.ErrnoException) => {
-  // Telling a broken pipe through that pipe would never end.
-  if (error.code !== "EPIPE") console.error("Uncaught exception:", error)
+  // Telling of a broken pipe or a closed terminal through that very one would never end.
+  if (error.code !== "EPIPE" && error.code !== "EIO") console.error("Uncaught exception:", error)
 })
 for (const ending of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"]) process.on(ending, () => app.quit())
 

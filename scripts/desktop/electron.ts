@@ -65,6 +65,8 @@ export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Pr
   const code = await ended
   if (isShown || isAsked()) return code
   console.error(say("noWindow"))
+  // An upgrade of the system can have forbidden what was allowed before.
+  if (code !== 0 && lacksSandbox("")) return findBrowser() ? undefined : 1
   // Where it has worked before, it gets a second chance.
   return remember(hasWorked ? "" : "chromium")
 }

@@ -10,13 +10,15 @@ import { folderWith } from "#test/tool.ts"
 
 it.live("serves the files of a folder exactly, and finds them", () =>
   Effect.gen(function* () {
+    const long = `"${"𝑥".repeat(200_000)}`
     const text = "\n\n  <svg>--图</svg>\r\n"
     const project = folderWith({
       ".ignore": "build/\n",
       "章/build/a.log": "",
       "章/a.svg": text,
       "b.pdf": "%PDF\0",
-      "数据.csv": ""
+      "数据.csv": "",
+      "长.txt": long
     })
     symlinkSync(folderWith({ "there.txt": "--." }), join(project, "out"))
     truncateSync(join(project, "数据.csv"), 900_000_000)
@@ -28,6 +30,7 @@ it.live("serves the files of a folder exactly, and finds them", () =>
         { type: "binary", content: "JVBERgA=", encoding: "base64", mimeType: "application/pdf" }
       ],
       ["/file/content?path=数据.csv", { type: "binary", content: "", omittedSize: 900_000_000, mimeType: "text/csv" }],
+      ["/file/content?path=长.txt", { type: "text", content: long, mimeType: "text/plain" }],
       ["/file/content?path=none.txt", { type: "text", content: "", mimeType: "text/plain" }],
       ["/file/content?path=../none.txt", 500],
       ["/file/content?path=out/there.txt", 500],

@@ -3,7 +3,8 @@
 import { isUtf8 } from "node:buffer"
 import { access, readFile } from "node:fs/promises"
 import { basename, dirname, join, relative, resolve } from "node:path"
-import { Effect, IgnoreFile, PathFilter, Schema } from "effect"
+import { Effect, IgnoreFile, PathFilter, Schema, Stream } from "effect"
+import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { EntryType, FileContent, type FileMatch, FileNode, FileStatus, LegacyMatch } from "#common/file.ts"
 import { JsonRecord } from "#common/json-schema.ts"
@@ -17,8 +18,9 @@ import { mimeType, slashed } from "#server/runtime/file/path.ts"
 import { projectRoot } from "#server/runtime/instance/instance.ts"
 import { landing } from "#server/tool/external-directory.ts"
 
-/** No page shows a larger file, and the server answers nothing else while it writes one as JSON. */
+/** No page shows a larger file. */
 const MAX_CONTENT_BYTES = 32 * 1024 * 1024
+const PIECE_LENGTH = 256 * 1024
 
 const FileQuery = { ...WorkspaceRoutingQuery, path: Schema.String }
 const FindFileQuery = {
@@ -102,7 +104,8 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
       if (omittedSize > MAX_CONTENT_BYTES)
         return { type: "binary" as const, content: "", omittedSize, mimeType: mimeType(path) }
       const { content, mime } = yield* (yield* files).read({ path })
-      return toContent(Buffer.from(content.buffer, content.byteOffset, content.length), mime)
+      const answer = toContent(Buffer.from(content.buffer, content.byteOffset, content.length), mime)
+      return answer.content.length > PIECE_LENGTH ? inPieces(answer) : answer
     }),
 
     status: Effect.fn("FileHttpApi.status")(() => Effect.succeed([]))
@@ -151,3 +154,18 @@ const toContent = (bytes: Buffer, mimeType: string): FileContent =>
   bytes.includes(0) || !isUtf8(bytes)
     ? { type: "binary", content: bytes.toString("base64"), encoding: "base64", mimeType }
     : { type: "text", content: bytes.toString(), mimeType }
+
+/** Written as JSON in one step, a long text would keep the server from all other answers. */
+const inPieces = ({ content, ...rest }: FileContent) => {
+  const pieces = function* () {
+    yield `${JSON.stringify(rest).slice(0, -1)},"content":"`
+    for (let at = 0; at < content.length; at += PIECE_LENGTH)
+      yield JSON.stringify(content.slice(at, at + PIECE_LENGTH)).slice(1, -1)
+    yield '"}'
+  }
+  const json = Stream.fromIterable(pieces(), { chunkSize: 1 }).pipe(
+    Stream.tap(() => Effect.yieldNow),
+    Stream.encodeText
+  )
+  return HttpServerResponse.stream(json, { contentType: "application/json" })
+}

@@ -6,15 +6,14 @@ import { Effect } from "effect"
 import { Config } from "#server/config/config.ts"
 import { type ProgramKind } from "#server/config/trust/agreement.ts"
 import { foldersUp, FSUtil } from "#server/runtime/file/file-util.ts"
-import { Glob } from "#server/runtime/file/glob.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { firstProgram } from "#server/runtime/process/which.ts"
 
 /**
- * A file or folder by which a project has a program run code of its own, in small letters. Its first name may have
- * wildcards. With a word, it is a JSON file that has this word in it.
+ * A file or folder by which a project has a program run code of its own, in small letters. In its first name,
+ * a star stands for anything. With a word, it is a JSON file that has this word in it.
  */
 export type Sign = string | readonly [file: string, word: string]
 
@@ -50,7 +49,7 @@ export const makeGate = Effect.fnUntraced(function* (kind: ProgramKind, programs
 /** Where each program has found its first sign. */
 type Found = Map<string, string>
 
-const maxFolders = 1000
+const maxFolders = 500
 
 /** Looks above the open folder and, nearest first, below it. */
 const findAround = Effect.fnUntraced(function* (instance: ProjectFolders, programs: ReadonlyArray<Program>) {
@@ -66,7 +65,7 @@ const findAround = Effect.fnUntraced(function* (instance: ProjectFolders, progra
 })
 
 const findFor = Effect.fnUntraced(function* (path: string, program: Program, instance: ProjectFolders) {
-  if (program.signs.some((sign) => isNamed(basename(path), sign))) return path
+  if (program.signs.some((sign) => nameTest(sign)(basename(path).toLowerCase()))) return path
   const found: Found = new Map()
   yield* findAbove(dirname(path), [program], instance, found)
   return found.get(program.id)
@@ -90,20 +89,26 @@ const isOfPackage = (sign: Sign) => typeof sign !== "string" || sign.startsWith(
 const findIn = Effect.fnUntraced(function* (folder: string, programs: ReadonlyArray<Program>, found: Found) {
   const fs = yield* FSUtil
   const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(folder), () => [])
+  // Many disks take large and small letters for the same. Others may hold both, and only one is of any use.
+  const names = entries.map(({ name }) => [name, name.toLowerCase()] as const)
   for (const { id, signs } of programs) {
     for (const sign of signs) {
-      const entry = found.has(id) ? undefined : entries.find((entry) => isNamed(entry.name, sign))
-      const path = entry && (yield* followSign(join(folder, entry.name), sign))
-      if (path !== undefined) found.set(id, path)
+      const isSign = nameTest(sign)
+      for (const [name, small] of names) {
+        if (found.has(id) || !isSign(small)) continue
+        const path = yield* followSign(join(folder, name), sign)
+        if (path !== undefined) found.set(id, path)
+      }
     }
   }
   return entries
 })
 
-/** Many disks take large and small letters for the same. */
-const isNamed = (name: string, sign: Sign) => {
+/** There are tens of thousands of names, so this is no regular expression. */
+const nameTest = (sign: Sign) => {
   const [first = ""] = typeof sign === "string" ? sign.split("/") : sign
-  return Glob.match(first, name.toLowerCase())
+  const [start = "", end] = first.split("*")
+  return (name: string) => (end === undefined ? name === start : name.startsWith(start) && name.endsWith(end))
 }
 
 const followSign = Effect.fnUntraced(function* (start: string, sign: Sign) {

@@ -6,7 +6,7 @@ import { leaveParcel, parcelPath, takeParcel } from "../browser/parcels.ts"
 import { schemePort } from "../browser/scheme.ts"
 import { report } from "../failure.ts"
 import { createEvent } from "../like.ts"
-import type { ToMain, ToPage } from "../page/contract.ts"
+import type { Letter, ToMain, ToPage } from "../page/contract.ts"
 import values from "../page/script/values.ts"
 import { ipcMain, type IpcMain } from "./ipc.ts"
 import { pageScript, type Page } from "./page.ts"
@@ -19,14 +19,21 @@ const PARCEL_BYTES = 100_000
 /** `names` are those of the parcels that the page has to fetch. */
 function packMessage(message: ToPage, canFetch: boolean) {
   const names: string[] = []
-  /** As text, a scanned paper would hold the page up for seconds. */
-  function encode(bytes: Uint8Array<ArrayBuffer>) {
-    if (!canFetch || bytes.length < PARCEL_BYTES) return base64Of(bytes)
+  const isLarge = ({ length }: { length: number }) => canFetch && length >= PARCEL_BYTES
+  function leave(bytes: Uint8Array<ArrayBuffer>) {
     const name = leaveParcel(bytes)
     names.push(name)
     return name
   }
-  return { text: values({ encode, decode }).pack(message), names }
+  /** As text, a scanned paper would hold the page up for seconds. */
+  const encode = (bytes: Uint8Array<ArrayBuffer>) => (isLarge(bytes) ? leave(bytes) : base64Of(bytes))
+  const text = values({ encode, decode }).pack(message)
+  if (!isLarge(text)) return { text, names }
+  const letter: Letter = {
+    parcel: leave(new TextEncoder().encode(text)),
+    ...("call" in message && { call: message.call })
+  }
+  return { text: JSON.stringify(letter), names }
 }
 
 function base64Of(bytes: Uint8Array) {
@@ -36,16 +43,17 @@ function base64Of(bytes: Uint8Array) {
 export class Bridge {
   readonly #page: Page
   readonly #sender: { ipc: IpcMain; mainFrame: object }
-  /** The preload script's world in the present document. */
-  #contextId: number | undefined
+  /** The preload script's world in the present document. The pages of other sites can't fetch parcels. */
+  #context: { id: number; canFetch: boolean } | undefined
 
   constructor(page: Page, sender: { ipc: IpcMain; mainFrame: object }) {
     this.#page = page
     this.#sender = sender
     page.channel.on("Runtime.executionContextCreated", ({ context }) => {
-      if (context.name === world && context.auxData?.frameId === page.targetId) this.#contextId = context.id
+      if (context.name !== world || context.auxData?.frameId !== page.targetId) return
+      this.#context = { id: context.id, canFetch: URL.parse(context.origin)?.port === String(schemePort) }
     })
-    page.channel.on("Runtime.executionContextsCleared", () => (this.#contextId = undefined))
+    page.channel.on("Runtime.executionContextsCleared", () => (this.#context = undefined))
   }
 
   async install(preload: string, additionalArguments: string[] = []) {
@@ -65,10 +73,10 @@ export class Bridge {
     const [near, far] = [randomUUID(), randomUUID()]
     const onlyInPages = `if (window === top && location.href.split("#")[0] !== "about:blank")`
     await Promise.all([
-      page.bind(world, "hostCall", (payload, contextId) => {
+      page.bind(world, "hostCall", (payload) => {
         const message = unpack<ToMain>(payload)
         if ("failed" in message) page.owner.emit("preload-error", createEvent(), preload, message.failed)
-        else void this.#receive(message, contextId)
+        else void this.#receive(message)
       }),
       page.inject(`${onlyInPages} ${pageScript("worlds")}("${near}", "${far}")`),
       page.inject(
@@ -86,13 +94,10 @@ export class Bridge {
   }
 
   send(channel: string, args: unknown[]) {
-    this.#deliver(packMessage({ channel, args }, false), this.#contextId)
+    this.#deliver({ channel, args })
   }
 
-  async #receive(
-    { channel, args, call, parcels: canFetch = false }: Exclude<ToMain, { failed: unknown }>,
-    contextId: number
-  ) {
+  async #receive({ channel, args, call }: Exclude<ToMain, { failed: unknown }>) {
     const { owner } = this.#page
     const { ipc, mainFrame } = this.#sender
     const reply = (name: string, ...answer: unknown[]) => this.send(name, answer)
@@ -110,25 +115,23 @@ export class Bridge {
       return
     }
 
-    // Worlds are numbered per process, so after a navigation the caller's number may be somebody else's.
-    let sameDocument = true
-    const left = () => (sameDocument = false)
-    this.#page.channel.once("Runtime.executionContextsCleared", left)
-    let answer: ReturnType<typeof packMessage>
+    const caller = this.#context
+    // Each document counts its calls anew.
+    const answer = (message: ToPage) => void (caller === this.#context && this.#deliver(message))
     try {
       const handler = ipc.handlerOf(channel) ?? ipcMain.handlerOf(channel)
       if (!handler) throw new Error(`No handler registered for '${channel}'`)
-      answer = packMessage({ call, value: await handler(event, ...args) }, canFetch)
+      answer({ call, value: await handler(event, ...args) })
     } catch (error) {
       console.error(`Error occurred in handler for '${channel}':`, error)
-      answer = packMessage({ call, error: `Error invoking remote method '${channel}': ${String(error)}` }, canFetch)
+      answer({ call, error: `Error invoking remote method '${channel}': ${String(error)}` })
     }
-    this.#page.channel.off("Runtime.executionContextsCleared", left)
-    if (sameDocument) this.#deliver(answer, contextId)
   }
 
-  #deliver({ text, names }: ReturnType<typeof packMessage>, executionContextId: number | undefined) {
-    if (executionContextId === undefined) return
+  #deliver(message: ToPage) {
+    if (!this.#context) return
+    const { id: executionContextId, canFetch } = this.#context
+    const { text, names } = packMessage(message, canFetch)
     const functionDeclaration = "(text, names) => void globalThis.hostDeliver?.(text, names)"
     const given = [text, names].map((value) => ({ value }))
     this.#page.channel

@@ -2,15 +2,17 @@
 
 import type { Protocol } from "devtools-protocol"
 import { browser } from "../browser/browser.ts"
-import { report } from "../failure.ts"
+import { report, within } from "../failure.ts"
 import type { Page } from "./page.ts"
 
 const pingMs = 5000
+const PIPE_LIMIT_MS = 1000
 
 export class Health {
   state: "responsive" | "unresponsive" | "crashed" = "responsive"
   readonly #page: Page
-  #pinged = false
+  /** The ping that is not yet answered. */
+  #ping: object | undefined
   /** A page answers nothing either while it shows `confirm`, or while a navigation waits for its server. */
   #excused = false
 
@@ -45,12 +47,18 @@ export class Health {
   #check() {
     const { owner, channel } = this.#page
     if (this.state !== "responsive" || owner.listenerCount("unresponsive") === 0) return
-    if (this.#pinged) return void (this.#excused || this.#become("unresponsive"))
-    this.#pinged = true
+    if (this.#ping) return void this.#doubt(this.#ping).catch(report("watch a page"))
+    const ping = (this.#ping = {})
     void channel
       .evaluate("0")
       .then(() => this.state === "unresponsive" && this.#become("responsive"), report("ping a page"))
-      .finally(() => (this.#pinged = false))
+      .finally(() => this.#ping === ping && (this.#ping = undefined))
+  }
+
+  /** Ping or answer may stand behind a large message on the pipe. Then the browser, which never hangs, is late as well. */
+  async #doubt(ping: object) {
+    const isPipeFree = await within(PIPE_LIMIT_MS, browser.root.send("Browser.getVersion"))
+    if (isPipeFree && this.#ping === ping && !this.#excused && this.state === "responsive") this.#become("unresponsive")
   }
 
   #become(state: "responsive" | "unresponsive") {

@@ -1,7 +1,7 @@
 // A page's requests, held up only where somebody has a say: a navigation guard, a header rule, the connection lanes.
 
 import type { Protocol } from "devtools-protocol"
-import { enterLane, leaveLane, leaveLanes } from "../browser/lanes.ts"
+import { enterLane, leaveLane, leaveLanes, streamPatterns } from "../browser/lanes.ts"
 import { fromBrowser } from "../browser/scheme.ts"
 import { report } from "../failure.ts"
 import { createEvent } from "../like.ts"
@@ -12,9 +12,6 @@ import type { Page } from "./page.ts"
 
 type Paused = Protocol.Fetch.RequestPausedEvent
 type ResourceType = Protocol.Network.ResourceType
-
-const laneTypes: ResourceType[] = ["XHR", "Fetch", "EventSource"]
-const laneHost = "http://127.0.0.1:"
 
 const resourceTypes: Partial<Record<ResourceType, RequestDetails["resourceType"]>> = {
   Document: "subFrame",
@@ -79,14 +76,18 @@ export class Requests {
     this.#ways = [...this.#ways.filter((other) => other !== way), [...way, fromBrowser(address)]].slice(-MAX_WAYS)
   }
 
-  /** Each call replaces the patterns of the last. */
-  intercept(): Promise<void> {
+  /** Each call replaces the patterns and headers of the last. */
+  intercept(): Promise<unknown> {
+    const { channel, frame, owner } = this.#page
     const patterns: Protocol.Fetch.RequestPattern[] = [
       { resourceType: "Document" },
-      ...(this.#inLanes ? laneTypes.map((resourceType) => ({ urlPattern: `${laneHost}*`, resourceType })) : []),
+      ...(this.#inLanes ? streamPatterns : []),
       ...this.#rules.patterns()
     ]
-    return this.#page.channel.send("Fetch.enable", { patterns })
+    return Promise.all([
+      channel.send("Fetch.enable", { patterns }),
+      frame.call("addHeaders", owner.id, this.#rules.constantHeaders)
+    ])
   }
 
   async #decide(paused: Paused) {
@@ -141,9 +142,8 @@ export class Requests {
     return event.defaultPrevented
   }
 
-  #lane({ request: { url, method }, resourceType, networkId }: Paused): string {
-    const fits = this.#inLanes && url.startsWith(laneHost) && laneTypes.includes(resourceType) && method !== "OPTIONS"
-    return fits && networkId ? enterLane(this.#page, networkId, url) : url
+  #lane({ request: { url, method }, networkId }: Paused): string {
+    return this.#inLanes && method !== "OPTIONS" && networkId ? enterLane(this.#page, networkId, url) : url
   }
 
   #describe(request: Protocol.Network.Request, type: ResourceType, frameId: string | undefined): RequestDetails {

@@ -53,6 +53,8 @@ export type FrameCalls = {
   /** `holder`: the page that has the keys and is to keep them. */
   remove(page: number, holder: number | undefined): void
   place(places: Place[], holder: number | undefined): void
+  /** To every request of the page, in place of those of the last call. */
+  addHeaders(page: number, headers: Record<string, string>): void
   zoom(page: number, factor: number): Promise<void>
   reload(page: number): void
   /** `isLost`: another page has the keys, whatever the window's page believes. */
@@ -119,9 +121,10 @@ export type PageNotice =
   /** The window may have been moved, left or entered. */
   | { kind: "window" }
 
-/** `parcels`: the page can fetch large bytes of the answer. */
-export type ToMain = { channel: string; args: unknown[]; call?: number; parcels?: boolean } | { failed: unknown }
+export type ToMain = { channel: string; args: unknown[]; call?: number } | { failed: unknown }
 export type ToPage =
   | { channel: string; args: unknown[] }
   | { call: number; value: unknown }
   | { call: number; error: string }
+/** Stands for a large message to the page, which fetches the text. */
+export type Letter = { parcel: string; call?: number }

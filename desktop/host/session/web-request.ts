@@ -11,7 +11,10 @@ export type RequestDetails = Pick<
 type Answer = Electron.CallbackResponse & Electron.BeforeSendResponse & Electron.HeadersReceivedResponse
 type Question = "onBeforeRequest" | "onBeforeSendHeaders" | "onHeadersReceived"
 type Notice = "onCompleted" | "onErrorOccurred"
-type Listener = (details: object, answer: (answer: Answer) => void) => void
+type Listener = ((details: object, answer: (answer: Answer) => void) => void) & {
+  /** Headers that a listener of "onBeforeSendHeaders" adds to all requests alike, and does nothing else. */
+  always?: Record<string, string>
+}
 type Filter = Partial<Electron.WebRequestFilter>
 type Rule = { filter: Filter; listener: Listener }
 
@@ -25,18 +28,30 @@ export class WebRequest {
   onCompleted = this.#setter("onCompleted")
   onErrorOccurred = this.#setter("onErrorOccurred")
 
-  /** The requests that the browser must hold up for these rules. */
+  /** What the browser adds to every request by itself, without asking for each. */
+  get constantHeaders(): Record<string, string> {
+    return this.#rules.get("onBeforeSendHeaders")?.listener.always ?? {}
+  }
+
+  /** The requests that the browser must hold up for these rules. It reports each with its whole body, so the fewer the better. */
   patterns(): Protocol.Fetch.RequestPattern[] {
-    const asksBefore = this.#rules.has("onBeforeRequest") || this.#rules.has("onBeforeSendHeaders")
     return [
-      ...(asksBefore ? [{ requestStage: "Request" as const }] : []),
-      ...(this.#rules.has("onHeadersReceived") ? [{ requestStage: "Response" as const, ...this.#onlyDocuments() }] : [])
+      ...this.#patternsOf("onBeforeRequest", "Request"),
+      ...this.#patternsOf("onBeforeSendHeaders", "Request"),
+      ...this.#patternsOf("onHeadersReceived", "Response")
     ]
   }
 
-  #onlyDocuments(): { resourceType?: "Document" } {
-    const types = this.#rules.get("onHeadersReceived")?.filter.types ?? []
-    return types.length > 0 && types.every((type) => /^(main|sub)Frame$/.test(type)) ? { resourceType: "Document" } : {}
+  #patternsOf(question: Question, requestStage: Protocol.Fetch.RequestStage): Protocol.Fetch.RequestPattern[] {
+    const rule = this.#rules.get(question)
+    if (!rule || rule.listener.always) return []
+    const { urls = [], types = [] } = rule.filter
+    const onlyDocuments = types.length > 0 && types.every((type) => /^(main|sub)Frame$/.test(type))
+    return (urls.length > 0 ? urls : ["<all_urls>"]).map((url) => ({
+      requestStage,
+      urlPattern: wildcard(url),
+      ...(onlyDocuments && { resourceType: "Document" })
+    }))
   }
 
   ask<Details extends RequestDetails>(question: Question, details: Details): Promise<Answer> {
@@ -50,6 +65,7 @@ export class WebRequest {
 
   #listenerFor(kind: Question | Notice, { url, resourceType }: RequestDetails): Listener | undefined {
     const rule = this.#rules.get(kind)
+    if (rule?.listener.always) return undefined
     const { urls = [], excludeUrls = [], types = [] } = rule?.filter ?? {}
     const fits = (pattern: string) => matches(pattern, url)
     if ((urls.length > 0 && !urls.some(fits)) || excludeUrls.some(fits)) return undefined
@@ -64,6 +80,13 @@ export class WebRequest {
       this.changes.emit("changed")
     }
   }
+}
+
+/** What the browser understands of a match pattern: it fits all that the pattern fits, and now and then more. */
+function wildcard(pattern: string): string {
+  // The program's private schemes have other names in the browser.
+  if (!/^(\*|https?):/.test(pattern)) return "*"
+  return pattern.replace("://*.", "://*").replace(/^.+?:\/\/[^/]*/, "$&*")
 }
 
 /** A match pattern such as `*://*.example.org/*`. A host without a port stands for every port. */

@@ -217,7 +217,8 @@ test("a page that hangs and one that crashes offer a way on, one after the other
   await box.getByText("窗口没有响应").waitFor()
   void Promise.allSettled([protocol.send("Page.crash")])
   await expect.poll(() => logOf(app.userData, "window")).toContain("renderer process gone")
-  await box.getByRole("button", { name: "继续等待" }).click()
+  // Meant for the message that was just being typed.
+  await app.frame.keyboard.press("Enter")
 
   await box.getByRole("button", { name: "导出日志" }).click()
   await expect.poll(() => logOf(app.userData, "main")).toContain("exporting debug logs")

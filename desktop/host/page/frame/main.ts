@@ -13,10 +13,23 @@ type ViewEvents = {
   newwindow: { window: PopupWindow; targetUrl: string; name: string; windowOpenDisposition: string }
   permissionrequest: { permission: string; request: PermissionRequest }
 }
+type Interceptor = {
+  addEventListener(
+    name: "beforesendheaders",
+    listener: (event: { request: { headers: Headers }; setRequestHeaders(headers: Headers): void }) => void
+  ): void
+}
 /** The browser's `controlledframe` element. */
 type View = {
   src: string
   partition: string
+  request: {
+    createWebRequestInterceptor(options: {
+      urlPatterns: string[]
+      blocking: boolean
+      includeHeaders: string
+    }): Interceptor
+  }
   reload(): void
   setZoom(factor: number): Promise<void>
   setZoomMode(mode: "per-view"): Promise<void>
@@ -32,6 +45,7 @@ declare global {
 
 const views = new Map<number, View>()
 const zooms = new WeakMap<View, number>()
+const addedHeaders = new WeakMap<View, Record<string, string>>()
 const popups = new Map<number, PopupWindow>()
 const requests = new Map<number, PermissionRequest>()
 const systemDark = matchMedia("(prefers-color-scheme: dark)")
@@ -73,6 +87,12 @@ const frame: FrameCalls = {
         })
     }
     keepFocus(holder)
+  },
+  addHeaders(page, headers) {
+    const view = views.get(page)
+    if (!view || (!addedHeaders.has(view) && Object.keys(headers).length === 0)) return
+    if (!addedHeaders.has(view)) interceptHeaders(view)
+    addedHeaders.set(view, headers)
   },
   async zoom(page, factor) {
     const view = views.get(page)
@@ -172,6 +192,16 @@ function createView(page: number, partition: string): View {
     tell("permission", page, { request: count, permission, url: request.url ?? "" })
   })
   return view
+}
+
+/** The protocol's own extra headers would make requests to other origins fail their preflight. */
+function interceptHeaders(view: View) {
+  const options = { urlPatterns: ["*://*/*"], blocking: true, includeHeaders: "all" }
+  view.request.createWebRequestInterceptor(options).addEventListener("beforesendheaders", (event) => {
+    const { headers } = event.request
+    for (const [name, value] of Object.entries(addedHeaders.get(view) ?? {})) headers.set(name, value)
+    event.setRequestHeaders(headers)
+  })
 }
 
 /** With the active element the browser takes the keys from all pages, also from one that a click has given them. */

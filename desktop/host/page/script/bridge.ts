@@ -1,6 +1,6 @@
 // Runs the preload script in its isolated world, with what a sandboxed one gets from `require("electron")`.
 
-import type { ToMain, ToPage } from "../contract.ts"
+import type { Letter, ToMain, ToPage } from "../contract.ts"
 import type values from "./values.ts"
 
 type Listener = ((event: object, ...args: unknown[]) => void) & { original?: Listener }
@@ -20,6 +20,8 @@ export default function bridge({ toMain, parcels, values, expose, process, prelo
   const PARCEL_BYTES = 100_000
   let leaving: Promise<unknown>[] = []
   const arrived = new Map<string, Uint8Array>()
+  let last = Promise.resolve()
+  let waiting = 0
   const calls = new Map<number, PromiseWithResolvers<unknown>>()
   const listeners = new Map<string, Listener[]>()
   let count = 0
@@ -69,28 +71,35 @@ export default function bridge({ toMain, parcels, values, expose, process, prelo
     async invoke(channel: string, ...args: unknown[]) {
       const [call, answer] = [++count, Promise.withResolvers()]
       calls.set(call, answer)
-      await post({ channel, args, call, parcels: parcels !== undefined })
+      await post({ channel, args, call })
       return answer.promise
     }
   }
 
-  /** `names` are those of the parcels that an answer waits for. */
+  /** `names` are those of the parcels that the message waits for. What comes behind it waits too, to keep the order. */
   async function hostDeliver(text: string, names: string[]) {
-    if (names.length === 0) return deliver(text)
+    if (names.length === 0 && waiting === 0) return deliver(text)
+    const [before, done] = [last, Promise.withResolvers<void>()]
+    waiting++
+    last = done.promise
+    const fetching = Promise.allSettled(names.map(fetchParcel))
+    await before
     try {
-      await Promise.all(names.map(fetchParcel))
-      deliver(text)
-    } catch (error) {
-      const { call }: { call: number } = JSON.parse(text)
-      deliver(pack({ call, error: String(error) }))
+      const lost = (await fetching).find((outcome) => outcome.status === "rejected")
+      const { call, parcel }: Partial<Letter> = names.length > 0 ? JSON.parse(text) : {}
+      if (lost && call === undefined) throw lost.reason
+      if (lost) deliver(pack({ call, error: String(lost.reason) }))
+      else deliver(parcel ? new TextDecoder().decode(arrived.get(parcel)) : text)
     } finally {
       for (const name of names) arrived.delete(name)
+      waiting--
+      done.resolve()
     }
   }
 
   async function fetchParcel(name: string) {
     const response = await fetch(parcels + name)
-    if (!response.ok) throw new Error(`The bytes of an answer are gone: ${response.status}`)
+    if (!response.ok) throw new Error(`The bytes of a message are gone: ${response.status}`)
     arrived.set(name, new Uint8Array(await response.arrayBuffer()))
   }
 

@@ -1,6 +1,6 @@
 // What a main window's page may do, and where it may go.
 
-import type { Session, WebContents } from "electron"
+import type { BeforeSendResponse, OnBeforeSendHeadersListenerDetails, Session, WebContents } from "electron"
 import { openOutside } from "#desktop/shell/files/open.ts"
 import { askToReplace } from "#desktop/shell/files/save.ts"
 import { write } from "#desktop/shell/log/log.ts"
@@ -8,6 +8,7 @@ import { addressForLog, developmentOrigin, isAccountRenderer, isRendererUrl } fr
 import { DOCUMENT_POLICY } from "./scheme.ts"
 
 const PERMISSIONS = new Set(["notifications", "clipboard-read", "clipboard-sanitized-write"])
+const ALLOW_ALL_ORIGINS = { "Access-Control-Allow-Origin": "*" }
 
 export function wireNavigationPolicy(page: WebContents) {
   page.setWindowOpenHandler(({ url }) => {
@@ -33,16 +34,22 @@ export function wireSessionPolicy(session: Session, isMainPage: (page: WebConten
   )
 
   session.on("will-download", (_event, item) => item.setSaveDialogOptions(askToReplace))
-  session.webRequest.onBeforeSendHeaders(({ requestHeaders }, answer) => {
-    const others = Object.entries(requestHeaders).filter(([name]) => !/^access-control-allow-origin$/i.test(name))
-    answer({ requestHeaders: { ...Object.fromEntries(others), "Access-Control-Allow-Origin": "*" } })
-  })
+  // A host that finds `always` adds the headers by itself, and holds no request up to ask.
+  session.webRequest.onBeforeSendHeaders(Object.assign(allowAllOrigins, { always: ALLOW_ALL_ORIGINS }))
   // The scheme's handler sets this header itself.
   const origin = developmentOrigin()
   if (origin === undefined) return
   session.webRequest.onHeadersReceived({ urls: [`${origin}/*.html`] }, ({ responseHeaders }, answer) =>
     answer({ responseHeaders: { ...responseHeaders, ...DOCUMENT_POLICY } })
   )
+}
+
+function allowAllOrigins(
+  { requestHeaders }: OnBeforeSendHeadersListenerDetails,
+  answer: (response: BeforeSendResponse) => void
+) {
+  const others = Object.entries(requestHeaders).filter(([name]) => !/^access-control-allow-origin$/i.test(name))
+  answer({ requestHeaders: { ...Object.fromEntries(others), ...ALLOW_ALL_ORIGINS } })
 }
 
 function leave(url: string) {

@@ -47,9 +47,11 @@ async function ask(window: BrowserWindow, { recovery, actions }: Question) {
   const { message, otherwise } = recovery
   let { detail } = recovery
   const choices = ["relaunch", "exportLogs", otherwise] as const
+  // The box comes while the user types, and takes the Enter that was meant for a message. So that one ends nothing.
+  const defaultId = choices.indexOf(otherwise === "quit" ? "exportLogs" : otherwise)
   while (!window.isDestroyed()) {
     const buttons = choices.map((choice) => nativeT(`desktop.recovery.action.${choice}`))
-    const box = { type: "warning" as const, message, detail, buttons, defaultId: 0, cancelId: 2, noLink: true }
+    const box = { type: "warning" as const, message, detail, buttons, defaultId, cancelId: 2, noLink: true }
     const choice = choices[(await dialog.showMessageBox(window, box)).response]
     // Closing the window cancels the box, and is no wish to quit.
     if (window.isDestroyed()) return false

@@ -62,8 +62,11 @@ export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
   updater: Pick<DesktopApi["updater"], "check" | "install"> & { installOnQuit: boolean; state: Accessor<UpdaterState> }
   /** Null when cancelled; a list when `multiple`. */
   openDirectoryPickerDialog(options?: { title?: string; multiple?: boolean }): Promise<string | string[] | null>
-  /** Hands the picked files over one after the other. */
-  openAttachmentPickerDialog(options: AttachmentPickerOptions, onFile: (file: File) => unknown): Promise<void>
+  /** The picked files can be read until `onFiles` has ended. */
+  openAttachmentPickerDialog(
+    options: AttachmentPickerOptions,
+    onFiles: (files: PickedFile[]) => Promise<unknown>
+  ): Promise<void>
   saveFilePickerDialog(options?: { title?: string; defaultPath?: string }): Promise<string | null>
   openLocalFile(url: string): void
   readClipboardImage(): Promise<File | null>
@@ -94,6 +97,12 @@ export interface SmartApproval {
    */
   review(sessionID: string, directory: string, requestID: string): Promise<boolean>
   setMode(sessionID: string, directory: string, enabled: boolean): Promise<unknown>
+}
+
+export interface PickedFile {
+  name: string
+  size: number
+  read(): Promise<File>
 }
 
 interface AttachmentPickerOptions {

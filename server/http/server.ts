@@ -12,6 +12,7 @@ import {
   type HttpServerResponse
 } from "effect/http"
 import { KEEP_ALIVE_BUFFER_MS } from "#common/keep-alive.ts"
+import { MAX_REQUEST_MIB } from "#common/request-limit.ts"
 import { createRoutes } from "#server/http/api.ts"
 import { Access, makeAccess } from "#server/http/front/access.ts"
 import { withFront, withoutFront } from "#server/http/front/front.ts"
@@ -59,8 +60,7 @@ class ListenError extends Schema.TaggedError<ListenError>()("ListenError", {
   }
 }
 
-/** A prompt may carry whole papers. */
-const maxBodySize = ByteSize.mebibytes(100)
+const maxBodySize = ByteSize.mebibytes(MAX_REQUEST_MIB)
 const graceMs = 1000
 
 /** Opens the HTTP API over the services of the context. The caller's credentials go before those of the environment. */

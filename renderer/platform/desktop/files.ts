@@ -21,16 +21,21 @@ export function createFileAbilities(api: DesktopApi) {
     openDirectoryPickerDialog: (options) =>
       api.openDirectoryPicker({ multiple: options?.multiple ?? false, title: options?.title }),
 
-    async openAttachmentPickerDialog({ multiple = false, title, defaultPath, extensions }, onFile) {
+    async openAttachmentPickerDialog({ multiple = false, title, defaultPath, extensions }, onFiles) {
       const filter = extensions ?? ATTACHMENT_EXTENSIONS
       const picked = await api.openFilePicker({ multiple, title, defaultPath, extensions: filter })
       if (!picked) return
-      try {
-        for (const { path, name } of picked.files) {
+      const readable = picked.files.map(({ path, name, size }) => ({
+        name,
+        size,
+        async read() {
           const file = new File([await api.readPickedFile(picked.token, path)], name)
           pickedPaths.set(file, path)
-          await onFile(file)
+          return file
         }
+      }))
+      try {
+        await onFiles(readable)
       } finally {
         await api.releasePickedFiles(picked.token).catch(failed("release the picked files"))
       }

@@ -1,6 +1,7 @@
 import { createRoot } from "solid-js"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest"
 import type { DesktopApi } from "#common/bridge.ts"
+import type { PickedFile } from "../platform.ts"
 import { createPlatform } from "./platform.ts"
 
 afterEach(() => {
@@ -66,9 +67,10 @@ test("picked files keep their paths, and are released also when one can't be rea
     readPickedFile: async (_, path) => (path === "/p/b" ? broken() : new ArrayBuffer(1))
   })
   const paths: unknown[] = []
-  await expect(
-    platform.openAttachmentPickerDialog?.({}, (file) => paths.push(platform.getPathForFile?.(file)))
-  ).rejects.toThrow("broken")
+  const read = async (files: PickedFile[]) => {
+    for (const file of files) paths.push(platform.getPathForFile?.(await file.read()))
+  }
+  await expect(platform.openAttachmentPickerDialog?.({}, read)).rejects.toThrow("broken")
   expect([paths, calls]).toEqual([["/p/论文.pdf"], [["releasePickedFiles", "t"]]])
 })
 

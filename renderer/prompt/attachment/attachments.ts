@@ -1,11 +1,12 @@
 // Turns what is pasted, dropped or picked into parts of the prompt.
 
-import { onCleanup } from "solid-js"
+import { createSignal, onCleanup } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { usePlatform } from "#renderer/platform/platform.ts"
+import { type PickedFile, usePlatform } from "#renderer/platform/platform.ts"
 import { heirOf } from "../send/promote.ts"
+import { fitsIntoPrompt } from "../send/request.ts"
 import { type ImagePart, type InlinePart, isImage, textPart } from "../state/parts.ts"
 import type { PromptState } from "../state/state.ts"
 import { asUtf8, attachmentMime } from "./type.ts"
@@ -27,19 +28,26 @@ interface AttachmentsInput {
 /** What the app's own file trees put in front of the path that is dragged. */
 const PATH_PREFIX = "file:"
 
+/** Most files are there sooner. */
+const SHOW_READING_MS = 200
+
 /** Word processors and slides write a vertical tab where a line ends within its paragraph. */
 const LINE_ENDS = /\r\n?|[\v\u2028\u2029]/g
 
 export function createPromptInputV2Attachments(input: AttachmentsInput) {
   const [platform, dialog, { t, locale }] = [usePlatform(), useDialog(), useLanguage()]
+  const [reading, setReading] = createSignal<readonly { name: string; target: PromptState }[]>([])
   let pending: Promise<void> | undefined
 
   /** Files keep the order in which they were given. Warns once, however many are not supported. */
-  function addAttachments(files: readonly (File | undefined)[], target = input.capture(), fromClipboard = false) {
+  function addAttachments(files: readonly (PickedFile | undefined)[], target = input.capture(), fromClipboard = false) {
+    const ends = files.map((file) => file && showReading(file.name, target))
     async function addAll() {
       const supported = []
-      for (const file of files)
+      for (const [index, file] of files.entries()) {
         supported.push(file ? await add(file, target, fromClipboard).catch(failed(file)) : false)
+        ends[index]?.()
+      }
       if (!supported.includes(false)) return
       const description = t("prompt.toast.pasteUnsupported.description")
       showToast({ title: t("prompt.toast.pasteUnsupported.title"), description })
@@ -51,8 +59,20 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     return adding
   }
 
+  /** Names the file in the composer until the answered function is called. */
+  function showReading(name: string, target: PromptState) {
+    const entry = { name, target }
+    const timer = setTimeout(() => setReading((all) => [...all, entry]), SHOW_READING_MS)
+    return () => {
+      clearTimeout(timer)
+      setReading((all) => all.filter((other) => other !== entry))
+    }
+  }
+
   /** False when the file's type is not supported. */
-  async function add(file: File, pastedInto: PromptState, fromClipboard: boolean) {
+  async function add(given: PickedFile, pastedInto: PromptState, fromClipboard: boolean) {
+    if (!(await fitsIntoPrompt(heirOf(pastedInto).current(), given.size))) throw new Error(t("prompt.error.tooLarge"))
+    const file = await given.read()
     const mime = await attachmentMime(file)
     if (!mime) return false
     const bytes = mime === "text/plain" ? await asUtf8(file, locale() === "zht" ? "big5" : "gb18030") : file
@@ -71,7 +91,7 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     return true
   }
 
-  const failed = (file: File) => (error: unknown) => {
+  const failed = (file: PickedFile) => (error: unknown) => {
     report(t("prompt.toast.attachmentFailed", { name: file.name }), error)
     return true
   }
@@ -88,7 +108,7 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     if (text) return input.addPart(textPart(text.replace(LINE_ENDS, "\n")))
     const target = input.capture()
     const image = await platform.readClipboardImage?.()
-    if (image) await addAttachments([image], target, true)
+    if (image) await addAttachments([inMemory(image)], target, true)
   }
 
   /** The whole window takes drops, for as long as the reactive owner lives. */
@@ -124,23 +144,34 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
 
   async function pick() {
     const target = input.capture()
-    if (!platform.openAttachmentPickerDialog) return pickInPage((files) => void addAttachments(files, target))
+    if (!platform.openAttachmentPickerDialog)
+      return pickInPage((files) => void addAttachments(files.map(inMemory), target))
     await platform
-      .openAttachmentPickerDialog({ multiple: true, defaultPath: input.directory() }, (file) =>
-        addAttachments([file], target)
+      .openAttachmentPickerDialog({ multiple: true, defaultPath: input.directory() }, (files) =>
+        addAttachments(files, target)
       )
       .catch((error: unknown) => report(t("common.requestFailed"), error))
   }
 
   /** `pending` answers the files that are still being read, if any: a prompt must not leave without them. */
-  return { handlePaste, listenForDrops, pick, pending: () => pending }
+  return {
+    handlePaste,
+    listenForDrops,
+    pick,
+    pending: () => pending,
+    /** The names of those that take a while. */
+    reading: () => reading().flatMap(({ name, target }) => (heirOf(target) === input.capture() ? name : []))
+  }
 }
+
+const inMemory = (file: File): PickedFile => ({ name: file.name, size: file.size, read: async () => file })
 
 /** With nothing in place of a folder, which comes as a file that can't be read. */
 const filesOf = ({ items }: DataTransfer) =>
   [...items]
     .filter(({ kind }) => kind === "file")
-    .map((item) => (item.webkitGetAsEntry()?.isDirectory ? undefined : (item.getAsFile() ?? undefined)))
+    .map((item) => (item.webkitGetAsEntry()?.isDirectory ? null : item.getAsFile()))
+    .map((file) => (file ? inMemory(file) : undefined))
 
 function pickInPage(onFiles: (files: File[]) => void) {
   const chooser = Object.assign(document.createElement("input"), { type: "file", multiple: true })

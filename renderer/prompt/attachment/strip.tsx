@@ -3,6 +3,7 @@
 import { For, type ParentProps, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { IconButton } from "#renderer/kit/control/button.tsx"
+import { Spinner } from "#renderer/kit/display/spinner.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
@@ -18,6 +19,8 @@ const TOOLTIP_DELAY_MS = 800
 
 export function PromptInputV2Attachments(props: {
   attachments: readonly ImagePart[]
+  /** The names of files that are still being read. */
+  reading?: readonly string[]
   comments?: readonly PromptContextItem[]
   activeCommentID?: string | undefined
   removeLabel: string
@@ -31,8 +34,9 @@ export function PromptInputV2Attachments(props: {
   // Every keystroke copies the prompt's parts, so the rows follow ids: a picture must not load again.
   const ids = () => props.attachments.map(({ id }) => id)
   const comments = () => props.comments ?? []
+  const reading = () => props.reading ?? []
   return (
-    <Show when={props.attachments.length + comments().length > 0}>
+    <Show when={props.attachments.length + comments().length + reading().length > 0}>
       <ul data-component="prompt-attachments" data-tiles={flag(props.tiles)}>
         <For each={comments()}>
           {(item) => (
@@ -65,8 +69,34 @@ export function PromptInputV2Attachments(props: {
             </Show>
           )}
         </For>
+        <For each={reading()}>{(path) => <Reading name={getFilename(path)} tile={props.tiles} />}</For>
       </ul>
     </Show>
+  )
+}
+
+function Reading(props: { name: string; tile: boolean | undefined }) {
+  const { t } = useI18n()
+  const Card = () => (
+    <AttachmentCardV2 title={props.name}>
+      <Spinner />
+      {t("prompt.attachment.reading")}
+    </AttachmentCardV2>
+  )
+  const Tile = () => (
+    <>
+      <span data-slot="tile">
+        <Spinner />
+      </span>
+      <span data-slot="name">{t("prompt.attachment.reading")}</span>
+    </>
+  )
+  return (
+    <li aria-busy="true">
+      <Tooltip value={props.name} placement="top">
+        <Dynamic component={props.tile ? Tile : Card} />
+      </Tooltip>
+    </li>
   )
 }
 

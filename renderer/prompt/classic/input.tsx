@@ -53,6 +53,7 @@ export function PromptInput(props: PromptInputV2Options & { class?: string }) {
         <PromptInputV2Attachments
           tiles
           attachments={controller.attachments()}
+          reading={controller.readingAttachments()}
           removeLabel={t("ui.promptInput.removeAttachment")}
           onAttachmentClick={preview}
           onAttachmentRemove={controller.removeAttachment}

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { snapshot } from "#renderer/kit/state.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
+import type { PickedFile } from "#renderer/platform/platform.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { intercepting } from "#renderer/test/docks.tsx"
 import { openEditor } from "#renderer/test/editor.tsx"
@@ -94,8 +95,8 @@ test("a composition outlives Enter, a streaming reply and an upload; Escape then
 })
 
 test("files are attached once, in order, and a drop that also holds an unusable one says so", async () => {
-  const pick = (_: unknown, onFile: (file: File) => unknown) =>
-    Promise.resolve(void onFile(new File(["%PDF"], "scan.PDF")))
+  const pick = async (_: unknown, onFiles: (files: PickedFile[]) => unknown) =>
+    void onFiles([{ name: "scan.PDF", size: 4, read: async () => new File(["%PDF"], "scan.PDF") }])
   const { drop, paste, notices, prompt, text } = await openEditor({
     platform: createTestPlatform({ openAttachmentPickerDialog: pick })
   })
@@ -119,6 +120,25 @@ test("files are attached once, in order, and a drop that also holds an unusable 
   await page.getByRole("button", { name: "移除附件" }).first().click()
   await userEvent.keyboard("x")
   expect([text(), cards()]).toEqual(["@图/一.png x", 2])
+})
+
+test("a file is named while it is read, the prompt waits for it, and one that no request can carry isn't read", async () => {
+  const [scan, readTooLarge] = [Promise.withResolvers<File>(), vi.fn()]
+  const files = [
+    { name: "扫描.pdf", size: 40_000_000, read: () => scan.promise },
+    { name: "全集.pdf", size: 80_000_000, read: readTooLarge }
+  ]
+  const { notices, sent } = await openEditor({
+    platform: createTestPlatform({ openAttachmentPickerDialog: async (_, onFiles) => void onFiles(files) })
+  })
+  await userEvent.keyboard("读{Control>}u{/Control}")
+  await expect.element(page.getByRole("listitem").filter({ hasText: "扫描.pdf正在读取…" })).toBeVisible()
+  await userEvent.keyboard("{Enter}")
+  expect(await sent()).toEqual([])
+  scan.resolve(new File(["%PDF"], "扫描.pdf"))
+  await expect.poll(async () => (await sent())[0]?.[1]).toMatchObject({ filename: "扫描.pdf" })
+  expect(notices()).toEqual(["无法添加“全集.pdf”"])
+  expect(readTooLarge).not.toHaveBeenCalled()
 })
 
 test("the invitation to drop files goes also when another panel takes them", async () => {

@@ -277,6 +277,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
       surface()?.focus()
     },
     pendingAttachments: attachments.pending,
+    readingAttachments: attachments.reading,
     pick: attachments.pick
   }
 }

@@ -1,6 +1,6 @@
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
-import { MissingAttachmentError } from "./request.ts"
+import { MissingAttachmentError, PromptTooLargeError } from "./request.ts"
 import { WorktreeTimeoutError } from "./worktree.ts"
 
 /** The server's words. Those behind the name advise the same as ours. */
@@ -10,7 +10,7 @@ const UNREADABLE_PICTURE = /^Image could not be decoded: (.+?)(?:\. \S+ pictures
 export function describeSendFailure(error: unknown, t: Translator["t"]) {
   if (error instanceof WorktreeTimeoutError) return t("prompt.error.worktreeTimeout")
   if (error instanceof MissingAttachmentError) return t("prompt.error.attachmentMissing", { name: error.filename })
-  if (serverErrorStatus(error) === 413) return t("prompt.error.tooLarge")
+  if (error instanceof PromptTooLargeError || serverErrorStatus(error) === 413) return t("prompt.error.tooLarge")
   // What `fetch` rejects with when nobody answers.
   const isUnreachable = error instanceof Error && [error, error.cause].some((cause) => cause instanceof TypeError)
   if (isUnreachable) return t("prompt.error.unreachable")

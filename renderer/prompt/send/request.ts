@@ -2,6 +2,7 @@
 
 import { generateID } from "#common/identifier.ts"
 import type { FileRequest, Part, RequestPart } from "#common/message.ts"
+import { MAX_REQUEST_MIB } from "#common/request-limit.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { mentionedPaths } from "#renderer/review/comment/mention.ts"
 import { encodeFilePath } from "#renderer/state/file/path.ts"
@@ -10,6 +11,7 @@ import {
   type FileSelection,
   type ImagePart,
   type InlinePart,
+  isImage,
   type Prompt,
   promptText
 } from "../state/parts.ts"
@@ -69,6 +71,25 @@ export async function attachmentUrl({ blob: { url }, mime, filename }: ImagePart
     throw new MissingAttachmentError(filename, error)
   }
 }
+
+/** Bytes travel as text that is a third longer. */
+const MAX_ATTACHED_BYTES = (MAX_REQUEST_MIB * 1024 * 1024 * 3) / 4
+
+/** Whether the server will take the prompt with its attachments, and with some more bytes. */
+export async function fitsIntoPrompt(prompt: Prompt, moreBytes = 0) {
+  const sizes = await Promise.all(prompt.filter(isImage).map(({ blob }) => (blob.url ? sizeAt(blob.url) : 0)))
+  return sizes.reduce((sum, size) => sum + size, moreBytes) <= MAX_ATTACHED_BYTES
+}
+
+/** Without reading it. */
+async function sizeAt(url: string) {
+  if (!url.startsWith("blob:")) return (url.length * 3) / 4
+  const { headers, body } = await fetch(url)
+  await body?.cancel()
+  return Number(headers.get("content-length"))
+}
+
+export class PromptTooLargeError extends Error {}
 
 /** A multiple of 3, so that the texts of the pieces make one. */
 const PIECE_BYTES = 600_000

@@ -1,5 +1,6 @@
 // Every prompt is sent to the server by this: from an editor, a hand-off or the queue.
 
+import { sleep } from "#common/client/event-stream.ts"
 import { generateID } from "#common/identifier.ts"
 import type { DraftStore } from "#renderer/platform/storage/draft-store.ts"
 import { textOfFile } from "#renderer/review/artifact/content.ts"
@@ -9,7 +10,14 @@ import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import { isImage } from "../state/parts.ts"
 import { findSelectedLines } from "./lines.ts"
 import { isStored, type OutgoingPrompt, post, type SendingServer, type SessionAddress } from "./post.ts"
-import { attachmentUrl, buildRequestParts, type BuiltPart, toOptimisticPart } from "./request.ts"
+import {
+  attachmentUrl,
+  buildRequestParts,
+  type BuiltPart,
+  fitsIntoPrompt,
+  PromptTooLargeError,
+  toOptimisticPart
+} from "./request.ts"
 import { waitForPromptWorktree } from "./worktree.ts"
 
 export interface SendInput {
@@ -32,6 +40,8 @@ type SendOutcome =
   | { status: "cancelled" }
   /** `unconfirmedID`: the message may have arrived all the same, so a retry must carry this id. */
   | { status: "failed"; error: unknown; unconfirmedID?: string | undefined }
+
+const EVENT_LIMIT_MS = 3000
 
 /** The prompts on their way. */
 const leaving = new Set<{ sessionID: string; isStopped: boolean }>()
@@ -61,6 +71,8 @@ const interrupt = (sdk: ServerSDK, { sessionID, directory }: SessionAddress) =>
     .catch((error: unknown) => console.warn("Could not stop the session", error))
 
 async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome> {
+  // Before a session is made for it.
+  if (typeof input.session === "function") await refuseTooLarge(input.outgoing)
   const session = typeof input.session === "function" ? await input.session() : input.session
   const prompt = { sessionID: session.sessionID, isStopped: false }
   leaving.add(prompt)
@@ -87,6 +99,7 @@ async function sendTo(session: SessionAddress, input: SendInput, undo: (() => vo
 
   // Right after a start, a stored attachment may not have been read yet.
   await input.openBlobs(outgoing.prompt)
+  await refuseTooLarge(outgoing)
   const parts = unconfirmedParts.get(input.messageID ?? "") ?? (await buildParts(server, directory, outgoing))
   const messageID = input.messageID ?? generateID("message")
   await input.onAttempt?.(messageID)
@@ -110,6 +123,10 @@ async function sendTo(session: SessionAddress, input: SendInput, undo: (() => vo
   server.sync.session.optimistic.accept({ sessionID, messageID })
   if (protocol === "v1") void confirmSavedPrompt(server, session, messageID)
   return { status: "sent" }
+}
+
+async function refuseTooLarge({ prompt }: OutgoingPrompt) {
+  if (!(await fitsIntoPrompt(prompt))) throw new PromptTooLargeError()
 }
 
 function showMessage(
@@ -163,8 +180,12 @@ function stillUnknown(error: unknown) {
   return false
 }
 
-/** The event that names the message's model is lost when the stream has a gap. */
+/**
+ * The event that names the message's model is lost when the stream has a gap. It gets some time, as the answer to the
+ * question holds all attachments.
+ */
 async function confirmSavedPrompt({ sdk }: SendingServer, session: SessionAddress, messageID: string) {
+  await sleep(EVENT_LIMIT_MS, undefined)
   if (!sdk.lastSentModel.tracks(messageID)) return
   try {
     const { info } = (await sdk.client.session.message({ ...session, messageID })).data

@@ -2,6 +2,7 @@ const texts = {
   "ui.common.file": "File",
   "ui.imagePreview.alt": "Image preview",
   "prompt.context.removeFile": "Remove file",
+  "prompt.attachment.reading": "Reading…",
   "prompt.attachment.lost": "Missing, attach it again",
   "prompt.toast.pasteUnsupported.title": "This kind of file can’t be attached",
   "prompt.toast.pasteUnsupported.description":

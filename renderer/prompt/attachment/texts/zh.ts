@@ -5,6 +5,7 @@ export default {
   "ui.common.file": "文件",
   "ui.imagePreview.alt": "图片预览",
   "prompt.context.removeFile": "移除文件",
+  "prompt.attachment.reading": "正在读取…",
   "prompt.attachment.lost": "已丢失，请重新添加",
   "prompt.toast.pasteUnsupported.title": "无法添加这种文件",
   "prompt.toast.pasteUnsupported.description":

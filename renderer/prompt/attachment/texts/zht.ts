@@ -5,6 +5,7 @@ export default {
   "ui.common.file": "檔案",
   "ui.imagePreview.alt": "圖片預覽",
   "prompt.context.removeFile": "移除檔案",
+  "prompt.attachment.reading": "正在讀取…",
   "prompt.attachment.lost": "已遺失，請重新加入",
   "prompt.toast.pasteUnsupported.title": "無法加入這種檔案",
   "prompt.toast.pasteUnsupported.description":

@@ -42,6 +42,7 @@ export function PromptInputV2(props: PromptInputV2Props) {
       <PromptContextItems items={props.controller.contextFiles()} remove={props.controller.removeContext} />
       <PromptInputV2Attachments
         attachments={props.controller.attachments()}
+        reading={props.controller.readingAttachments()}
         comments={props.controller.comments()}
         activeCommentID={props.controller.state.activeContextID}
         removeLabel={t("ui.promptInput.removeAttachment")}

@@ -43,8 +43,11 @@ export type ProgramKind = (typeof programKinds)[number]
 /** Among the settings of an agreement, one program or all of a kind, whatever the folder will have for them later. */
 export const programId = (kind: ProgramKind, name?: string) => (name === undefined ? kind : `${kind} ${name}`)
 
+export const agreedFor = (folder: OpenFolder, agreements: ReadonlyArray<Agreement>) =>
+  agreements.flatMap((agreement) => (covers(agreement, folder) ? (agreement.settings ?? []) : []))
+
 export const agreedPrograms = (folder: OpenFolder, agreements: ReadonlyArray<Agreement>) => {
-  const known = new Set(agreements.flatMap((one) => (covers(one, folder) ? (one.settings ?? []) : [])))
+  const known = new Set(agreedFor(folder, agreements))
   return (kind: ProgramKind, name?: string) => known.has(programId(kind)) || known.has(programId(kind, name))
 }
 

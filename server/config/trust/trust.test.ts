@@ -99,6 +99,32 @@ it.live("extends an agreement to what lies below, and to the checkouts that the 
   }).pipe(provided)
 )
 
+it.live("lets the user's own tools run what she has agreed to, there, below and in checkouts, and nothing else", () =>
+  Effect.gen(function* () {
+    const [folder, checkout, stranger] = [folderWith({ "章/a.tex": "" }), folderWith({}), folderWith({})]
+    const found = (name: string) => new Map([[name, join(folder, name)]])
+    const tools = Config.use(({ mayRun }) =>
+      Effect.all([mayRun("lsp", found("texlab")), mayRun("lsp", found("eslint")), mayRun("formatter", found("pint"))])
+    )
+    yield* within(
+      folder,
+      Config.use((config) =>
+        Effect.gen(function* () {
+          assert.isFalse(yield* config.mayRun("lsp", found("texlab")))
+          const { held, fingerprint } = yield* config.trust()
+          assert.deepStrictEqual(held, [{ kind: "lsp", detail: "texlab", source: join(folder, "texlab") }])
+          yield* config.agree(fingerprint)
+        })
+      )
+    )
+    yield* Trust.use((trust) => trust.inherit({ from: folder, to: checkout }))
+    for (const place of [folder, join(folder, "章"), checkout]) {
+      assert.deepStrictEqual(yield* within(place, tools), [true, false, false])
+    }
+    assert.deepStrictEqual(yield* within(stranger, tools), [false, false, false])
+  }).pipe(provided)
+)
+
 it.live("takes no settings from above a folder that lies in no repository", () =>
   Effect.gen(function* () {
     const above = folderWith({

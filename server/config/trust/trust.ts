@@ -3,6 +3,7 @@
 import { Clock, Context, Effect, Layer, Schema } from "effect"
 import { type Statement } from "effect/sql"
 import {
+  agreedFor,
   agreedIn,
   agreedPrograms,
   type Agreement,
@@ -64,6 +65,8 @@ function* make() {
   const { db } = yield* Database
   /** What was new when a folder was last looked at. */
   const waiting = new Map<string, ReadonlyArray<FolderSetting>>()
+  /** What the user has agreed to in the folder of which a checkout was made. */
+  const inherited = new Map<string, ReadonlyArray<string>>()
   let otherPrograms = (_root: string): Effect.Effect<ReadonlyArray<Withheld>> => Effect.succeed([])
 
   const read = (condition: Statement.Fragment) =>
@@ -119,11 +122,12 @@ function* make() {
       const added = settings.filter((setting) => !isAgreed(setting))
       waiting.set(folder.directory, added)
       if (added.length > 0) return false
-      if (!known.some((agreement) => covers(agreement, folder))) return true
-      // All of a trusted folder is agreed to when it is first opened, and its own tools with it.
-      const isFirst = agreedIn(folder, known)({ id: "", folder: folder.root })
-      const programs = isFirst ? programKinds.map((kind) => ({ id: programId(kind), folder: folder.root })) : []
-      yield* addAll(folder, "project", [...settings, ...programs])
+      const covering = known.filter((agreement) => covers(agreement, folder))
+      if (covering.length === 0) return true
+      // Nobody has looked at it yet: it is from before there was this question, or a checkout of another folder.
+      const isNew = covering.some(({ reach, settings }) => reach === "project" && settings === undefined)
+      const programs = isNew ? (inherited.get(folder.directory) ?? programKinds.map((kind) => programId(kind))) : []
+      yield* addAll(folder, "project", [...settings, ...programs.map((id) => ({ id, folder: folder.root }))])
       return true
     }),
 
@@ -137,7 +141,9 @@ function* make() {
 
     inherit: Effect.fn("Trust.inherit")(function* ({ from, to }) {
       if (!(yield* isTrusted(from))) return
-      yield* add({ directory: yield* Effect.promise(() => realPath(to).catch(() => to)), reach: "project" })
+      const directory = yield* Effect.promise(() => realPath(to).catch(() => to))
+      inherited.set(directory, agreedFor({ directory: from, root: from }, yield* agreements))
+      yield* add({ directory, reach: "project" })
     })
   })
 }

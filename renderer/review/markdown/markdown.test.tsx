@@ -97,9 +97,12 @@ test.for([true, false])("a text that scrolls out and back is formatted at once (
   const [text, cacheKey] = [`**甲**\n\n*${streaming}*`, `part-${streaming}`]
   const first = await show(text, { streaming, cacheKey })
   await expect.poll(() => first.all("em")).toHaveLength(1)
+  first.finish()
+  await expect.poll(() => first.all("[data-markdown-key$=live]")).toEqual([])
   first.unmount()
-  vi.spyOn(markdownClient, "parseMarkdown").mockReturnValue(new Promise(() => {}))
+  const parse = vi.spyOn(markdownClient, "parseMarkdown").mockReturnValue(new Promise(() => {}))
   expect((await show(text, { streaming: false, cacheKey })).texts("strong")).toEqual(["甲"])
+  expect(parse).not.toHaveBeenCalled()
 })
 
 test("a long paragraph is laid out in pieces that stay while it grows, and is copied as one text", async () => {
@@ -112,6 +115,27 @@ test("a long paragraph is laid out in pieces that stay while it grows, and is co
   expect(view.all("p")[0]?.firstChild).toBe(first)
   getSelection()?.selectAllChildren(view.container)
   expect(getSelection()?.toString().trimEnd()).toBe(sentence.repeat(1000))
+})
+
+test.for(["latex", ""])("long %s code is laid out in pieces, and copied with its line breaks", async (language) => {
+  const line = (index: number) => (index % 7 === 1 ? "" : `\\x{第${index}行} <- f(${index}) # "甲"`)
+  const code = Array.from({ length: 169 }, (_, index) => line(index)).join("\n")
+  const view = await show(`\`\`\`${language}\n${code.slice(0, 2000)}`)
+  await expect.poll(() => view.all("code > *").length).toBeGreaterThan(0)
+  view.add(code.slice(2000))
+  await expect.poll(() => view.texts("code")).toEqual([code])
+  view.finish("\n```")
+  await expect.poll(() => view.all('[data-markdown-complete="true"]')).toHaveLength(1)
+
+  const stored = await show(`\`\`\`${language}\n${code}\n\`\`\``, { streaming: false })
+  await expect.poll(() => stored.markup() === view.markup()).toBe(true)
+  for (const { all, container } of [view, stored]) {
+    const pieces = all("code > *")
+    expect(pieces.map((piece) => piece.textContent.split("\n").length)).toEqual([51, 51, 51, 19])
+    expect(pieces.map((piece) => getComputedStyle(piece).display)).toEqual(["block", "block", "block", "block"])
+    getSelection()?.selectAllChildren(container.querySelector("code")!)
+    expect(getSelection()?.toString()).toBe(code)
+  }
 })
 
 test("growing code only gains spans, and its one button copies exactly the code", async () => {

@@ -21,6 +21,10 @@ export interface ProjectedBlock {
 
 export type HighlightToken = readonly [text: string, style: string]
 
+/** Code without colours, cut like highlighted code: a line break is a token of its own. */
+export const plainTokens = (code: string): HighlightToken[] =>
+  code.split(/(\n)/).flatMap((text) => (text ? [[text, ""] as const] : []))
+
 export interface Conversion {
   /** Not sanitised. A formula is an empty `span` whose `data-formula` names its entry in `formulas`. */
   html: string

@@ -118,7 +118,7 @@ test.for(["val_1=2;", "a*b, ", "p<0.05, "])("a dump of %j without a line break i
 test("a draft has neither colours nor formulas", async () => {
   const { html, formulas } = await convert("若 $a<b$：\n\n```python\nprint(1)\n```", true)
   expect([html.replace(/\s*\n/g, ""), formulas]).toEqual([
-    '<p>若 $a&#60;b$：</p><pre class="shiki Kestrune"><code class="language-python"><span>print(1)</span></code></pre>',
+    '<p>若 $a&#60;b$：</p><pre class="shiki Kestrune"><code class="language-python">print(1)</code></pre>',
     {}
   ])
 })

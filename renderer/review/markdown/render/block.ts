@@ -1,10 +1,17 @@
 import { escapeHTML } from "#renderer/review/markdown/html.ts"
-import type { Conversion, HighlightToken, ProjectedBlock } from "#renderer/review/markdown/protocol.ts"
+import {
+  type Conversion,
+  type HighlightToken,
+  plainTokens,
+  type ProjectedBlock
+} from "#renderer/review/markdown/protocol.ts"
 
 export interface RenderResult {
   text: string
   /** A block that looks as before is the same object. */
   blocks: readonly RenderedBlock[]
+  /** Of a finished text, with nothing left to convert: it can be shown again as it is. */
+  isFinal?: boolean
 }
 
 export type RenderedBlock = ProseBlock | CodeBlock
@@ -54,5 +61,5 @@ export const plainCode = (
   complete,
   generation: 0,
   stable: [],
-  unstable: [[src, ""]]
+  unstable: plainTokens(src)
 })

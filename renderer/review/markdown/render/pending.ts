@@ -1,4 +1,9 @@
-import { continues, type MarkdownProjection, type ProjectedBlock } from "#renderer/review/markdown/protocol.ts"
+import {
+  continues,
+  type MarkdownProjection,
+  plainTokens,
+  type ProjectedBlock
+} from "#renderer/review/markdown/protocol.ts"
 import { markdownBlockKey, plainCode, plainProse, type RenderedBlock, type RenderResult } from "./block.ts"
 
 /** What to show while a projection waits for its render: the blocks so far, and the new text plain in its place. */
@@ -21,5 +26,5 @@ function extend(current: RenderedBlock, { mode, raw, src }: ProjectedBlock): Ren
   }
   const shown = [...current.stable, ...current.unstable].map(([text]) => text).join("")
   if (mode !== "code" || !continues(src, shown)) return undefined
-  return { ...current, raw, unstable: [...current.unstable, [src.slice(shown.length), ""]] }
+  return { ...current, raw, unstable: [...current.unstable, ...plainTokens(src.slice(shown.length))] }
 }

@@ -15,7 +15,8 @@ export function initialResult(text: string, owner: string): RenderResult {
   if (!text) return { text, blocks: [] }
   const known = conversions.get(text)
   const key = `${owner}:initial`
-  return { text, blocks: [known ? { ...known, mode: "full", key, raw: text } : plainProse(key, text)] }
+  if (!known) return { text, blocks: [plainProse(key, text)] }
+  return { text, blocks: [{ ...known, mode: "full", key, raw: text }], isFinal: true }
 }
 
 /** The first grammar and the first formula take a second to load. */

@@ -58,18 +58,19 @@ function createGeneration(first: Submission, show: Show) {
   async function submit({ text, live, brokenOff }: Submission) {
     const unfinished = live || brokenOff
     streamed ||= unfinished
+    if (!streamed && result.isFinal && result.text === text) return
     const projection = streamed ? await project(key, text, unfinished) : completedProjection(text)
     if (!projection || disposed) return
     newest = projection
-    renders.send({ key, projection })
+    renders.send({ key, projection, isFinal: !unfinished })
     if (ahead) showPending()
     else timer ??= setTimeout(showPending, isFormatted(result) ? PLAIN_TEXT_DELAY_MS : FIRST_PLAIN_TEXT_DELAY_MS)
   }
 
-  async function render({ projection }: { key: string; projection: MarkdownProjection }) {
+  async function render({ projection, isFinal }: { key: string; projection: MarkdownProjection; isFinal: boolean }) {
     const rendered = await renderer.render(projection)
     if (disposed) return
-    result = rendered
+    result = { ...rendered, isFinal: isFinal && rendered.blocks.every(isConverted) }
     if (streamed && first.cacheKey) lastStreamed.set(first.cacheKey, result)
     clearTimeout(timer)
     const caughtUp = projection === newest
@@ -108,6 +109,9 @@ function createGeneration(first: Submission, show: Show) {
 }
 
 const isFormatted = ({ blocks }: RenderResult) => blocks.some((block) => block.mode === "code" || !block.plain)
+
+/** Not so after a failure of the worker, which the next render may mend. */
+const isConverted = (block: RenderedBlock) => (block.mode === "code" ? block.generation > 0 : !block.plain)
 
 function rememberedResult({ text, cacheKey, live }: Submission) {
   const known = cacheKey ? lastStreamed.get(cacheKey) : undefined

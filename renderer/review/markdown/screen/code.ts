@@ -1,8 +1,11 @@
 // Code blocks: their frame, and the spans of one that is still growing.
 
 import { CODE_CLASS } from "#renderer/review/markdown/html.ts"
-import type { HighlightToken } from "#renderer/review/markdown/protocol.ts"
+import { type HighlightToken, plainTokens } from "#renderer/review/markdown/protocol.ts"
 import type { CodeBlock } from "#renderer/review/markdown/render/block.ts"
+import { cutLongText } from "./long-text.ts"
+
+const PIECE_LINES = 50
 
 /** Puts a frame with a place for the copy button around a `pre`. */
 export function ensureCodeWrapper(pre: Element) {
@@ -13,6 +16,14 @@ export function ensureCodeWrapper(pre: Element) {
   applyCodeMetadata(wrapper, /\blanguage-(\S+)/.exec(pre.querySelector("code")?.className ?? "")?.[1])
   pre.replaceWith(wrapper)
   wrapper.append(pre, host)
+}
+
+export function divideCode(code: Element) {
+  const tokens = [...code.childNodes].flatMap((node) =>
+    node instanceof Text ? plainTokens(node.data).flatMap(cutLongToken).map(createToken) : node
+  )
+  code.replaceChildren()
+  appendInPieces(code, tokens)
 }
 
 /** `previous` is the code that the element shows. Spans that are still right stay. */
@@ -27,8 +38,33 @@ export function updateCodeBlock(element: HTMLElement, block: CodeBlock, previous
   const [shown, wanted] = [previous ? tokensFrom(previous, settled) : [], tokensFrom(block, settled)]
   let same = 0
   while (same < shown.length && sameToken(shown[same], wanted[same])) same++
-  for (let surplus = shown.length - same; surplus > 0; surplus--) code.lastChild?.remove()
-  for (const token of wanted.slice(same)) code.append(createTokenSpan(token))
+  for (let surplus = shown.length - same; surplus > 0; surplus--) removeLastToken(code)
+  appendInPieces(code, wanted.slice(same).map(createToken))
+}
+
+/**
+ * Appends tokens to the code in pieces of some fifty lines, each a block. A change has the browser lay out the whole block
+ * that it is in, which would be all of the code for every new word.
+ */
+function appendInPieces(code: Element, tokens: Iterable<Node>) {
+  let piece = code.lastElementChild
+  let lines = piece ? countLineBreaks(piece) : 0
+  for (const token of tokens) {
+    if (!piece || (lines >= PIECE_LINES && piece.lastChild?.textContent?.endsWith("\n"))) {
+      piece = code.appendChild(document.createElement("span"))
+      lines = 0
+    }
+    piece.append(token)
+    lines += countLineBreaks(token)
+  }
+}
+
+const countLineBreaks = ({ textContent }: Node) => (textContent ?? "").split("\n").length - 1
+
+function removeLastToken(code: Element) {
+  const piece = code.lastElementChild
+  piece?.lastChild?.remove()
+  if (!piece?.hasChildNodes()) piece?.remove()
 }
 
 function createCode(element: HTMLElement) {
@@ -51,13 +87,24 @@ function applyCodeMetadata(wrapper: HTMLElement | null, language: string | undef
 const codeKind = (language: string) =>
   /^(latex|tex|bibtex|bib|markdown|md|typst)$/i.test(language) ? "prose" : undefined
 
-const tokensFrom = (block: CodeBlock, start: number) => [...block.stable.slice(start), ...block.unstable]
+const tokensFrom = (block: CodeBlock, start: number) =>
+  [...block.stable.slice(start), ...block.unstable].flatMap(cutLongToken)
+
+/** An empty token stands for a `wbr`, between the pieces of a line that is minified or data. */
+const cutLongToken = ([text, style]: HighlightToken) =>
+  cutLongText(text).flatMap((text, index): HighlightToken[] => [
+    ...(index > 0 ? [["", ""] as const] : []),
+    [text, style]
+  ])
 
 const sameToken = (one?: HighlightToken, other?: HighlightToken) => one?.[0] === other?.[0] && one?.[1] === other?.[1]
 
-function createTokenSpan([text, style]: HighlightToken) {
+/** Only what has a colour needs an element: each costs the page time whenever the code is shown. */
+function createToken([text, style]: HighlightToken) {
+  if (!text) return document.createElement("wbr")
+  if (!style) return document.createTextNode(text)
   const span = document.createElement("span")
   span.textContent = text
-  if (style) span.setAttribute("style", style)
+  span.setAttribute("style", style)
   return span
 }

@@ -7,10 +7,12 @@ const piece = new RegExp(`[^]{1,${PIECE_LENGTH}}(?:$|(?<=[\\s，。；、,;]))|[
  * font in many files that takes the square of the time: 360,000 characters without a line break held the window up for
  * minutes.
  */
-export function divideLongText(text: string): (string | HTMLElement)[] {
-  const pieces = (text.length > PIECE_LENGTH && text.match(piece)) || [text]
-  return pieces.flatMap((text, index) => (index > 0 ? [document.createElement("wbr"), text] : text))
-}
+export const divideLongText = (text: string): (string | HTMLElement)[] =>
+  cutLongText(text).flatMap((text, index) => (index > 0 ? [document.createElement("wbr"), text] : text))
+
+/** All but the last two pieces stay the same while the text grows. */
+export const cutLongText = (text: string): readonly string[] =>
+  (text.length > PIECE_LENGTH && text.match(piece)) || [text]
 
 export function divideLongTexts(content: DocumentFragment) {
   const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT)

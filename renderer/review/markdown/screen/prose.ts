@@ -1,5 +1,5 @@
 import type { ProseBlock } from "#renderer/review/markdown/render/block.ts"
-import { ensureCodeWrapper } from "./code.ts"
+import { divideCode, ensureCodeWrapper } from "./code.ts"
 import { markInlineCode } from "./inline-code.ts"
 
 /** The block's elements with their frames and marks, off the screen. */
@@ -10,6 +10,7 @@ export function buildProse({ html, tail }: ProseBlock) {
   const { content } = template
   if (tail) appendTail(content, tail)
   for (const code of content.querySelectorAll("code")) if (!code.closest("pre")) markInlineCode(code)
+  content.querySelectorAll("pre > code").forEach(divideCode)
   content.querySelectorAll("pre").forEach(ensureCodeWrapper)
   content.querySelectorAll("table").forEach(wrapTable)
   for (const task of content.querySelectorAll(".task-open, .task-done")) {

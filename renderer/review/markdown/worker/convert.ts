@@ -3,7 +3,7 @@ import { checksum } from "#renderer/kit/checksum.ts"
 import { createDialect, fenceLanguage } from "#renderer/review/markdown/dialect/dialect.ts"
 import { CELL_BAR } from "#renderer/review/markdown/dialect/math.ts"
 import { CODE_CLASS, escapeHTML, isLink, linkedFile } from "#renderer/review/markdown/html.ts"
-import type { Conversion } from "#renderer/review/markdown/protocol.ts"
+import { type Conversion, plainTokens } from "#renderer/review/markdown/protocol.ts"
 import { highlightWhole } from "./highlight.ts"
 
 /** The HTML of code and formulas, made before the rest because their libraries load on demand. */
@@ -56,9 +56,11 @@ const parser = createDialect(rendering)
 async function codeHTML(code: string, language = "text", isDraft: boolean) {
   const { stable } = await highlightWhole(code, isDraft ? "text" : language).catch((error: unknown) => {
     console.warn("Could not highlight code", error)
-    return { stable: [[code, ""] as const] }
+    return { stable: plainTokens(code) }
   })
-  const spans = stable.map(([text, style]) => `<span${style && ` style="${style}"`}>${escapeHTML(text)}</span>`)
+  const spans = stable.map(([text, style]) =>
+    style ? `<span style="${style}">${escapeHTML(text)}</span>` : escapeHTML(text)
+  )
   return `<pre class="${CODE_CLASS}"><code class="language-${escapeHTML(language)}">${spans.join("")}</code></pre>`
 }
 

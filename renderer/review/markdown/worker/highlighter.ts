@@ -27,7 +27,7 @@ export async function loadTokenizer(lang: string) {
       ...options,
       ...(state && { grammarState: state })
     })
-    return { lines: tokens.map((line) => line.map(styled)), state: grammarState }
+    return { lines: tokens.map((line) => joinAlike(line.map(styled))), state: grammarState }
   }
 }
 
@@ -35,4 +35,15 @@ function styled({ content, color, fontStyle = 0 }: ThemedToken): HighlightToken 
   const colored = color && color !== foreground
   const style = [colored && `color:${color}`, fontStyle > 0 && fontStyle & BOLD && "font-weight:600"]
   return [content, style.filter(Boolean).join(";")]
+}
+
+/** Grammars cut finer than colours do, and each colour costs the page an element. A blank takes the colour before it. */
+function joinAlike(line: readonly HighlightToken[]) {
+  const joined: HighlightToken[] = []
+  for (const [text, style] of line) {
+    const last = joined.at(-1)
+    if (last && (last[1] === style || !text.trim())) joined[joined.length - 1] = [last[0] + text, last[1]]
+    else joined.push([text, style])
+  }
+  return joined
 }

@@ -1,4 +1,5 @@
 import type { Row } from "../side.ts"
+import { codeRows } from "./code.ts"
 import { compilingRows } from "./compiling.ts"
 import { burstOfEvents } from "./events.ts"
 import { fileTreeRows } from "./files.ts"
@@ -52,6 +53,7 @@ export const windowRows: ReadonlyArray<Row> = [
     beside: deltaAfter(1),
     name: "its first"
   },
+  ...codeRows,
   latexTypingRow,
   ...compilingRows,
   ...importRows,

@@ -58,21 +58,35 @@ function streaming(count: number, figure: "busy" | "longestTask") {
     await debug.send("Performance.enable")
     const metric = async (name: string) =>
       (await debug.send("Performance.getMetrics")).metrics.find((entry) => entry.name === name)!.value
-    await desk.page.evaluate(`new PerformanceObserver((tasks) => {
-      for (const { duration } of tasks.getEntries()) window.longestTask = Math.max(window.longestTask, duration)
-    }).observe({ type: "longtask" })`)
+    const longestTask = await watchTasks(desk)
 
     return async () => {
       const deltas = Array.from({ length: 1000 }, (_, index) => [index % 40 === 39 ? "。\n\n" : "苍鹭", { wait: 4 }])
       desk.model.say(deltas.flat())
-      // The browser reports only tasks of 50 ms and more.
-      await desk.page.evaluate("window.longestTask = 0")
+      await longestTask()
       const [begun, worked] = [await metric("Timestamp"), await metric("TaskDuration")]
       await prompt(desk, conversation)
       const busy = (100 * ((await metric("TaskDuration")) - worked)) / ((await metric("Timestamp")) - begun)
-      return figure === "busy" ? busy : desk.page.evaluate<number>("window.longestTask")
+      return figure === "busy" ? busy : longestTask()
     }
   })
+}
+
+/** Each call answers the milliseconds of the longest task since the one before. The browser reports none below 50. */
+export async function watchTasks({ page }: Desk) {
+  await page.evaluate(`{
+    let longest = 0
+    const collect = (tasks) => tasks.forEach(({ duration }) => (longest = Math.max(longest, duration)))
+    const observer = new PerformanceObserver((tasks) => collect(tasks.getEntries()))
+    observer.observe({ type: "longtask" })
+    window.takeLongestTask = () => {
+      collect(observer.takeRecords())
+      const taken = longest
+      longest = 0
+      return taken
+    }
+  }`)
+  return () => page.evaluate<number>("takeLongestTask()")
 }
 
 /** Single letters, which the pacing lets through at once. */
@@ -129,23 +143,29 @@ export function atDesk(prepare: (desk: Desk) => Promise<() => Promise<number>>):
 
 type Conversation = Awaited<ReturnType<typeof write>>
 
-async function write(desk: Desk, count: number) {
+export async function write(desk: Desk, count: number) {
   const { id } = (await desk.client.session.create({ title: `苍鹭 ${count}` })).data
   const [database] = globSync(join(desk.app.userData, "**/kestrune*.db"))
   writeConversation(database!, id, count)
   return { id, first: messageID(id, 0), last: messageID(id, count - 2) }
 }
 
-/** In milliseconds, from the click on a link until its turn is painted. */
-function show(desk: Desk, { id, last }: Conversation, hashOf?: string) {
-  const href = `/server/${Buffer.from("local").toString("base64url")}/session/${id}${hashOf ? `#message-${hashOf}` : ""}`
+/** Answers as `open` does. */
+export function show(desk: Desk, { id, last }: Conversation, hashOf?: string) {
   const answer = `[data-timeline-row="AssistantPart"][data-message-id="${hashOf ?? last}"]`
-  return desk.page.evaluate<number>(`{
+  const isShown = `document.querySelector('${answer}')?.textContent.includes("四只")`
+  return open(desk, `${id}${hashOf ? `#message-${hashOf}` : ""}`, isShown)
+}
+
+/** In milliseconds, from the click on a link until the condition holds and is painted. */
+export function open({ page }: Desk, conversation: string, condition: string) {
+  const href = `/server/${Buffer.from("local").toString("base64url")}/session/${conversation}`
+  return page.evaluate<number>(`{
     const link = document.body.appendChild(Object.assign(document.createElement("a"), { href: "${href}" }))
     const begun = performance.now()
     link.click()
     link.remove()
-    ${painted(`document.querySelector('${answer}')?.textContent.includes("四只")`, "performance.now() - begun")}
+    ${painted(condition, "performance.now() - begun")}
   }`)
 }
 
@@ -154,11 +174,11 @@ async function readToTheStart(desk: Desk, conversation: Conversation) {
   await show(desk, conversation)
 }
 
-function prompt(desk: Desk, { id }: Conversation) {
+export function prompt(desk: Desk, { id }: Pick<Conversation, "id">) {
   return desk.client.session.prompt({ sessionID: id, parts: [{ type: "text", text: "还有呢？" }] })
 }
 
-const timeline = `document.querySelector('[data-component="message-timeline"]')`
+export const timeline = `document.querySelector('[data-component="message-timeline"]')`
 
 /** A script for the page, which answers `figure` after the first frame in which `condition` holds. */
 export function painted(condition: string, figure: string) {

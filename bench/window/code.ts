@@ -1,0 +1,70 @@
+// What a long block of code in an answer costs the window, while it grows and when its conversation is shown again.
+
+import { setTimeout as sleep } from "node:timers/promises"
+import type { Row, Side } from "../side.ts"
+import { atDesk, open, prompt, show, timeline, watchTasks, write } from "./timeline.ts"
+
+export const codeRows = [400, 2000].flatMap((lines): Row[] => [
+  {
+    work: `code: ${lines.toLocaleString("en")} lines streamed, longest task`,
+    unit: "ms",
+    ours: streaming(lines),
+    runs: 1
+  },
+  {
+    work: `code: ${lines.toLocaleString("en")} lines shown again, longest task`,
+    unit: "ms",
+    ours: switchingBack(lines),
+    runs: 3
+  }
+])
+
+const END = "以上是全部代码"
+const isWhole = `${timeline}?.textContent.includes("${END}")`
+const DELTAS = 1000
+
+const line = (index: number) =>
+  `model_${index} <- lm(temperature ~ ndvi + albedo, data = districts[districts$year == ${index}, ])  # 第 ${index} 组\n`
+
+function answerWith(lines: number) {
+  const code = Array.from({ length: lines }, (_, index) => line(index)).join("")
+  return `\`\`\`r\n${code}\`\`\`\n\n${END}`
+}
+
+/** In some ten seconds, however long the code is. */
+function streaming(lines: number): Side {
+  return atDesk(async (desk) => {
+    const longestTask = await watchTasks(desk)
+    return async () => {
+      const conversation = await write(desk, 2)
+      await show(desk, conversation)
+      const text = answerWith(lines)
+      const size = Math.ceil(text.length / DELTAS)
+      const deltas = Array.from({ length: DELTAS }, (_, at) => text.slice(at * size, (at + 1) * size)).filter(Boolean)
+      desk.model.say(deltas.flatMap((delta) => [delta, { wait: 10 }]))
+      await longestTask()
+      await prompt(desk, conversation)
+      await open(desk, conversation.id, isWhole)
+      return longestTask()
+    }
+  })
+}
+
+function switchingBack(lines: number): Side {
+  return atDesk(async (desk) => {
+    const longestTask = await watchTasks(desk)
+    const [conversation, other] = [await write(desk, 2), await write(desk, 2)]
+    desk.model.say(answerWith(lines))
+    await prompt(desk, conversation)
+    await open(desk, conversation.id, isWhole)
+    return async () => {
+      await show(desk, other)
+      await sleep(1000)
+      await longestTask()
+      await open(desk, conversation.id, isWhole)
+      // What is drawn a second time, or measured after the first frame, counts too.
+      await sleep(1000)
+      return longestTask()
+    }
+  })
+}

@@ -6,37 +6,33 @@ import { type SessionRevert } from "#common/session.ts"
 import { cutOff } from "#server/history/message/cut-off.ts"
 import { type EventBus } from "#server/runtime/event/event.ts"
 
-/** Writes messages into another session, under new identifiers. What they cost has been paid for already. */
-export const copyConversation = Effect.fnUntraced(function* (
-  events: EventBus,
-  history: ReadonlyArray<StoredMessage>,
-  sessionID: string
-) {
+/** Writes messages into another session, under new identifiers, and tells nobody. What they cost has been paid already. */
+export const copyConversation = (events: EventBus, history: ReadonlyArray<StoredMessage>, sessionID: string) => {
   const copies = new Map<string, string>()
   const copyOf = (id: string) => copies.get(id) ?? id
-  for (const message of history) {
-    // What still runs tells its end to the original.
-    const { info, parts } = cutOff(message, message.info.time.created)
-    const messageID = generateID("message")
-    copies.set(info.id, messageID)
-    const answered = info.role === "assistant" && { parentID: copyOf(info.parentID) }
-    yield* events.publish(Event.MessageUpdated, {
-      sessionID,
-      info: { ...info, id: messageID, sessionID, ...answered }
-    })
-    for (const part of parts) {
-      const tail = part.type === "compaction" && part.tail_start_id
-      const moved = {
-        ...part,
-        id: generateID("part"),
-        sessionID,
-        messageID,
-        ...(tail && { tail_start_id: copyOf(tail) })
+  return history.map((message) =>
+    Effect.gen(function* () {
+      // What still runs tells its end to the original.
+      const { info, parts } = cutOff(message, message.info.time.created)
+      const messageID = generateID("message")
+      copies.set(info.id, messageID)
+      const answered = info.role === "assistant" && { parentID: copyOf(info.parentID) }
+      const copied = { ...info, id: messageID, sessionID, ...answered }
+      yield* events.publish(Event.MessageUpdated, { sessionID, info: copied }, { isQuiet: true })
+      for (const part of parts) {
+        const tail = part.type === "compaction" && part.tail_start_id
+        const moved = {
+          ...part,
+          id: generateID("part"),
+          sessionID,
+          messageID,
+          ...(tail && { tail_start_id: copyOf(tail) })
+        }
+        yield* events.publish(Event.PartUpdated, { sessionID, part: moved }, { isQuiet: true })
       }
-      yield* events.publish(Event.PartUpdated, { sessionID, part: moved })
-    }
-  }
-})
+    })
+  )
+}
 
 /** The files are as if it had never been said. */
 export const withoutReverted = (history: ReadonlyArray<StoredMessage>, revert: SessionRevert | undefined) => {

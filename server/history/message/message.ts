@@ -148,6 +148,8 @@ function* make() {
       const count = enough(newestFirst)
       if (count !== undefined || cursor === undefined) return newestFirst.slice(0, count).toReversed()
       before = cursor
+      // Thousands of messages at a stretch would hold up every other request.
+      yield* Effect.yieldNow
     }
   })
 

@@ -62,6 +62,9 @@ export const listGlobal = Effect.fnUntraced(function* (db: SqlClient.SqlClient, 
   return rows.map(withProject)
 }, Effect.orDie)
 
+/** A copy that is still being written is none yet. */
+export const isWhole = (db: SqlClient.SqlClient) => db`copied_by IS NULL`
+
 /** Sessions of this folder of their project, and of those below it. */
 export const isInFolder = (db: SqlClient.SqlClient, path: string) =>
   // LIKE would take the "_" of "my_paper" for any character.
@@ -72,6 +75,7 @@ export const isTitled = (db: SqlClient.SqlClient, search: string) =>
   db`instr(lower(title), lower(${search})) > 0`
 
 const conditions = (db: SqlClient.SqlClient, { roots, start, search }: SessionFilter) => [
+  isWhole(db),
   ...(roots === true ? [db`parent_id IS NULL`] : []),
   ...(start === undefined ? [] : [db`session.time_updated >= ${start}`]),
   ...(search === undefined ? [] : [isTitled(db, search)])

@@ -1,5 +1,5 @@
 import { assert, describe, it } from "@effect/vitest"
-import { Effect, Exit, Scope } from "effect"
+import { Effect, Exit, Fiber, Scope } from "effect"
 import { type AssistantMessage, type Part, type StoredMessage, type UserMessage } from "#common/message.ts"
 import { EmptyTokens } from "#common/session.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
@@ -151,6 +151,51 @@ describe("a conversation", () => {
     )
   )
 
+  it.effect("lets others go on while it is copied, and nobody sees half a copy", () =>
+    inFolder((heard) =>
+      Effect.gen(function* () {
+        const sessions = yield* Session
+        const { db } = yield* Database
+        const { id } = yield* sessions.create()
+        for (let index = 0; index < 60; index++) yield* sessions.updateMessage(question(`q${index}`, id))
+        const told = heard.length
+        const listed = Effect.map(sessions.list(), (found) => found.map((session) => session.id))
+        const copied = Effect.map(
+          db`SELECT 1 FROM session JOIN message ON session_id = session.id WHERE copied_by IS NOT NULL`,
+          (rows) => rows.length
+        )
+        const begun = Effect.gen(function* () {
+          const copying = yield* Effect.forkChild(sessions.fork({ sessionID: id }))
+          while ((yield* copied) === 0 && copying.pollUnsafe() === undefined) yield* Effect.yieldNow
+          assert.isBelow(yield* copied, 60)
+          assert.deepStrictEqual(yield* listed, [id])
+          assert.isUndefined(copying.pollUnsafe())
+          return copying
+        })
+
+        yield* Fiber.interrupt(yield* begun)
+        assert.lengthOf(yield* db`SELECT DISTINCT aggregate_id FROM event`, 1)
+        const fork = yield* Fiber.join(yield* begun)
+        const news = heard.slice(told).map(({ type, data }) => [type, data.sessionID])
+        assert.deepStrictEqual(news, [
+          ["session.created", fork.id],
+          ["session.updated", fork.id]
+        ])
+        assert.lengthOf(yield* sessions.messages({ sessionID: fork.id }), 60)
+        assert.sameMembers(yield* listed, [id, fork.id])
+
+        // Its server died over it.
+        yield* db`UPDATE session SET copied_by = 'another' WHERE id = ${fork.id}`
+        const next = yield* sessions.fork({ sessionID: id })
+        const left = yield* db<{ id: string }>`SELECT id FROM session`
+        assert.sameMembers(
+          left.map((session) => session.id),
+          [id, next.id]
+        )
+      })
+    )
+  )
+
   it.effect("is read as far as it was told, though the database is behind", () =>
     inFolder(() =>
       Effect.gen(function* () {
@@ -191,10 +236,8 @@ describe("a conversation", () => {
           )
         assert.deepStrictEqual(yield* states(id), ["running"])
         const fork = yield* sessions.fork({ sessionID: id })
-        const copied = heard.flatMap(({ data }) =>
-          data.sessionID === fork.id && data.part ? [data.part.state.status] : []
-        )
-        assert.deepStrictEqual(copied, ["error"])
+        const copied = yield* db`SELECT data ->> '$.state.status' AS status FROM part WHERE session_id = ${fork.id}`
+        assert.deepStrictEqual(copied, [{ status: "error" }])
 
         // Earlier versions did not write down who began a message.
         yield* db`UPDATE message SET server = NULL`

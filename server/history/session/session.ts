@@ -11,6 +11,7 @@ import { copyKnownFiles } from "#server/history/known-files.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { makeMessageWriter } from "#server/history/message/writer.ts"
 import { registerProjectors } from "#server/history/projector.ts"
+import { writeFork } from "#server/history/session/fork.ts"
 import { type GlobalFilter, listByProject, listGlobal, type ProjectFilter } from "#server/history/session/list.ts"
 import { newSession } from "#server/history/session/new.ts"
 import { makeSessionRecords } from "#server/history/session/record.ts"
@@ -19,6 +20,7 @@ import { forkedTitle, isDefaultTitle } from "#server/history/title.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { type PublishOptions } from "#server/runtime/event/event.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
@@ -121,7 +123,8 @@ export class Session extends Context.Service<
 }
 
 function* make() {
-  const { db } = yield* Database
+  const database = yield* Database
+  const { db } = database
   const events = yield* EventV2Bridge
   const messages = yield* MessageV2
   const storage = yield* Storage
@@ -129,12 +132,11 @@ function* make() {
   const writer = yield* makeMessageWriter(records)
   yield* registerProjectors
 
-  const insert = Effect.fnUntraced(function* (input: CreateInput) {
+  const insert = Effect.fnUntraced(function* (input: CreateInput, options?: PublishOptions) {
     const { directory, worktree, project } = yield* currentInstance
     const now = yield* Clock.currentTimeMillis
     const info = newSession({ directory, worktree, projectID: project.id }, now, input)
-    yield* events.publish(Event.SessionCreated, { sessionID: info.id, info })
-    return info
+    return yield* events.publish(Event.SessionCreated, { sessionID: info.id, info }, options)
   })
 
   /** A change that the user made or sees; it says when the session was touched last. */
@@ -168,22 +170,25 @@ function* make() {
     ...writer,
     get: records.get,
     listGlobal: Effect.fn("Session.listGlobal")((filter) => listGlobal(db, filter)),
-    create: Effect.fn("Session.create")((input = {}) => insert(input)),
+    create: Effect.fn("Session.create")((input = {}) => Effect.map(insert(input), ({ data }) => data.info)),
     fork: Effect.fn("Session.fork")(function* ({ sessionID, messageID }) {
       const { title, workspaceID, metadata, revert } = yield* records.get(sessionID)
       const history = withoutReverted(yield* messages.all(sessionID), revert)
       const end = history.findIndex(({ info }) => info.id === messageID)
       const copied = end < 0 ? history : history.slice(0, end)
-      return yield* Effect.gen(function* () {
-        const session = yield* insert({
+      const create = Effect.gen(function* () {
+        const given = {
           ...(!isDefaultTitle(title) && { title: yield* forkedTitle(db, title) }),
           ...(workspaceID !== undefined && { workspaceID }),
           ...(metadata !== undefined && { metadata })
-        })
-        yield* copyConversation(events, copied, session.id)
-        yield* copyKnownFiles(db, { from: sessionID, to: session.id, messages: copied.map(({ info }) => info.id) })
-        return session
-      }).pipe(db.withTransaction, Effect.orDie)
+        }
+        return yield* insert(given, { isQuiet: true })
+      })
+      const known = { from: sessionID, messages: copied.map(({ info }) => info.id) }
+      return yield* writeFork(database, events, {
+        create,
+        steps: (to) => [...copyConversation(events, copied, to), copyKnownFiles(db, { ...known, to })]
+      })
     }),
     list: Effect.fn("Session.list")(function* (filter) {
       const { directory, project } = yield* currentInstance

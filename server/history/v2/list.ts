@@ -3,7 +3,7 @@
 import { Effect } from "effect"
 import { type SqlClient } from "effect/sql"
 import { type ListAnchor } from "#common/v2/session.ts"
-import { isInFolder, isTitled } from "#server/history/session/list.ts"
+import { isInFolder, isTitled, isWhole } from "#server/history/session/list.ts"
 import { type SessionRow } from "#server/history/session/row.ts"
 import { infoFromRow } from "#server/history/v2/info.ts"
 import { type Order, reading } from "#server/history/v2/page.ts"
@@ -25,7 +25,7 @@ export interface SessionListFilter {
 export const listSessions = Effect.fnUntraced(function* (db: SqlClient.SqlClient, filter: SessionListFilter) {
   const { anchor, order = "desc", directory, workspaceID, project, subpath, parentID, search, limit = -1 } = filter
   const { isAscending, inOrder } = reading(order, anchor?.direction ?? "next")
-  const where = [db`1`]
+  const where = [isWhole(db)]
   if (directory !== undefined) where.push(db`directory = ${directory}`)
   if (workspaceID !== undefined) where.push(db`workspace_id = ${workspaceID}`)
   if (project !== undefined) where.push(db`project_id = ${project}`)

@@ -78,7 +78,8 @@ export const tables = {
       model: "text", // JSON
       ...times,
       time_compacting: "integer",
-      time_archived: "integer"
+      time_archived: "integer",
+      copied_by: "text" // the server that still copies messages into it
     }
   },
   message: {

@@ -21,6 +21,8 @@ import { Location } from "#server/runtime/location.ts"
 export interface PublishOptions extends Partial<Pick<PublishedEvent, "id" | "metadata" | "location">> {
   /** Runs in the transaction that stores the event; a live event has none. */
   readonly commit?: (seq: number) => Effect.Effect<void>
+  /** Only stores the event. Listeners hear of it when `announce` tells them. */
+  readonly isQuiet?: boolean
 }
 
 interface ReplayOptions {
@@ -42,6 +44,8 @@ export interface EventBus {
     data: EventData<Definition>,
     options?: PublishOptions
   ) => Effect.Effect<PublishedEvent<EventData<Definition>>>
+  /** Tells of an event that was published quietly. In an open transaction listeners get it after the commit. */
+  readonly announce: (event: PublishedEvent) => Effect.Effect<void>
   /** Calls the listener with every event until the returned operation is run. */
   readonly listen: (listener: (event: PublishedEvent) => Effect.Effect<void>) => Effect.Effect<Effect.Effect<void>>
   /**
@@ -81,6 +85,7 @@ export interface EventBus {
 interface CommitOptions {
   readonly copy?: SerializedEvent & ReplayOptions
   readonly hook?: PublishOptions["commit"]
+  readonly isQuiet?: boolean
 }
 
 type Listener = (event: PublishedEvent) => Effect.Effect<void>
@@ -134,7 +139,7 @@ function* make() {
   const commit = Effect.fnUntraced(function* <Data>(
     event: PublishedEvent<Data>,
     definition: DurableDefinition,
-    { copy, hook }: CommitOptions = {}
+    { copy, hook, isQuiet = copy !== undefined && !copy.publish }: CommitOptions = {}
   ) {
     const { aggregate, version } = definition.durable
     const type = versionedType(event.type, version)
@@ -163,7 +168,7 @@ function* make() {
 
     // First of all, since a projector may publish too.
     const wake = Effect.sync(() => commits.send(aggregateID))
-    yield* db.afterCommit(copy === undefined || copy.publish ? Effect.andThen(wake, announce(stored)) : wake)
+    yield* db.afterCommit(isQuiet ? wake : Effect.andThen(wake, announce(stored)))
     for (const projector of projectors.get(event.type) ?? []) yield* projector(stored, copy?.ownerID)
     if (hook !== undefined) yield* hook(seq)
     const insert = db`
@@ -184,19 +189,20 @@ function* make() {
   })
 
   return EventV2.of({
-    publish: (definition, data, { commit: hook, ...options } = {}) =>
+    publish: (definition, data, { commit: hook, isQuiet = false, ...options } = {}) =>
       Effect.withFiber((fiber) => {
         const { type } = definition
         const here = Context.getOrUndefined(fiber.context, Location)
         const location = options.location ?? here
         const event = { id: generateID("event"), ...options, ...(location && { location }), type, data }
         if (isDurable(definition)) {
-          const stored = commit(event, definition, { hook })
+          const stored = commit(event, definition, { hook, isQuiet })
           return Effect.map(Effect.orDie(stored), (event) => event!)
         }
         if (hook === undefined) return Effect.as(db.afterCommit(announce(event)), event)
         return Effect.die(new InvalidDurableEvent({ type, message: "Local commit hooks require a durable event" }))
       }).pipe(Effect.uninterruptible),
+    announce: (event) => db.afterCommit(announce(event)),
 
     listen: (listener) =>
       Effect.sync(() => {

@@ -9,6 +9,7 @@ import { type SessionModel } from "#common/session.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import { isSamePrompt, type Prompt } from "#common/v2/prompt.ts"
 import { type Delivery, type LocationRef, type SessionInfoV2 } from "#common/v2/session.ts"
+import { writeFork } from "#server/history/session/fork.ts"
 import { newSession } from "#server/history/session/new.ts"
 import { Session } from "#server/history/session/session.ts"
 import { stopTree } from "#server/history/session/tree.ts"
@@ -92,7 +93,8 @@ export class SessionV2 extends Context.Service<
 }
 
 function* make() {
-  const { db } = yield* Database
+  const database = yield* Database
+  const { db } = database
   const events = yield* EventV2
   const execution = yield* SessionExecution
   const fs = yield* FSUtil
@@ -141,19 +143,22 @@ function* make() {
     const history = last < 0 ? whole : whole.slice(0, last + 1)
     const end = history.findIndex(({ id }) => id === messageID)
     const place = { directory: location.directory, worktree: location.directory, projectID }
-    const info = newSession(place, yield* Clock.currentTimeMillis, {
-      path,
-      ...withoutAbsent({ agent, model, workspaceID: location.workspaceID }),
-      ...(!isDefaultTitle(title) && { title: yield* forkedTitle(db, title) })
+    const create = Effect.gen(function* () {
+      const info = newSession(place, yield* Clock.currentTimeMillis, {
+        path,
+        ...withoutAbsent({ agent, model, workspaceID: location.workspaceID }),
+        ...(!isDefaultTitle(title) && { title: yield* forkedTitle(db, title) })
+      })
+      return yield* events.publish(Event.SessionCreated, { sessionID: info.id, info }, { location, isQuiet: true })
     })
-    yield* events.publish(Event.SessionCreated, { sessionID: info.id, info }, { location })
-    const say = announceIn(events, { id: info.id, location })
-    for (const message of end < 0 ? history : history.slice(0, end)) {
-      // What still runs tells its end to the original.
-      const copy = { ...cutOff(message, message.time.created), id: generateID("message") }
-      yield* say(SessionEvent.MessageCopied, { message: copy })
-    }
-    return yield* Effect.orDie(get(info.id))
+    const steps = (id: string) =>
+      (end < 0 ? history : history.slice(0, end)).map((message) => {
+        // What still runs tells its end to the original.
+        const copy = { ...cutOff(message, message.time.created), id: generateID("message") }
+        return announceIn(events, { id, location })(SessionEvent.MessageCopied, { message: copy }, { isQuiet: true })
+      })
+    const { id } = yield* writeFork(database, events, { create, steps })
+    return yield* Effect.orDie(get(id))
   })
 
   const admit = Effect.fnUntraced(function* (input: PromptInput) {
@@ -191,8 +196,7 @@ function* make() {
     messages: store.messages,
 
     fork: Effect.fn("SessionV2.fork")(function* ({ sessionID, messageID }) {
-      const source = yield* get(sessionID)
-      return yield* inTransaction(fork(source, messageID))
+      return yield* fork(yield* get(sessionID), messageID)
     }),
     rename: Effect.fn("SessionV2.rename")(function* ({ sessionID, title }) {
       const session = yield* get(sessionID)

@@ -31,7 +31,7 @@ export const unknownEvents = (
         WHERE aggregate.seq > coalesce(value, -1) AND (
           key IS NOT NULL OR ${projectID} IS NULL
           OR ${projectID} = (SELECT project_id FROM session WHERE id = aggregate.aggregate_id)
-        )`
+        ) AND aggregate.aggregate_id NOT IN (SELECT id FROM session WHERE copied_by IS NOT NULL)`
       const rows = JSON.parse(found!.rows) as ReadonlyArray<number>
       const pages = Stream.paginate(0, (at) =>
         Effect.map(Effect.orDie(readPage(db, rows.slice(at, at + pageLength))), (page) => {

@@ -6,13 +6,15 @@ import { report, within } from "../failure.ts"
 import type { Page } from "./page.ts"
 
 const pingMs = 5000
+/** Electron gives a page fifteen seconds, too. On a busy computer a large file may keep it for more than five. */
+const MAX_MISSES = 3
 const PIPE_LIMIT_MS = 1000
 
 export class Health {
   state: "responsive" | "unresponsive" | "crashed" = "responsive"
   readonly #page: Page
   /** The ping that is not yet answered. */
-  #ping: object | undefined
+  #ping: { misses: number } | undefined
   /** A page answers nothing either while it shows `confirm`, or while a navigation waits for its server. */
   #excused = false
 
@@ -47,8 +49,11 @@ export class Health {
   #check() {
     const { owner, channel } = this.#page
     if (this.state !== "responsive" || owner.listenerCount("unresponsive") === 0) return
-    if (this.#ping) return void this.#doubt(this.#ping).catch(report("watch a page"))
-    const ping = (this.#ping = {})
+    if (this.#ping) {
+      if (++this.#ping.misses >= MAX_MISSES) void this.#doubt(this.#ping).catch(report("watch a page"))
+      return
+    }
+    const ping = (this.#ping = { misses: 0 })
     void channel
       .evaluate("0")
       .then(() => this.state === "unresponsive" && this.#become("responsive"), report("ping a page"))

@@ -28,8 +28,8 @@ interface AttachmentsInput {
 /** What the app's own file trees put in front of the path that is dragged. */
 const PATH_PREFIX = "file:"
 
-/** Most files are there sooner. */
-const SHOW_READING_MS = 200
+/** Smaller files are there at once. */
+const SLOW_FILE_BYTES = 5_000_000
 
 /** Word processors and slides write a vertical tab where a line ends within its paragraph. */
 const LINE_ENDS = /\r\n?|[\v\u2028\u2029]/g
@@ -41,12 +41,12 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
 
   /** Files keep the order in which they were given. Warns once, however many are not supported. */
   function addAttachments(files: readonly (PickedFile | undefined)[], target = input.capture(), fromClipboard = false) {
-    const ends = files.map((file) => file && showReading(file.name, target))
+    const ends = files.map((file) => file && file.size > SLOW_FILE_BYTES && showReading(file.name, target))
     async function addAll() {
       const supported = []
       for (const [index, file] of files.entries()) {
         supported.push(file ? await add(file, target, fromClipboard).catch(failed(file)) : false)
-        ends[index]?.()
+        if (ends[index]) ends[index]()
       }
       if (!supported.includes(false)) return
       const description = t("prompt.toast.pasteUnsupported.description")
@@ -62,11 +62,8 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
   /** Names the file in the composer until the answered function is called. */
   function showReading(name: string, target: PromptState) {
     const entry = { name, target }
-    const timer = setTimeout(() => setReading((all) => [...all, entry]), SHOW_READING_MS)
-    return () => {
-      clearTimeout(timer)
-      setReading((all) => all.filter((other) => other !== entry))
-    }
+    setReading((all) => [...all, entry])
+    return () => setReading((all) => all.filter((other) => other !== entry))
   }
 
   /** False when the file's type is not supported. */

@@ -2,6 +2,7 @@
 
 import type { ModelRef } from "#common/message.ts"
 import type { ServerSync } from "#renderer/sync/mirror/server-sync.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import type { PromptContextItem } from "../state/items.ts"
@@ -39,10 +40,8 @@ export async function post({ sdk }: SendingServer, { sessionID, directory }: Ses
   const api = sdk.createApi(directory)
 
   if (message.mode === "shell") {
-    return untilStored(
-      sdk,
-      id,
-      sdk.client.session.shell({ sessionID, directory, messageID: id, agent, model, command: text })
+    return untilStored(sdk, id, (signal) =>
+      sdk.client.session.shell({ sessionID, directory, messageID: id, agent, model, command: text }, { signal })
     )
   }
   const options = { fetch: async (request: Request) => sdk.fetch(await withAttachments(request, parts)) }
@@ -52,10 +51,11 @@ export async function post({ sdk }: SendingServer, { sessionID, directory }: Ses
     const words = text.trimStart().slice(`/${command}`.length).trim()
     const typed = [words, ...notes].filter(Boolean).join("\n\n")
     const choice = { id: model.modelID, providerID: model.providerID, ...(variant && { variant }) }
-    return untilStored(
-      sdk,
-      id,
-      api.session.command({ sessionID, id, agent, model: choice, command, arguments: typed, files }, options)
+    return untilStored(sdk, id, (signal) =>
+      api.session.command(
+        { sessionID, id, agent, model: choice, command, arguments: typed, files },
+        { ...options, signal }
+      )
     )
   }
   const agents = parts
@@ -86,13 +86,17 @@ async function isNewerThanAll({ client }: ServerSDK, session: SessionAddress, me
 }
 
 /** For the calls that answer only when their turn is over. What goes wrong later shows in the conversation. */
-async function untilStored(sdk: ServerSDK, messageID: string, call: Promise<unknown>) {
+async function untilStored(sdk: ServerSDK, messageID: string, begin: (signal: AbortSignal) => Promise<unknown>) {
+  const hangUp = new AbortController()
+  const call = begin(hangUp.signal)
   const stored = Promise.withResolvers<void>()
   const stop = sdk.event.listen(({ details }) => {
     if (details.type === "message.updated" && details.properties.info.id === messageID) stored.resolve()
   })
-  call.catch((error: unknown) => console.warn(`The turn of ${messageID} failed`, error))
+  call.catch((error: unknown) => hangUp.signal.aborted || console.warn(`The turn of ${messageID} failed`, error))
   await Promise.race([call, stored.promise]).finally(stop)
+  // A browser has six connections to a server, and a turn may take an hour. This app's own server goes on without one.
+  if (ServerConnection.builtin(sdk.server)) hangUp.abort()
 }
 
 const attachmentOf = ({ url, filename, source }: Extract<BuiltPart, { type: "file" }>) => ({

@@ -59,6 +59,8 @@ export default function worlds(out: string, back: string) {
     if (isCallable(value)) return { function: lend(value) }
     if (value instanceof Promise)
       return { promise: lend((done, fail) => void (isCallable(done) && isCallable(fail) && value.then(done, fail))) }
+    // The event copies what the other world reads of it. Two copies of a scanned paper would take twice the time.
+    if (value instanceof ArrayBuffer || ArrayBuffer.isView(value)) return { data: value }
     try {
       return { data: structuredClone(value) }
     } catch (error) {

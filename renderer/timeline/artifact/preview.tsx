@@ -5,6 +5,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
+import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 import { MessageActionButton } from "../part/action.tsx"
 import type { Artifact } from "./artifact.ts"
 import { normalizeImageSrc, textOfContent } from "./content.ts"
@@ -150,7 +151,9 @@ function PlainText(props: ContentProps) {
         tabIndex={0}
         aria-label={t("ui.artifact.preview")}
       >
-        {isCut() ? props.content.content.slice(0, LONGEST_INLINE_TEXT).toWellFormed() : props.content.content}
+        {divideLongText(
+          isCut() ? props.content.content.slice(0, LONGEST_INLINE_TEXT).toWellFormed() : props.content.content
+        )}
         <Show when={isCut()}>
           <span data-slot="artifact-notice">{t("ui.artifact.cut")}</span>
         </Show>

@@ -94,6 +94,19 @@ test("a patch opens all but its deleted files, and draws a large file from its p
   await expect.poll(shown).toContain("旧章→")
 })
 
+test("a long line that a command has printed, or failed with, is laid out in pieces", async () => {
+  const line = "第 7 项，温度 31.5；".repeat(2000)
+  const calls = [
+    toolPart("a", "bash", { command: "cat 观测.txt" }, { output: line }),
+    toolPart("b", "bash", {}, { error: `无法运行\n${line}` })
+  ]
+  const { container } = await mountParts(calls, { display: { toolOpen: true } })
+  for (const selector of ["pre", "p"]) {
+    await expect.poll(() => container.querySelectorAll(`${selector} > wbr`).length).toBeGreaterThan(10)
+    expect(container.querySelector(selector)?.textContent).toContain(line)
+  }
+})
+
 test("a task leads to its session by mouse and by keyboard", async () => {
   const metadata = { sessionId: "child", background: true }
   const { opened } = await mountParts([toolPart("a", "task", { description: "查文献" }, { metadata })])

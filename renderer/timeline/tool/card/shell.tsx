@@ -1,6 +1,7 @@
 import { type Accessor, createEffect, createMemo, on, Show, untrack } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
+import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 import { CopyButton } from "../../part/action.tsx"
 import { BasicTool, ToolTitle } from "../basic.tsx"
 import { countOf, isPending, textOf } from "../call.ts"
@@ -58,7 +59,7 @@ export function PrintedText(props: { text: string; isLive: boolean }) {
         aria-label={t("ui.scrollView.ariaLabel")}
         onScroll={() => (follows = region.scrollHeight - region.scrollTop - region.clientHeight < 24)}
       >
-        {text()}
+        {divideLongText(text())}
       </pre>
       <CopyButton text={text()} />
     </div>

@@ -2,6 +2,7 @@ import { type ComponentProps, createMemo, Show, splitProps } from "solid-js"
 import { Card } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 import { CopyButton } from "../../part/action.tsx"
 import { BasicTool, Subtitle } from "../basic.tsx"
 import { getToolInfo } from "../info.ts"
@@ -46,7 +47,7 @@ export function ToolErrorCard(props: ToolErrorCardProps) {
   return (
     <Card variant="error" data-kind="tool-error-card" data-tool={own.tool} data-open={open()} {...card}>
       <BasicTool trigger={line} open={open()} onOpenChange={setOpen} hideDetails={!text().body} defer>
-        <p data-slot="tool-error-body">{text().body}</p>
+        <p data-slot="tool-error-body">{divideLongText(text().body)}</p>
         <CopyButton text={text().cleaned} label={i18n.t("ui.toolErrorCard.copyError")} />
       </BasicTool>
     </Card>

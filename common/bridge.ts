@@ -109,6 +109,8 @@ export const REQUESTS = {
   readClipboardImage: request<() => { buffer: ArrayBuffer } | null>("read-clipboard-image"),
 
   getWindowId: request<() => string>("get-window-id"),
+  /** Whether the system draws its window buttons over the page. */
+  isWindowFrameless: request<() => boolean>("is-window-frameless"),
   getWindowFocused: request<() => boolean>("get-window-focused"),
   getWindowFullscreen: request<() => boolean>("get-window-fullscreen"),
   showWindow: request<() => void>("show-window"),

@@ -16,6 +16,9 @@ export function frameOptions(settings: Store): BrowserWindowConstructorOptions {
   }
 }
 
+/** Only Electron can hide the title bar. On an installed Chromium every window has the system's own. */
+export const isFrameless = () => process.platform !== "linux" && "electron" in process.versions
+
 /** Stored, so that a dark app doesn't flash white at its next start. */
 export function setBackgroundColor(window: BrowserWindow, settings: Store, color: string) {
   window.setBackgroundColor(color)

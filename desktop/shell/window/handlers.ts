@@ -2,7 +2,7 @@ import type { BrowserWindow } from "electron"
 import type { TitlebarTheme } from "#common/bridge.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
-import { setBackgroundColor, setTitlebar } from "./frame.ts"
+import { isFrameless, setBackgroundColor, setTitlebar } from "./frame.ts"
 import { setEntryStage } from "./geometry.ts"
 import { setForceFocus } from "./page/force-focus.ts"
 import { createSessionWindowRoutes } from "./session-route.ts"
@@ -17,6 +17,7 @@ export function windowHandlers(
 ) {
   const routes = createSessionWindowRoutes(windows.open)
   return {
+    isWindowFrameless: isFrameless,
     getWindowFocused: ({ window }) => window.isFocused(),
     getWindowFullscreen: ({ window }) => window.isFullScreen(),
     showWindow: ({ window }) => window.show(),

@@ -20,7 +20,8 @@ import { createDesktopMemoryRouter } from "./router.tsx"
 const QuorvelAboutSettings = lazy(() => import("../release/about.tsx"))
 
 export async function startOnDesktop(api: DesktopApi) {
-  const platform = createPlatform(api, { id: await api.getWindowId() })
+  const [id, frameless] = await Promise.all([api.getWindowId(), api.isWindowFrameless()])
+  const platform = createPlatform(api, { id, frameless })
   platform.aboutSettings = () => <QuorvelAboutSettings updates={api.updater} />
   const loads = Promise.all([
     api.awaitInitialization().catch((error) => Promise.reject(markLocalServerStartup(error))),

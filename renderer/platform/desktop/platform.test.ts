@@ -26,7 +26,7 @@ async function setUp(members: Partial<DesktopApi> = {}, system = "Windows") {
   }) as DesktopApi
   const platform = createRoot((dispose) => {
     onTestFinished(dispose)
-    return createPlatform(api, { id: "1" })
+    return createPlatform(api, { id: "1", frameless: false })
   })
   await new Promise((resolve) => setTimeout(resolve))
   calls.length = 0

@@ -22,7 +22,7 @@ declare global {
 }
 
 /** Also makes the page zoom by keys and pinch, for as long as its owner lives. */
-export function createPlatform(api: DesktopApi, windowState: { id?: string | undefined }): Platform {
+export function createPlatform(api: DesktopApi, windowState: { id: string; frameless: boolean }): Platform {
   const life = new AbortController()
   if (getOwner()) onCleanup(() => life.abort())
   const zoom = createZoom(api, life.signal)
@@ -31,10 +31,9 @@ export function createPlatform(api: DesktopApi, windowState: { id?: string | und
     platform: "desktop",
     os: detectOS(),
     version,
-    // On an installed Chromium every window has the system's own frame.
-    frameless: detectOS() !== "linux" && navigator.userAgent.includes("Electron/"),
+    frameless: windowState.frameless,
     managedSettings: true,
-    ...(windowState.id && { windowID: windowState.id }),
+    windowID: windowState.id,
     storage: storesByName((name) => createBridgeStore(api, name)),
     draftStore: createBridgeDraftStore(api),
     ...createFileAbilities(api),

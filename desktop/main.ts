@@ -22,6 +22,7 @@ import { registerBridge } from "./shell/bridge/register.ts"
 import { isolatedOnboardingRoot } from "./shell/environment/isolated.ts"
 import { preferAppEnv } from "./shell/environment/login-shell.ts"
 import { configureQuorvel } from "./shell/environment/product.ts"
+import { rememberEnvironment } from "./shell/environment/restore.ts"
 import { followSystemProxy } from "./shell/environment/system-proxy/relay.ts"
 import { browserUserAgent } from "./shell/environment/user-agent.ts"
 import { fileHandlers } from "./shell/files/handlers.ts"
@@ -63,6 +64,7 @@ import { setWritingTheme } from "./workbench/writing-page/theme.ts"
 /** The folder of the build, in which this file is "desktop/main.mjs". */
 const build = join(import.meta.dirname, "..")
 const resources = app.isPackaged ? process.resourcesPath : join(build, "resources")
+const restoreEnvironment = rememberEnvironment()
 
 try {
   const userDataPath = chooseUserData()
@@ -105,6 +107,7 @@ function start(userDataPath: string) {
       updates.holdBack()
       // The files inside an AppImage are gone when it has ended, and an update may have taken its place.
       const execPath = ownAppImage()
+      restoreEnvironment()
       const args = withDisplayBackend(process.argv.slice(1), settings.get(DISPLAY_BACKEND_KEY))
       app.relaunch({ args, ...(execPath && { execPath }) })
     },

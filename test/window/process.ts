@@ -1,5 +1,7 @@
 import { execFileSync, spawn } from "node:child_process"
 import { setTimeout as sleep } from "node:timers/promises"
+import { killTreeOnWindows } from "#common/taskkill.ts"
+import { hasGroups } from "#server/runtime/process/tree.ts"
 
 export type Ending = { code: number | null; signal: NodeJS.Signals | null }
 export type Launched = ReturnType<typeof control>
@@ -23,14 +25,19 @@ export function launch([program = "", ...args]: string[], options: { cwd: string
 export async function follow(earlier: Pick<Launched, "ended" | keyof Words>, userData: string) {
   const [heard, heardErrors] = [earlier.output().length, earlier.errorOutput().length]
   await earlier.ended
-  const processes = execFileSync("ps", ["-eww", "-o", "pid=,args="], { encoding: "utf8" }).split("\n")
-  const line = processes.find((line) => line.includes("desktop/host/main.ts") && line.includes(userData))
-  if (!line) throw new Error(`The app has not relaunched itself. Its last words:\n${earlier.output().slice(-2000)}`)
-  const pid = Number.parseInt(line, 10)
+  const pid = mainProcess(userData)
+  if (!pid) throw new Error(`The app has not relaunched itself. Its last words:\n${earlier.output().slice(-2000)}`)
   return control(pid, exitOf(pid), {
     output: () => earlier.output().slice(heard),
     errorOutput: () => earlier.errorOutput().slice(heardErrors)
   })
+}
+
+/** Of the app with this folder, on the host with an installed browser. */
+export function mainProcess(userData: string) {
+  const processes = execFileSync("ps", ["-eww", "-o", "pid=,args="], { encoding: "utf8" }).split("\n")
+  const line = processes.find((line) => line.includes("desktop/host/main.ts") && line.includes(userData))
+  return line === undefined ? undefined : Number.parseInt(line, 10)
 }
 
 async function exitOf(pid: number): Promise<Ending> {
@@ -63,7 +70,7 @@ function control(pid: number | undefined, ended: Promise<Ending>, { output, erro
       if (!(error instanceof Error && "code" in error && error.code === "ESRCH")) throw error
     }
   }
-  const kill = () => signal("SIGKILL")
+  const kill = () => void (hasGroups ? signal("SIGKILL") : pid && killTreeOnWindows(pid))
   process.once("exit", kill)
 
   return {

@@ -5,7 +5,7 @@ import { Event, type EventData } from "#common/event.ts"
 import { type Message, type Part, type ReasoningPart, type TextPart } from "#common/message.ts"
 import { grow, stored } from "#server/history/live-text.ts"
 import { partToRow } from "#server/history/message/row.ts"
-import { type SessionRecords } from "#server/history/session/record.ts"
+import { type SessionRecords, timeOfUse } from "#server/history/session/record.ts"
 import { addUsage } from "#server/history/usage.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -30,10 +30,9 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
       const created = place.created ?? Math.max(message.time.created, (place.newest ?? -1) + 1)
       const info: A = created === message.time.created ? message : { ...message, time: { ...message.time, created } }
       yield* events.publish(Event.MessageUpdated, { sessionID, info })
-      if (info.role === "user") {
-        yield* sessions.change(sessionID, (session) =>
-          session.time.updated < created ? { ...session, time: { ...session.time, updated: created } } : session
-        )
+      if (info.role === "user" && place.created === null) {
+        const updated = yield* timeOfUse(db, message.time.created)
+        yield* sessions.change(sessionID, (session) => ({ ...session, time: { ...session.time, updated } }))
       }
       return info
     },

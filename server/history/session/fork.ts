@@ -4,6 +4,7 @@ import { Array, Clock, Effect } from "effect"
 import { type SqlError } from "effect/sql"
 import { Event } from "#common/event.ts"
 import { type Session } from "#common/session.ts"
+import { timeOfUse } from "#server/history/session/record.ts"
 import { type Database } from "#server/runtime/database/database.ts"
 import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { type EventBus } from "#server/runtime/event/event.ts"
@@ -45,7 +46,8 @@ export const writeFork = Effect.fnUntraced(function* (
   const finish = Effect.fnUntraced(function* (created: PublishedEvent<{ readonly info: Session }>) {
     const { data, location } = created
     const { id: sessionID, time } = data.info
-    const info = { ...data.info, time: { ...time, updated: yield* Clock.currentTimeMillis } }
+    const updated = yield* timeOfUse(db, yield* Clock.currentTimeMillis)
+    const info = { ...data.info, time: { ...time, updated } }
     yield* db`UPDATE session SET copied_by = NULL WHERE id = ${sessionID}`
     yield* events.announce(created)
     // Its number tells servers that follow this one how much they have to fetch.

@@ -1,12 +1,19 @@
 // One session's record: read as a whole, changed as a whole, and told as a whole to everybody who shows it.
 
 import { Effect } from "effect"
+import { type SqlClient } from "effect/sql"
 import { Event } from "#common/event.ts"
 import { type Session } from "#common/session.ts"
 import { fromRow, type SessionRow } from "#server/history/session/row.ts"
 import { Database, joiningTransaction } from "#server/runtime/database/database.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+
+/** When something is used now: after all that was used before, even if a clock ran ahead at that time. */
+export const timeOfUse = Effect.fnUntraced(function* (db: SqlClient.SqlClient, now: number) {
+  const [last] = yield* db<{ time: number | null }>`SELECT max(time_updated) AS time FROM session`
+  return Math.max(now, (last?.time ?? 0) + 1)
+}, Effect.orDie)
 
 export type SessionRecords = Effect.Success<typeof makeSessionRecords>
 

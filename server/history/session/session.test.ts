@@ -343,6 +343,26 @@ it.effect("lists the sessions of the folder, those in use first", () =>
   )
 )
 
+it.effect("lists first what was used last, also when a clock that ran ahead is right again", () =>
+  inFolder(() =>
+    Effect.gen(function* () {
+      const sessions = yield* Session
+      const [one, other] = [yield* sessions.create({ title: "one" }), yield* sessions.create({ title: "other" })]
+      const steps = [
+        [sessions.updateMessage(question("ahead", other.id, 8_000_000)), "other"],
+        [sessions.updateMessage(question("right", one.id, 20)), "one"],
+        [sessions.updateMessage(question("again", other.id, 30)), "other"],
+        [sessions.setTitle({ sessionID: one.id, title: "renamed" }), "renamed"],
+        [sessions.create({ title: "new" }), "new"]
+      ] as const
+      for (const [use, first] of steps) {
+        yield* use
+        assert.strictEqual((yield* sessions.list())[0]?.title, first)
+      }
+    })
+  )
+)
+
 it.effect("lists the sessions below a folder, and not those of one with a similar name", () =>
   inFolder(() =>
     Effect.gen(function* () {

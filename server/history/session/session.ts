@@ -14,7 +14,7 @@ import { registerProjectors } from "#server/history/projector.ts"
 import { writeFork } from "#server/history/session/fork.ts"
 import { type GlobalFilter, listByProject, listGlobal, type ProjectFilter } from "#server/history/session/list.ts"
 import { newSession } from "#server/history/session/new.ts"
-import { makeSessionRecords } from "#server/history/session/record.ts"
+import { makeSessionRecords, timeOfUse } from "#server/history/session/record.ts"
 import { fromRow, type SessionRow } from "#server/history/session/row.ts"
 import { forkedTitle, isDefaultTitle } from "#server/history/title.ts"
 import { Database } from "#server/runtime/database/database.ts"
@@ -135,18 +135,20 @@ function* make() {
   const insert = Effect.fnUntraced(function* (input: CreateInput, options?: PublishOptions) {
     const { directory, worktree, project } = yield* currentInstance
     const now = yield* Clock.currentTimeMillis
-    const info = newSession({ directory, worktree, projectID: project.id }, now, input)
+    const time = { created: now, updated: yield* timeOfUse(db, now) }
+    const info = newSession({ directory, worktree, projectID: project.id }, now, { ...input, time })
     return yield* events.publish(Event.SessionCreated, { sessionID: info.id, info }, options)
   })
 
   /** A change that the user made or sees; it says when the session was touched last. */
   const edit = (sessionID: string, next: (session: SessionRecord) => SessionRecord) =>
-    Effect.flatMap(Clock.currentTimeMillis, (updated) =>
-      records.change(sessionID, (session) => {
+    Effect.gen(function* () {
+      const updated = yield* timeOfUse(db, yield* Clock.currentTimeMillis)
+      yield* records.change(sessionID, (session) => {
         const { time, ...rest } = next(session)
         return { ...rest, time: { ...time, updated } }
       })
-    )
+    })
 
   const removeTree = Effect.fnUntraced(
     function* (sessionID: string) {

@@ -221,6 +221,7 @@ export const indexes: ReadonlyArray<{ readonly name: string; readonly on: string
   { name: "session_project_idx", on: "session (project_id)" },
   { name: "session_workspace_idx", on: "session (workspace_id)" },
   { name: "session_parent_idx", on: "session (parent_id)" },
+  { name: "session_time_updated_id_idx", on: "session (time_updated, id)" },
   { name: "message_session_time_created_id_idx", on: "message (session_id, time_created, id)" },
   { name: "part_message_id_id_idx", on: "part (message_id, id)" },
   { name: "part_session_idx", on: "part (session_id)" },

@@ -7,7 +7,7 @@ const SETTLED_AFTER_MS = 60_000
 
 /** The root sessions as the sidebar lists them: those that changed in the last minute by their age, then the latest first. */
 export function sortedRootSessions(sessions: readonly Session[], now: number) {
-  const rankOf = ({ time }: Session) => (now - time.updated < SETTLED_AFTER_MS ? Infinity : time.updated)
+  const rankOf = ({ time }: Session) => (Math.abs(now - time.updated) < SETTLED_AFTER_MS ? Infinity : time.updated)
   return sessions
     .filter((session) => !session.parentID && !isArchived(session))
     .map((session) => ({ session, rank: rankOf(session) }))

@@ -89,7 +89,9 @@ async function sizeAt(url: string) {
   return Number(headers.get("content-length"))
 }
 
-export class PromptTooLargeError extends Error {}
+export class PromptTooLargeError extends Error {
+  override message = "The attachments are too large for one request"
+}
 
 /** A multiple of 3, so that the texts of the pieces make one. */
 const PIECE_BYTES = 600_000

@@ -175,12 +175,27 @@ test("an attachment that is gone or damaged is named, and the prompt stays", asy
   ])
 })
 
-test("a prompt that is too large for the server says what to do instead", async () => {
+test("a prompt that is too large for the server says what to do instead, where possible before it travels", async () => {
   const { page, network } = await open()
   network.answer = (request) => (isPost(request) ? Response.json({ name: "BadRequest" }, { status: 413 }) : undefined)
   page.prompt.set(await richPrompt(page))
   await page.handleSubmit()
   expect([page.text(), notices()]).toEqual(["看 @docs/a.md now", [expect.stringContaining("75 MB")]])
+
+  const posted = vi.fn()
+  network.answer = (request) => void (isPost(request) && posted())
+  const url = URL.createObjectURL(new Blob([new Uint8Array(80_000_000)]))
+  const scan = {
+    type: "image",
+    id: "1",
+    filename: "扫描.pdf",
+    mime: "application/pdf",
+    blob: { id: url, url }
+  } as const
+  page.prompt.set([textPart("读"), scan])
+  await page.handleSubmit()
+  expect(page.text()).toBe("读")
+  expect(posted).not.toHaveBeenCalled()
 })
 
 test("a draft becomes one session, also after a failed preparation, and keeps what is typed meanwhile", async () => {

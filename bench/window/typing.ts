@@ -7,6 +7,7 @@ import { openDesk } from "#test/desk.ts"
 import { openWindow } from "#test/window.ts"
 import type { Side } from "../side.ts"
 import { emptyApp } from "./start.ts"
+import { painted } from "./timeline.ts"
 
 const TYPED = "the cooling effect of urban parks ".repeat(3)
 /** No multiple of a frame, so that the keys fall on all its phases. */
@@ -48,7 +49,7 @@ export const keyInBareElement: Side = Effect.succeed(
 export async function slowKey(page: Page) {
   await page.evaluate(`${RECORD_PAINTS}; undefined`)
   for (const key of TYPED) await Promise.all([page.keyboard.press(key), sleep(KEY_GAP_MS)])
-  await page.waitForFunction(`paints.length === ${TYPED.length}`)
-  const paints: number[] = await page.evaluate("paints")
+  // The pages' security policy forbids the evaluation that `waitForFunction` needs.
+  const paints = await page.evaluate<number[]>(painted(`paints.length === ${TYPED.length}`, "paints"))
   return paints.toSorted((one, other) => one - other)[Math.floor(paints.length * 0.95)]!
 }

@@ -24,7 +24,9 @@ process.on("uncaughtException", (error: NodeJS.ErrnoException) => {
   // Telling of a broken pipe or a closed terminal through that very one would never end.
   if (error.code !== "EPIPE" && error.code !== "EIO") console.error("Uncaught exception:", error)
 })
-for (const ending of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"]) process.on(ending, () => app.quit())
+process.on("disconnect", () => app.quit())
+// Only the first asks: without a listener the second one ends the process at once.
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.once(signal, () => app.quit())
 
 try {
   const hint = "The main module has not run to its end: does it await app.whenReady() at its top level?"

@@ -2,7 +2,7 @@
 
 import type { WebContents } from "electron"
 import type { Fault, Filled } from "#desktop/workbench/injected/research/contract.ts"
-import { runInWorld, WORLDS } from "#desktop/workbench/view/inject.ts"
+import { runInWorld } from "#desktop/workbench/view/inject.ts"
 import type { BrowserCommand } from "../bridge/command.ts"
 import { clickAt, dragPointer, movePointer } from "./input.ts"
 import type { Point } from "./pointer.ts"
@@ -25,9 +25,7 @@ const FAULTS: Record<Fault["fault"], string> = {
 }
 
 export const click: Act = async (page, command, signal) => {
-  const point = checked(
-    await browserOperation(runInWorld(page, WORLDS.research, "research-point", refOf(command)), signal)
-  )
+  const point = checked(await browserOperation(runInWorld(page, "research", "research-point", refOf(command)), signal))
   signal.throwIfAborted()
   await browserOperation(clickAt(page, point), signal)
   return "已点击。"
@@ -36,7 +34,7 @@ export const click: Act = async (page, command, signal) => {
 export const fill: Act = async (page, command, signal) => {
   const { text } = command
   if (text === undefined) throw new Error("fill 需要 text")
-  const filling = runInWorld(page, WORLDS.research, "research-fill", refOf(command), text)
+  const filling = runInWorld(page, "research", "research-fill", refOf(command), text)
   const { value, isTaken, isSubmitted } = checked(await browserOperation(filling, signal))
   if (!isTaken) throw new Error(`网页没有接受这段文字，输入框里现在是：${JSON.stringify(value)}`)
   return isSubmitted
@@ -46,7 +44,7 @@ export const fill: Act = async (page, command, signal) => {
 
 export const select: Act = async (page, command, signal) => {
   if (!command.text) throw new Error("select 需要 text：选项的文字")
-  const choosing = runInWorld(page, WORLDS.research, "research-select", refOf(command), command.text)
+  const choosing = runInWorld(page, "research", "research-select", refOf(command), command.text)
   const { value } = checked<Filled>(await browserOperation(choosing, signal))
   return `已选择 ${JSON.stringify(value)}。`
 }
@@ -67,7 +65,7 @@ export const move: Act = async (page, { toX = 0, toY = 0, fromX = toX, fromY = t
 
 export const scroll: Act = async (page, { text, ref }, signal) => {
   const direction = text as "up" | "down" | "left" | "right"
-  const scrolling = runInWorld(page, WORLDS.research, "research-scroll", direction, ...(ref === undefined ? [] : [ref]))
+  const scrolling = runInWorld(page, "research", "research-scroll", direction, ...(ref === undefined ? [] : [ref]))
   const { moved, percent } = checked(await browserOperation(scrolling, signal))
   return moved ? `已滚动，现在到 ${percent}%。` : "已经到头，没有滚动。"
 }

@@ -1,9 +1,9 @@
 // The agent's mouse. A page can't tell it from the user's. Keys are another matter: they would go to where she is typing.
 
 import { type WebContents, webContents } from "electron"
+import { protocolOf } from "#desktop/workbench/view/protocol.ts"
 import { steer } from "../partition/permission.ts"
 import { type Point, pointerPath } from "./pointer.ts"
-import { withProtocol } from "./protocol.ts"
 import { sleep } from "./wait.ts"
 
 type Send = WebContents["debugger"]["sendCommand"]
@@ -37,18 +37,25 @@ export const dragPointer = (page: WebContents, from: Point, to: Point, signal: A
       if (method === "Input.dragIntercepted") carried = params.data
     }
     const carry = (type: string) => send("Input.dispatchDragEvent", { type, ...to, data: carried })
-    page.debugger.on("message", onMessage)
-    await send("Input.setInterceptDrags", { enabled: true })
-    await mouse(send, "mouseMoved", from)
-    await press(page, send, from, async () => {
-      try {
-        await follow(send, pointerPath(from, to), signal, 1)
-        if (carried) for (const type of ["dragEnter", "dragOver", "drop"]) await carry(type)
-      } finally {
-        await mouse(send, "mouseReleased", to)
-        page.debugger.off("message", onMessage)
-      }
-    })
+    const protocol = protocolOf(page)
+    protocol.on("message", onMessage)
+    const intercept = (enabled: boolean) => send("Input.setInterceptDrags", { enabled })
+    try {
+      await intercept(true)
+      await mouse(send, "mouseMoved", from)
+      await press(page, send, from, async () => {
+        try {
+          await follow(send, pointerPath(from, to), signal, 1)
+          if (carried) for (const type of ["dragEnter", "dragOver", "drop"]) await carry(type)
+        } finally {
+          await mouse(send, "mouseReleased", to)
+        }
+      })
+    } finally {
+      protocol.off("message", onMessage)
+      // From then on the user drags again. It fails with a page that the drop has closed.
+      await intercept(false).catch(() => {})
+    }
   })
 
 /**
@@ -83,4 +90,4 @@ function mouse(send: Send, type: "mouseMoved" | "mousePressed" | "mouseReleased"
 }
 
 const withInput = <Value>(page: WebContents, work: (send: Send) => Promise<Value>) =>
-  withProtocol(page, () => steer(page, () => work((...command) => page.debugger.sendCommand(...command))))
+  steer(page, () => work((...command) => protocolOf(page).sendCommand(...command)))

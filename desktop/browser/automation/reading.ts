@@ -4,7 +4,7 @@
 import { randomBytes } from "node:crypto"
 import type { WebContents } from "electron"
 import type { InjectedScripts } from "#desktop/workbench/injected/contract.ts"
-import { runInWorld, WORLDS } from "#desktop/workbench/view/inject.ts"
+import { runInWorld } from "#desktop/workbench/view/inject.ts"
 import { browserOperation, sleep } from "./wait.ts"
 
 type PageReading = NonNullable<ReturnType<InjectedScripts["research-read"]>>
@@ -66,10 +66,7 @@ async function read(
   signal: AbortSignal,
   asked: Pick<Asked, "from" | "isAgain">
 ): Promise<PageReading> {
-  const reading = await browserOperation(
-    runInWorld(page, WORLDS.research, "research-read", { ...asked, count }),
-    signal
-  )
+  const reading = await browserOperation(runInWorld(page, "research", "research-read", { ...asked, count }), signal)
   if (!reading) throw new Error(STALE_REF)
   count = Math.max(count, reading.count)
   return reading
@@ -77,7 +74,7 @@ async function read(
 
 /** A page that leaves takes the script with it, which then never answers. */
 const quiet = (page: WebContents, signal: AbortSignal) =>
-  Promise.race([runInWorld(page, WORLDS.research, "research-quiet").catch(() => {}), sleep(QUIET_MS, signal)])
+  Promise.race([runInWorld(page, "research", "research-quiet").catch(() => {}), sleep(QUIET_MS, signal)])
 
 function tell({ lines, isNews, goneCount, isCutAbove, rest, hints }: PageReading) {
   const { paper, files, verification } = hints

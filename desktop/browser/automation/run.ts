@@ -2,7 +2,8 @@
 
 import type { WebContents } from "electron"
 import type { BrowserAction } from "#desktop/plugin/tool/browser-actions.ts"
-import { runInWorld, WORLDS } from "#desktop/workbench/view/inject.ts"
+import { runInWorld } from "#desktop/workbench/view/inject.ts"
+import { evaluateInWorld } from "#desktop/workbench/view/protocol.ts"
 import type { BrowserCommand } from "../bridge/command.ts"
 import { type Act, click, drag, fill, move, scroll, select } from "./act.ts"
 import { downloadBrowserFile } from "./download.ts"
@@ -106,7 +107,7 @@ async function follow(page: WebContents, signal: AbortSignal, reading: Asked): P
 }
 
 async function describe(page: WebContents, ref: string, signal: AbortSignal) {
-  const detail = await browserOperation(runInWorld(page, WORLDS.research, "research-detail", ref), signal)
+  const detail = await browserOperation(runInWorld(page, "research", "research-detail", ref), signal)
   if (!detail) throw new Error(STALE_REF)
   return JSON.stringify(detail)
 }
@@ -116,7 +117,7 @@ async function picture(page: WebContents, signal: AbortSignal, site: string) {
   const image = await browserOperation(page.capturePage(), signal)
   if (!isSameHost(site, page.getURL())) throw new Error("页面刚刚转到了另一个网站，没有截图。")
   if (image.isEmpty()) throw new Error("截图失败：页面现在没有显示。")
-  const width = await page.executeJavaScriptInIsolatedWorld(WORLDS.research, [{ code: "innerWidth" }])
+  const width = await evaluateInWorld<number>(page, "research", "innerWidth")
   return { image: (image.getSize().width === width ? image : image.resize({ width })).toDataURL() }
 }
 

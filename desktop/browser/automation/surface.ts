@@ -1,6 +1,6 @@
 import type { BrowserWindow } from "electron"
 import type { ApprovalSurface } from "#desktop/workbench/injected/research/contract.ts"
-import { runInWorld, WORLDS } from "#desktop/workbench/view/inject.ts"
+import { runInWorld } from "#desktop/workbench/view/inject.ts"
 import type { ResearchBrowsers } from "../browser.ts"
 import { browserOperation } from "./wait.ts"
 
@@ -11,6 +11,6 @@ export const readResearchPage =
     const browser = browsers.of(window)
     const page = browser?.sessionID() === sessionID ? browser.activePage() : undefined
     if (!page) return undefined
-    const reading = runInWorld(page, WORLDS.research, "approval-surface", ...(ref === undefined ? [] : [String(ref)]))
+    const reading = runInWorld(page, "research", "approval-surface", ...(ref === undefined ? [] : [String(ref)]))
     return browserOperation<ApprovalSurface | undefined>(reading)
   }

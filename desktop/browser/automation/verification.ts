@@ -2,14 +2,14 @@
 // was passed.
 
 import type { WebContents } from "electron"
-import { runInWorld, WORLDS } from "#desktop/workbench/view/inject.ts"
+import { runInWorld } from "#desktop/workbench/view/inject.ts"
 import { browserOperation, sleep } from "./wait.ts"
 
 const LIMIT_MS = 45_000
 const POLL_MS = 500
 
 export const readVerification = (page: WebContents, signal?: AbortSignal) =>
-  browserOperation(runInWorld(page, WORLDS.research, "research-verification"), signal)
+  browserOperation(runInWorld(page, "research", "research-verification"), signal)
 
 export async function waitVerification(page: WebContents, address: string, signal: AbortSignal) {
   const end = Date.now() + LIMIT_MS

@@ -4,7 +4,6 @@ import { randomUUID } from "node:crypto"
 import { type LoadURLOptions, type Session, type WebContents, WebContentsView } from "electron"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
-import { WORLDS } from "#desktop/workbench/view/inject.ts"
 import { followInput } from "../partition/permission.ts"
 import { readFavicon } from "./favicon.ts"
 import { watchBlankVerification } from "./verification.ts"
@@ -92,7 +91,7 @@ export function createTab({ partition, address, isIdle, page: given, onChange, o
   page.on("page-title-updated", (_event, title) => change({ title }))
   // The event above tells of no page that has no title, nor of one that has the title of the page before.
   page.on("did-finish-load", () => {
-    const answer = page.executeJavaScriptInIsolatedWorld(WORLDS.research, [{ code: "document.title" }])
+    const answer = page.mainFrame.executeJavaScript("document.title")
     answer.then((title) => change({ title: String(title) }), logFailure("research-browser", "failed to read a title"))
   })
   page.on("did-navigate", (_event, url, status) => {

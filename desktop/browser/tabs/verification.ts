@@ -2,7 +2,6 @@
 
 import type { WebContents } from "electron"
 import { isCnkiVerification } from "#common/research-sites.ts"
-import { WORLDS } from "#desktop/workbench/view/inject.ts"
 
 /** The check fills its page after it has loaded. */
 const FILL_MS = 1500
@@ -15,7 +14,7 @@ export function watchBlankVerification(page: WebContents, onAnswer: (isBlank: bo
     if (!isCnkiVerification(address)) return
     setTimeout(async () => {
       if (!isThere()) return
-      const answer = page.executeJavaScriptInIsolatedWorld(WORLDS.research, [{ code: IS_EMPTY }])
+      const answer = page.mainFrame.executeJavaScript(IS_EMPTY)
       const isBlank = await answer.then(Boolean, () => true)
       if (isThere()) onAnswer(isBlank)
     }, FILL_MS)

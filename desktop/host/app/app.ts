@@ -12,7 +12,7 @@ import { errorBoxesRead } from "../system/dialog/dialog.ts"
 import { readDisplays } from "../window/screen.ts"
 import { BrowserWindow, windowEvents } from "../window/window.ts"
 import { lockInstance } from "./instance.ts"
-import { commandLine, getPath, program, setPath } from "./program.ts"
+import { commandLine, getPath, program, requireReady, setPath } from "./program.ts"
 
 class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
   /** With a folder of resources it stands for an installed app. */
@@ -21,10 +21,9 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
   readonly getPath = getPath
   readonly setPath = setPath
   readonly #ready = Promise.withResolvers<void>()
-  #isReady = false
   #phase: "running" | "closing windows" | "exiting" = "running"
   #lock: Server | undefined
-  #relaunchArguments: string[] | undefined
+  readonly #relaunches: (() => void)[] = []
 
   constructor() {
     super()
@@ -47,7 +46,7 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
     // A browser that has crashed or was ended from outside takes the program with it, in order.
     void browser.ended.then(() => this.quit())
     if (this.#phase !== "running") return
-    this.#isReady = true
+    program.isReady = true
     this.#ready.resolve()
     this.emit("will-finish-launching")
     this.emit("ready", createEvent(), {})
@@ -55,14 +54,18 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
   }
 
   whenReady = () => this.#ready.promise
-  isReady = () => this.#isReady
+  isReady = () => program.isReady
   getAppPath = () => program.root
   getVersion = () => program.version
   getName = () => program.name
   setName = (name: string) => void (program.name = name)
-  getLocale = () => Intl.DateTimeFormat().resolvedOptions().locale
-  getSystemLocale = this.getLocale
-  getPreferredSystemLanguages = () => [this.getLocale()]
+  getLocale = () => (program.isReady ? locale : "")
+  getPreferredSystemLanguages = () => [locale]
+  getSystemLocale() {
+    requireReady("app.getSystemLocale() can only be called after app is ready")
+    return locale
+  }
+
   focus = () => BrowserWindow.getAllWindows()[0]?.focus()
 
   /** Node is no application that the desktop could start for a link, or group its windows under. */
@@ -97,8 +100,11 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
     this.#lock = undefined
   }
 
-  relaunch(options: Electron.RelaunchOptions = {}) {
-    this.#relaunchArguments = options.args ?? process.argv.slice(1)
+  /** The new start gets the environment as the app has made it by now. */
+  relaunch({ args = process.argv.slice(1) }: Electron.RelaunchOptions = {}) {
+    const all = [...process.execArgv, join(import.meta.dirname, "../main.ts"), ...args]
+    const env = { ...process.env }
+    this.#relaunches.push(() => spawn(process.execPath, all, { env, detached: true, stdio: "inherit" }).unref())
   }
 
   quit() {
@@ -132,12 +138,10 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
     this.emit("quit", createEvent(), code)
     await browser.stop()
     this.releaseSingleInstanceLock()
-    if (!this.#relaunchArguments) return
-    const args = [...process.execArgv, join(import.meta.dirname, "../main.ts"), ...this.#relaunchArguments]
-    spawn(process.execPath, args, { env: startEnvironment, detached: true, stdio: "inherit" }).unref()
+    for (const start of this.#relaunches) start()
   }
 }
 
-const startEnvironment = { ...process.env }
+const locale = Intl.DateTimeFormat().resolvedOptions().locale
 
 export const app = new App()

@@ -3,11 +3,13 @@
 import { readFileSync } from "node:fs"
 import { homedir, tmpdir } from "node:os"
 import { join, resolve } from "node:path"
+import electron from "electron/package.json" with { type: "json" }
 import type { Like } from "../like.ts"
 import { userFolder } from "../machine.ts"
 
 type Package = { name: string; productName?: string; version: string; main: string }
 
+const unknownVersion = "Chrome/0.0.0.0"
 const root = resolve(process.argv[1] ?? ".")
 const described: Package = JSON.parse(readFileSync(join(root, "package.json"), "utf8"))
 
@@ -16,8 +18,21 @@ export const program = {
   main: join(root, described.main),
   name: described.productName ?? described.name,
   version: described.version,
-  /** Known once the browser runs. */
+  isReady: false,
   userAgent: ""
+}
+program.userAgent = usualUserAgent()
+
+/** Electron knows its browser before it starts; here the version is filled in when the browser tells it. */
+export function noteBrowser(userAgent: string) {
+  const [version = ""] = /Chrome\/\S+/.exec(userAgent) ?? []
+  program.userAgent =
+    program.userAgent === plainUserAgent() ? userAgent : program.userAgent.replace(unknownVersion, version)
+}
+
+/** For Electron's errors about what is used too early. */
+export function requireReady(message: string) {
+  if (!program.isReady) throw new Error(message)
 }
 
 export const switches = new Map<string, string>()
@@ -41,6 +56,21 @@ export function getPath(name: string): string {
 
 export function setPath(name: string, path: string): void {
   chosenPaths.set(name, path)
+}
+
+/** With the names of the app and of Electron in it, until the app takes them out. */
+function usualUserAgent() {
+  const { name, version } = program
+  return plainUserAgent(` ${name}/${version}`, ` Electron/${electron.version}`)
+}
+
+function plainUserAgent(app = "", host = "") {
+  const systems: Partial<Record<NodeJS.Platform, string>> = {
+    darwin: "Macintosh; Intel Mac OS X 10_15_7",
+    win32: "Windows NT 10.0; Win64; x64"
+  }
+  const system = systems[process.platform] ?? "X11; Linux x86_64"
+  return `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko)${app} ${unknownVersion}${host} Safari/537.36`
 }
 
 const chosenPaths = new Map<string, string>()

@@ -3,7 +3,7 @@
 import { EventEmitter } from "node:events"
 import { join } from "node:path"
 import type { Protocol } from "devtools-protocol"
-import { getPath, program, switches } from "../app/program.ts"
+import { getPath, noteBrowser, switches } from "../app/program.ts"
 import { Gone, report, within } from "../failure.ts"
 import type { Channel } from "./channel.ts"
 import { frameOrigin } from "./frame-files.ts"
@@ -44,7 +44,7 @@ class Browser {
       if (!this.#process.hasCrashed()) throw cause
       return this.#open(profile, wanted)
     })
-    program.userAgent ||= this.userAgent.replace("Headless", "")
+    noteBrowser(this.userAgent.replace("Headless", ""))
     if (port)
       Promise.all([import("./debugging-port.ts"), this.#process.endpoint])
         .then(([{ openDebuggingPort }, endpoint]) => openDebuggingPort(Number(port), endpoint, quit))

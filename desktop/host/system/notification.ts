@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto"
 import { EventEmitter } from "node:events"
+import { requireReady } from "../app/program.ts"
 import { browser } from "../browser/browser.ts"
 import { frameOrigin } from "../browser/frame-files.ts"
 import { report } from "../failure.ts"
@@ -17,6 +18,7 @@ export class Notification extends EventEmitter implements Like<Electron.Notifica
 
   constructor({ title = "", body = "", silent = false }: Electron.NotificationConstructorOptions = {}) {
     super()
+    requireReady("Cannot create Notification before app is ready")
     this.title = title
     this.body = body
     this.silent = silent

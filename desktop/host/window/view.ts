@@ -59,7 +59,8 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
     return this.children.flatMap((child) => {
       const { x, y } = child.#bounds
       const shape = { bounds: child.#bounds, radius: child.#radius, visible: child.#visible }
-      const own = child instanceof WebContentsView ? [{ contents: child.webContents, ...shape }] : []
+      const contents = child instanceof WebContentsView && child.webContents
+      const own = contents ? [{ contents, ...shape }] : []
       const below = child.pages().map((page) => ({
         ...page,
         bounds: { ...page.bounds, x: page.bounds.x + x, y: page.bounds.y + y },
@@ -71,7 +72,7 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
 
   /** As in Electron, no page has the keys then, until the program or the user gives them to one. */
   #loseFocus() {
-    if (this instanceof WebContentsView) this.webContents.loseFocus()
+    if (this instanceof WebContentsView) this.webContents?.loseFocus()
     for (const { contents } of this.pages()) contents.loseFocus()
   }
 
@@ -82,10 +83,15 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
 }
 
 export class WebContentsView extends View {
-  readonly webContents: WebContents
+  readonly #contents: WebContents
 
   constructor(options: { webPreferences?: WebContents["preferences"]; webContents?: WebContents } = {}) {
     super()
-    this.webContents = options.webContents ?? new WebContents(options.webPreferences)
+    this.#contents = options.webContents ?? new WebContents(options.webPreferences)
+  }
+
+  /** Electron takes the page from its view when it is destroyed. */
+  get webContents(): WebContents | undefined {
+    return this.#contents.isDestroyed() ? undefined : this.#contents
   }
 }

@@ -52,7 +52,7 @@ function entryGroups(page: WebContents, place: ContextMenuParams) {
 function saveImage(page: WebContents, { srcURL, altText }: ContextMenuParams) {
   if (!/^(blob|data):/.test(srcURL)) return page.downloadURL(srcURL)
   const link = JSON.stringify({ href: srcURL, download: basename(altText) })
-  return page
+  return page.mainFrame
     .executeJavaScript(`Object.assign(document.createElement("a"), ${link}).click()`)
     .catch(logFailure("window", "failed to save a picture"))
 }

@@ -9,7 +9,8 @@ import { write } from "#desktop/shell/log/log.ts"
 import { within } from "#desktop/shell/within.ts"
 import { FROM_PAGE, TARGET_ARGUMENT, TO_PAGE } from "../injected/bridge/messages.ts"
 import { ABORTED, EMBEDDED } from "../view/embedded.ts"
-import { insertStyles, WORLDS } from "../view/inject.ts"
+import { insertStyles } from "../view/inject.ts"
+import { evaluateInWorld } from "../view/protocol.ts"
 import { adaptWritingPage, refreshWritingPage } from "../writing-page/adapt.ts"
 import { keepInProduct } from "./guard.ts"
 import { createSaving } from "./saving.ts"
@@ -168,9 +169,9 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
     /** Her text as it stands, or nothing when the page answers no more. */
     async readText() {
       if (page.isDestroyed() || page.isCrashed()) return ""
-      const reading = page.executeJavaScriptInIsolatedWorld(WORLDS.writing, [{ code: EDITED_TEXT }])
+      const reading = evaluateInWorld<string>(page, "writing", EDITED_TEXT)
       const isRead = await within(READ_LIMIT_MS, reading).catch(failed("read"))
-      return isRead ? String(await reading) : ""
+      return isRead ? await reading : ""
     },
 
     /** Whoever waits for it is told that nothing was saved. */

@@ -3,21 +3,19 @@
 import { readFileSync } from "node:fs"
 import type { WebContents } from "electron"
 import type { InjectedScripts, StyleSheet } from "../injected/contract.ts"
+import { evaluateInWorld, type World } from "./protocol.ts"
 
 type Name = keyof InjectedScripts
-
-/** Isolated worlds: they share the page's document, and not its globals. */
-export const WORLDS = { research: 1011, knowledge: 1012, scholar: 1013, writing: 1014 }
 
 const texts = new Map<string, string>()
 
 export function runInWorld<Script extends Name>(
   page: WebContents,
-  world: number,
+  world: World,
   name: Script,
   ...values: Parameters<InjectedScripts[Script]>
 ): Promise<ReturnType<InjectedScripts[Script]>> {
-  return page.executeJavaScriptInIsolatedWorld(world, [{ code: injectedCode(name, ...values) }])
+  return evaluateInWorld(page, world, injectedCode(name, ...values))
 }
 
 /** One expression, which leaves no global behind. */

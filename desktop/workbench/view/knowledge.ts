@@ -4,7 +4,7 @@ import { setTimeout as sleep } from "node:timers/promises"
 import type { WebContents } from "electron"
 import { within } from "#desktop/shell/within.ts"
 import type { KnowledgeSource } from "../injected/contract.ts"
-import { runInWorld, WORLDS } from "./inject.ts"
+import { runInWorld } from "./inject.ts"
 
 const READY_LIMIT_MS = 15_000
 const CHECK_INTERVAL_MS = 150
@@ -26,7 +26,7 @@ export async function waitKnowledge(page: WebContents, source: KnowledgeSource, 
   const end = Date.now() + READY_LIMIT_MS
   while (isWanted() && Date.now() < end) {
     // The page may be on its way to another document, or hang.
-    const isReady = runInWorld(page, WORLDS.knowledge, "knowledge-ready", source).catch(() => false)
+    const isReady = runInWorld(page, "knowledge", "knowledge-ready", source).catch(() => false)
     if ((await within(end - Date.now(), isReady)) && (await isReady)) return true
     await sleep(CHECK_INTERVAL_MS)
   }

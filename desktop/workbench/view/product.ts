@@ -8,7 +8,7 @@ import { logFailure, write } from "#desktop/shell/log/log.ts"
 import type { KnowledgeSource } from "../injected/contract.ts"
 import { layOutWritingView } from "../writing-page/view.ts"
 import { ABORTED, EMBEDDED } from "./embedded.ts"
-import { insertStyles, runInWorld, WORLDS } from "./inject.ts"
+import { insertStyles, runInWorld } from "./inject.ts"
 import { closesKnowledgeSource, knowledgeSource, waitKnowledge } from "./knowledge.ts"
 import { productNavigation } from "./navigation.ts"
 
@@ -129,9 +129,9 @@ export function createProductPage(id: ProductID, { products, partition, onState,
     await insertStyles(page, pathname === "/subscription/requests" ? "expo" : "scholar")
     const kind = source()
     if (kind && !(await prepare(kind))) return
-    if (pathname === "/subscription/requests") await runInWorld(page, WORLDS.knowledge, "knowledge-close")
+    if (pathname === "/subscription/requests") await runInWorld(page, "knowledge", "knowledge-close")
     if (pathname !== "/scholar/roundtable") return
-    await runInWorld(page, WORLDS.knowledge, "roundtable-notice")
+    await runInWorld(page, "knowledge", "roundtable-notice")
     // The notice moves the header, below which the discussion is drawn.
     onReady()
   }

@@ -17,7 +17,7 @@ import { lambrekDocumentID } from "../writing-page/address.ts"
 import { registerWritingThemeView } from "../writing-page/theme.ts"
 import { showWritingToolbar } from "../writing-page/view.ts"
 import type { WritingViews } from "../writing/view.ts"
-import { runInWorld, WORLDS } from "./inject.ts"
+import { runInWorld } from "./inject.ts"
 import { createProductPage, type ProductPage } from "./product.ts"
 import { readScholarPreview } from "./scholar.ts"
 import { isViewAlive, stageOf } from "./stage.ts"
@@ -98,7 +98,7 @@ export function createWindowProducts(window: BrowserWindow, runtime: DesktopRunt
     if (isUnderWay && chat.address() !== scholar.address) return
     const page = chat.view.webContents
     if (page.isLoadingMainFrame() || URL.parse(page.getURL())?.origin !== new URL(products.urls.chat).origin) return
-    await runInWorld(page, WORLDS.scholar, "scholar-preview", scholar.preview).catch((error: unknown) =>
+    await runInWorld(page, "scholar", "scholar-preview", scholar.preview).catch((error: unknown) =>
       write("scholar-preview", "display update failed", { error }, "warn")
     )
   }

@@ -3,17 +3,14 @@
 import type { WebContents } from "electron"
 import type { SidebarLabels } from "#common/bridge/tabs.ts"
 import type { WritingRefresh } from "../injected/contract.ts"
-import { injectedCode, insertStyles, runInWorld, WORLDS } from "../view/inject.ts"
+import { injectedCode, insertStyles, runInWorld } from "../view/inject.ts"
 
 /** Gives the page the desktop's controls for its list of files and its toolbar. */
 export async function adaptWritingPage(page: WebContents, labels: SidebarLabels) {
   await insertStyles(page, "writing")
-  await runInWorld(page, WORLDS.writing, "writing-sidebar", labels)
+  await runInWorld(page, "writing", "writing-sidebar", labels)
 }
 
 /** See `WritingRefresh`. */
-export const refreshWritingPage = (
-  page: WebContents,
-  documentID: string,
-  onlyCanvas = false
-): Promise<WritingRefresh> => page.executeJavaScript(injectedCode("writing-refresh", documentID, onlyCanvas))
+export const refreshWritingPage = (page: WebContents, documentID: string, onlyCanvas = false) =>
+  page.mainFrame.executeJavaScript(injectedCode("writing-refresh", documentID, onlyCanvas)) as Promise<WritingRefresh>

@@ -35,7 +35,7 @@ function apply({ mode, pages }: WindowTheme, page: WebContents) {
   if (!mode || page.isDestroyed() || URL.parse(page.getURL())?.origin !== origin) return
   // It may have gone elsewhere by the time the script runs.
   const script = `location.origin === ${JSON.stringify(origin)} && ${injectedCode("writing-theme", mode)}`
-  page.executeJavaScript(script).catch(logFailure("view", "failed to set a writing page's colours"))
+  page.mainFrame.executeJavaScript(script).catch(logFailure("view", "failed to set a writing page's colours"))
 }
 
 function themeOf(window: BrowserWindow) {

@@ -12,6 +12,8 @@ export type Main = typeof Electron.CrossProcessExports & {
   folder: string
   /** For noting events, to be read by a later call. */
   heard: unknown[]
+  /** The modules that could not be used before the app was ready. */
+  refused: string[]
 }
 
 export async function openFixture(options: WindowOptions = {}) {

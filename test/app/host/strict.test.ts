@@ -1,0 +1,93 @@
+// What Electron refuses or delays is refused and delayed here too. Otherwise the tests of the app would pass, and its users
+// meet the fault.
+
+import { expect, test } from "vitest"
+import { share } from "#test/shared.ts"
+import { openFixture, startSite } from "./fixture.ts"
+
+const sharedFixture = share(() => openFixture())
+
+test("modules can't be used before the app is ready, nor windows and pages after their end", async () => {
+  const { main } = await sharedFixture()
+  expect(await main(({ refused }) => refused)).toEqual([
+    "BrowserWindow",
+    "WebContentsView",
+    "dialog",
+    "protocol",
+    "screen",
+    "session"
+  ])
+  const afterwards = await main(({ BrowserWindow, WebContentsView }) => {
+    const window = new BrowserWindow({ show: false })
+    const page = window.webContents
+    const view = new WebContentsView()
+    window.contentView.addChildView(view)
+    const told: unknown[] = []
+    window.once("closed", () => told.push("closed"))
+    page.once("destroyed", () => told.push("destroyed"))
+    window.destroy()
+    view.webContents.close()
+    const uses = [() => window.getBounds(), () => window.webContents, () => page.getURL()]
+    for (const use of uses) {
+      try {
+        told.push(use())
+      } catch (error) {
+        told.push(String(error))
+      }
+    }
+    return new Promise((resolve) => {
+      setTimeout(
+        () => resolve([...told, window.isDestroyed(), page.isDestroyed(), view.webContents === undefined]),
+        100
+      )
+    })
+  })
+  const refusal = "Error: Object has been destroyed"
+  expect(afterwards).toEqual(["destroyed", "closed", ...Array(3).fill(refusal), true, true, true])
+})
+
+test("a script waits until its page has stopped loading, but not one for the frame", async () => {
+  const { main } = await sharedFixture()
+  const never = Promise.withResolvers<void>()
+  using site = await startSite(async ({ url }, response) => {
+    if (url === "/counter.js") await never.promise
+    response.end(
+      url === "/" ? "<!doctype html><meta charset=utf-8><title>论文</title><script async src=/counter.js></script>" : ""
+    )
+  })
+  await main(async ({ window, WebContentsView, heard }, url) => {
+    const view = new WebContentsView()
+    window.contentView.addChildView(view)
+    const page = view.webContents
+    void page.loadURL(url)
+    while ((await page.mainFrame.executeJavaScript("document.title")) !== "论文")
+      await new Promise((resolve) => setTimeout(resolve, 20))
+    void page.executeJavaScript("'loaded'").then((text) => heard.push(text))
+    void page.executeJavaScriptInIsolatedWorld(7, [{ code: "'loaded'" }]).then((text) => heard.push(text))
+  }, site.url)
+  const heard = () => main(({ heard }) => heard)
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(await heard()).toEqual([])
+  never.resolve()
+  await expect.poll(heard).toEqual(["loaded", "loaded"])
+})
+
+test("pages are told of Electron until the app takes it out", async () => {
+  const { main, page } = await sharedFixture()
+  const told = await page.evaluate<string>("navigator.userAgent")
+  expect(told).toMatch(/^Mozilla\S+ \(.*\) .* fixture\/1\.0\.0 Chrome\/[1-9]\d+\S+ Electron\/\d+\.\S+ Safari\S+$/)
+  expect(await main(({ app }) => app.userAgentFallback)).toBe(told)
+})
+
+test.runIf(process.platform !== "win32")("a second signal ends an app at once that does not want to quit", async () => {
+  await using app = await openFixture()
+  const pid = await app.main(({ app }) => {
+    app.on("before-quit", (event) => event.preventDefault())
+    return process.pid
+  })
+  process.kill(pid, "SIGTERM")
+  await expect.poll(app.output).toContain("before-quit")
+  expect(process.kill(pid, 0)).toBe(true)
+  process.kill(pid, "SIGTERM")
+  expect((await app.ended).code).not.toBe(0)
+})

@@ -12,7 +12,7 @@ export type AppWindow = Awaited<ReturnType<typeof openWindow>>
 export type WindowOptions = {
   /** The folder whose package.json names the app. By default this project, as it is built. */
   app?: string
-  /** What starts the app instead; the two switches are appended. */
+  /** What starts the app instead; the debugging port, the user data and the switches are appended. */
   command?: string[]
   /** The browser's own, such as "--host-resolver-rules=MAP a.test 127.0.0.1:8080". */
   switches?: string[]
@@ -100,7 +100,7 @@ export async function startApp(options: WindowOptions = {}) {
     DESKTOP_HOST_HEADLESS: "1",
     ...options.env
   }
-  const launched = launch([...command, ...switches, "--remote-debugging-port=0", `--user-data-dir=${userData}`], {
+  const launched = launch([...command, "--remote-debugging-port=0", `--user-data-dir=${userData}`, ...switches], {
     cwd,
     env
   })

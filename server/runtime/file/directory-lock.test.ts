@@ -38,6 +38,19 @@ it.live("a lock of another process is had only when that is done", () =>
   })
 )
 
+it.live("a lock is kept over a sleep, after which its owner shows up late, and not over a crash", () =>
+  Effect.gen(function* () {
+    const owner = yield* holder("asleep")
+    const beforeSleep = Date.now() / 1000 - 3600
+    utimesSync(join(folderOf("asleep"), "heartbeat"), beforeSleep, beforeSleep)
+    const waiter = yield* Effect.forkChild(Flock.withLock("asleep", Effect.void))
+    yield* Effect.sleep("1 second")
+    assert.isUndefined(waiter.pollUnsafe())
+    owner.kill("SIGKILL")
+    yield* Effect.timeout(Fiber.join(waiter), "10 seconds")
+  })
+)
+
 /** A lock whose owner was last seen so many seconds ago. */
 const foreignLock = (key: string, secondsAgo: number, files: ReadonlyArray<string>) => {
   const folder = folderOf(key)

@@ -8,6 +8,7 @@ import { Effect, Random, Schema } from "effect"
 import { isRecord } from "#common/json.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { isHeld, whenReleased } from "#server/runtime/file/held.ts"
+import { isLocked, lockFile } from "#server/runtime/file/lock-file.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
@@ -91,10 +92,13 @@ const acquire = Effect.fn("Flock.acquire")(function* (
 const folderOf = (key: string, { dir = join(Path.state, "locks") }: LockOptions) => join(dir, `${Hash.fast(key)}.lock`)
 
 const hold = (folder: string, token: string, staleMs: number) => {
+  const presence = showPresence(folder)
   const beat = () => utimes(join(folder, "heartbeat"), new Date(), new Date(), () => {})
   const heartbeat = setInterval(beat, Math.max(100, staleMs / 3)).unref()
   const free = attempt(() => {
     clearInterval(heartbeat)
+    // Windows moves no folder with an open file in it.
+    presence?.[Symbol.dispose]()
     return release(folder, token)
   })
   // The lock is free by then, even if another program keeps the folder from being deleted.
@@ -104,6 +108,16 @@ const hold = (folder: string, token: string, staleMs: number) => {
       { log: "Warn" }
     )
   return { release: Effect.flatMap(whenReleased(free), remove) }
+}
+
+/** Tells others on this computer that the owner lives, also when it has slept and its heartbeat is late. */
+const showPresence = (folder: string) => {
+  try {
+    return lockFile(join(folder, "owner"))
+  } catch {
+    // Some network drives have no such locks. Then the heartbeat alone counts.
+    return undefined
+  }
 }
 
 const attempt = <A>(work: () => A) =>
@@ -181,7 +195,7 @@ const readOwner = (folder: string): unknown => {
 }
 
 const isAbandoned = (folder: string, staleMs: number) =>
-  isStale(staleMs, join(folder, "heartbeat"), join(folder, "meta.json"), folder)
+  isStale(staleMs, join(folder, "heartbeat"), join(folder, "meta.json"), folder) && !isLocked(join(folder, "owner"))
 
 /** Judged by the first of the files that is there. */
 const isStale = (staleMs: number, ...files: ReadonlyArray<string>) => {

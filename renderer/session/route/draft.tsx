@@ -1,10 +1,13 @@
 import { Navigate, useLocation } from "@solidjs/router"
-import { createMemo, onCleanup, Show } from "solid-js"
+import { createEffect, createMemo, createSignal, onCleanup, Show } from "solid-js"
+import { samePath } from "#common/path-key.ts"
 import { DirectoryDataProvider } from "#renderer/state/directory/providers.tsx"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
+import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import { type DraftTab, tabHref } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { SDKProvider } from "#renderer/sync/sdk.ts"
+import { useSync } from "#renderer/sync/sync.ts"
 import { NewSessionPage } from "../draft/page.tsx"
 import { SessionRouteErrorBoundary } from "./boundary.tsx"
 import { ComposerProviders, TargetServerProviders } from "./providers.tsx"
@@ -57,6 +60,7 @@ const ResolvedDraftRoute = (props: { draft: DraftTab }) => (
             server={() => props.draft.server}
             draftID={props.draft.draftID}
           >
+            <RealFolder draft={props.draft} />
             <ComposerProviders>
               <NewSessionPage />
             </ComposerProviders>
@@ -66,6 +70,26 @@ const ResolvedDraftRoute = (props: { draft: DraftTab }) => (
     </TargetServerProviders>
   </SessionRouteErrorBoundary>
 )
+
+/** The server tells its events by a folder's real path, so a draft that was begun through a link moves there. */
+function RealFolder(props: { draft: DraftTab }) {
+  const [tabs, sync] = [useTabs(), useSync()]
+  const [isComposing, setComposing] = createSignal(false)
+  const follow = ({ type }: Event) => setComposing(type === "compositionstart")
+  for (const type of ["compositionstart", "compositionend"]) {
+    addEventListener(type, follow)
+    onCleanup(() => removeEventListener(type, follow))
+  }
+  createEffect(() => {
+    // The move makes the page anew, which would cut short a word in an input method.
+    if (isComposing()) return
+    const { directory } = sync().data.path
+    // A folder that the app has made for a draft is known by the name that the app gave it.
+    if (!directory || samePath(directory, props.draft.directory) || isManagedFolder(directory)) return
+    tabs.updateDraft(props.draft.draftID, { directory })
+  })
+  return null
+}
 
 const isSamePlace = (a: DraftTab | undefined, b: DraftTab | undefined) =>
   a?.draftID === b?.draftID && a?.server === b?.server && a?.directory === b?.directory

@@ -1,10 +1,12 @@
 // What the pages keep for one server: its query cache, its clients, its mirrored data and its projects.
 
 import { QueryClient } from "@tanstack/solid-query"
-import { createMemo, onCleanup } from "solid-js"
-import { pathKey } from "#common/path-key.ts"
+import { createComputed, createMemo, onCleanup, untrack } from "solid-js"
+import { pathKey, samePath } from "#common/path-key.ts"
 import type { Project } from "#common/project.ts"
+import { snapshot } from "#renderer/kit/state.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
+import type { DirectoryData } from "../directory/data.ts"
 import { createServerSyncContext, type ServerSync } from "../mirror/server-sync.ts"
 import { ServerConnection } from "./connection.ts"
 import type { ServerProjects } from "./list/projects.ts"
@@ -40,6 +42,23 @@ export function createServerCtx(connection: ServerConnection, scope: ServerScope
       .slice(0, RECENTLY_CLOSED_DISPLAY_LIMIT)
       .map((worktree) => enrich(sync, { worktree, expanded: false }))
   })
+
+  // The server lists conversations and tells events by a folder's real path. A project that was opened through a link
+  // goes on under that path as soon as the server has named it, or it would stand in the list twice.
+  createComputed(() => {
+    for (const { worktree } of projects.list()) {
+      const [{ path, projectMeta, icon }] = sync.child(worktree, { bootstrap: false })
+      if (path.directory && !samePath(path.directory, worktree))
+        untrack(() => moveProject(worktree, path.directory, { projectMeta, icon }))
+    }
+  })
+
+  function moveProject(from: string, to: string, { projectMeta, icon }: Pick<DirectoryData, "projectMeta" | "icon">) {
+    const isListed = projects.list().some(({ worktree }) => samePath(worktree, to))
+    if (!isListed && projectMeta) sync.project.meta(to, snapshot(projectMeta))
+    if (!isListed && icon) sync.project.icon(to, icon)
+    projects.rename(from, to)
+  }
 
   const isLocal = ServerConnection.local(connection)
   return { queryClient, sdk, sync, isLocal, projects: { ...projects, list, recentlyClosed } }

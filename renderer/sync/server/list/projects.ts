@@ -56,6 +56,15 @@ export function createServerProjects(scope: Accessor<ServerScope>, [record, upda
       }),
     /** For a removal that the user has not asked for: the project is not offered again. */
     remove: (directory: string) => change((lists) => (lists.open = withoutProject(lists.open, directory))),
+    /** The same folder under another path. */
+    rename(from: string, to: string) {
+      const key = scope()
+      change((lists) => {
+        if (lists.open.some(({ worktree }) => worktree === to)) lists.open = withoutProject(lists.open, from)
+        for (const project of lists.open) if (project.worktree === from) project.worktree = to
+      })
+      update((draft) => draft.lastProject[key] === from && (draft.lastProject[key] = to))
+    },
     expand: (directory: string) => setExpanded(directory, true),
     collapse: (directory: string) => setExpanded(directory, false),
     move: (directory: string, index: number) =>

@@ -1,6 +1,7 @@
 // The session's own operations in the palette, under shortcut keys and as slash words.
 
 import { useMcpCommand } from "#renderer/dialogs/mcp/command.tsx"
+import { getFilename } from "#renderer/kit/path.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -13,6 +14,7 @@ import { useFile } from "#renderer/state/file/file.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { createSessionTabs } from "#renderer/state/panel/session-tabs.ts"
 import { usePermission } from "#renderer/state/permission/permission.ts"
+import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSessionArchive } from "#renderer/state/session/archive.ts"
 import { useSessionSharing } from "#renderer/state/session/share.ts"
@@ -66,11 +68,19 @@ function useTurnCommands(actions: SessionPageActions) {
       ? permission.isAutoAccepting(params.id, sdk().directory)
       : permission.isAutoAcceptingDirectory(sdk().directory)
 
+  /** Before its first message a conversation has no switch of its own: this one is for all conversations of the folder. */
   function toggleAutoAccept() {
-    if (params.id) permission.toggleAutoAccept(params.id, sdk().directory)
-    else permission.toggleAutoAcceptDirectory(sdk().directory)
+    const { directory } = sdk()
+    if (params.id) permission.toggleAutoAccept(params.id, directory)
+    else permission.toggleAutoAcceptDirectory(directory)
     const key = `toast.permissions.autoaccept.${isAutoAccepting() ? "on" : "off"}` as const
-    showToast({ title: t(`${key}.title`), description: t(`${key}.description`) })
+    // A folder that the app has made belongs to one conversation.
+    const isForOne = params.id || isManagedFolder(directory)
+    const folder = getFilename(directory) || directory
+    showToast({
+      title: t(`${key}.title`),
+      description: isForOne ? t(`${key}.description`) : t(`${key}.folder`, { folder })
+    })
   }
 
   const described = (name: "undo" | "redo" | "compact" | "fork" | "archive") => ({

@@ -23,8 +23,12 @@ const texts = {
   "toast.model.none.description": "Choose a model to summarise this conversation.",
   "toast.permissions.autoaccept.on.title": "Allowing requests automatically",
   "toast.permissions.autoaccept.on.description": "The assistant changes files and runs commands without asking.",
+  "toast.permissions.autoaccept.on.folder":
+    "In all conversations of the folder “{{folder}}”, the assistant changes files and runs commands without asking.",
   "toast.permissions.autoaccept.off.title": "No longer allowing requests automatically",
   "toast.permissions.autoaccept.off.description": "The assistant asks you when it needs permission.",
+  "toast.permissions.autoaccept.off.folder":
+    "In conversations of the folder “{{folder}}”, the assistant asks you when it needs permission.",
   "toast.context.noLineSelection.title": "No lines selected",
   "toast.context.noLineSelection.description": "Select some lines of the file first.",
   "session.revert.warning": "Please check your files",

@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { ThemeProvider } from "#renderer/kit/theme/context.tsx"
+import { toasts } from "#renderer/kit/toast/toast.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { legacyNewSessionHref, legacySessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -34,7 +35,7 @@ async function openApp(server: TestServer, disk = createDisk()) {
     return fetch(request)
   }
   const platform = createTestPlatform({ fetch: observedFetch }, disk)
-  const router = await createDesktopMemoryRouter(platform)
+  const { router, beginOn } = await createDesktopMemoryRouter(platform)
   const key = ServerConnection.key(server.connection)
   let shown!: ReturnType<typeof use>
   const use = () => ({
@@ -56,7 +57,13 @@ async function openApp(server: TestServer, disk = createDisk()) {
     </ThemeProvider>
   )
   const view = () => (
-    <AppInterface defaultServer={key} canonicalLocalServer={key} servers={[server.connection]} router={router}>
+    <AppInterface
+      defaultServer={key}
+      canonicalLocalServer={key}
+      servers={[server.connection]}
+      router={router}
+      onServerChosen={beginOn}
+    >
       <Probe />
     </AppInterface>
   )
@@ -175,6 +182,42 @@ test("a conversation of another server is shown on that one, and is found again,
   await expect.element(rail).not.toBeInTheDocument()
   await expect.element(title).toBeVisible()
   await expect.poll(next.address).toBe(before)
+})
+
+test.for(["second", "classic"])(
+  "who turns from a server that is down to another one begins there, in the %s design",
+  async (design) => {
+    const [down, other, disk] = [await startServer(), await startServer(), createDisk()]
+    const sessionId = await createSession(down, { title: "在实验室" })
+    const { key, shown, unmount } = await openApp(down, disk)
+    await expect.element(editor).toBeVisible()
+    shown().servers.store(other.connection)
+    shown().settings.general.setNewLayoutDesigns(design === "second")
+    if (design === "classic") await expect.element(rail).toBeVisible()
+    shown().tabs.select({ type: "session", server: key, sessionId })
+    await expect.element(page.getByRole("main").getByText("在实验室").first()).toBeVisible()
+    unmount()
+
+    await down.relay.cut()
+    const opening = openApp(down, disk)
+    await page.getByRole("button", { name: new URL(other.connection.http.url).host }).click()
+    const next = await opening
+    await expect.element(editor).toBeVisible()
+    expect(next.address()).not.toContain(sessionId)
+    expect(next.shown().servers.key()).toBe(ServerConnection.key(other.connection))
+  }
+)
+
+test("in the classic design, whoever allows all before the first message is told that it is for the whole folder", async () => {
+  const server = await startServer()
+  const { shown } = await openApp(server)
+  shown().settings.general.setNewLayoutDesigns(false)
+  await expect.element(rail).toBeVisible()
+  shown().navigate(legacyNewSessionHref(server.directory))
+  await expect.element(page.getByRole("heading", { name: "新对话" })).toBeVisible()
+  await userEvent.keyboard("{Control>}{Shift>}A{/Shift}{/Control}")
+  const folder = server.directory.split("/").at(-1)
+  await expect.poll(() => toasts()[0]?.options().description).toContain(`“${folder}”的所有对话`)
 })
 
 test("in the classic design each link to a folder brings its text, also while that folder is open", async () => {

@@ -86,6 +86,8 @@ interface InterfaceProps extends ParentProps {
   canonicalLocalServer?: ServerKey
   servers: readonly ServerConnection[]
   router: Component<RouterProps>
+  /** The first server didn't answer, and the user has turned to this one. The router is yet to be made. */
+  onServerChosen?: (server: ServerKey) => void
   /** Ends when the first launch has decided what to open. */
   startup?: Promise<void>
 }
@@ -138,7 +140,11 @@ export function AppInterface(props: InterfaceProps) {
           {/* Another window may change the design while a form is being filled in here. */}
           <SettingsProvider classicLayout keepsDesign={dialog.active !== undefined}>
             <SettingsDialogProvider load={() => import("./settings.tsx")}>
-              <ConnectionGate startup={startup} onMount={() => setAtGate(true)}>
+              <ConnectionGate
+                startup={startup}
+                onMount={() => setAtGate(true)}
+                onServerChosen={(server) => props.onServerChosen?.(server)}
+              >
                 <EachDesign>
                   {() => (
                     <Dynamic component={props.router} root={Window}>

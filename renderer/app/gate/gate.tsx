@@ -9,8 +9,14 @@ import { useServerRestart } from "#renderer/sync/server/wsl.ts"
 import { createReach } from "./reach.ts"
 import { Starting } from "./starting.tsx"
 
+interface GateProps extends ParentProps {
+  startup?: Promise<unknown>
+  onMount?: () => void
+  onServerChosen?: (server: ServerKey) => void
+}
+
 /** Holds the interface back until the server answers, and covers it until `startup` has ended. */
-export function ConnectionGate(props: ParentProps<{ startup?: Promise<unknown>; onMount?: () => void }>) {
+export function ConnectionGate(props: GateProps) {
   const reach = createReach()
   const [hasStarted, setStarted] = createSignal(false)
   onMount(() => {
@@ -20,12 +26,17 @@ export function ConnectionGate(props: ParentProps<{ startup?: Promise<unknown>; 
       .finally(() => setStarted(true))
   })
 
+  function choose(server: ServerKey) {
+    props.onServerChosen?.(server)
+    reach.choose(server)
+  }
+
   return (
     <>
       <Switch>
         <Match when={reach.state() === "reached"}>{props.children}</Match>
         <Match when={reach.state() === "unreachable"}>
-          <ConnectionError onRetry={reach.retry} onServerSelected={reach.choose} />
+          <ConnectionError onRetry={reach.retry} onServerSelected={choose} />
         </Match>
       </Switch>
       <Show when={reach.state() === "checking" || (reach.state() === "reached" && !hasStarted())}>

@@ -5,6 +5,7 @@ import { loadInitialLocale } from "#renderer/platform/language/locale.ts"
 import { PlatformProvider } from "#renderer/platform/platform.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { AppBaseProviders, AppInterface } from "../providers.tsx"
+import { addressOn } from "./router.tsx"
 
 export async function startInBrowser() {
   // `npm start` prints an address that holds the password. The browser remembers it, and a page under such an address
@@ -22,7 +23,13 @@ export async function startInBrowser() {
   return () => (
     <PlatformProvider value={platform}>
       <AppBaseProviders locale={locale}>
-        <AppInterface defaultServer={remembered ?? key} canonicalLocalServer={key} servers={[own]} router={Router} />
+        <AppInterface
+          defaultServer={remembered ?? key}
+          canonicalLocalServer={key}
+          servers={[own]}
+          router={Router}
+          onServerChosen={(server) => history.replaceState(null, "", addressOn(server, location.href))}
+        />
       </AppBaseProviders>
     </PlatformProvider>
   )

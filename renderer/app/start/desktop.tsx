@@ -47,11 +47,12 @@ export async function startOnDesktop(api: DesktopApi) {
     const startServer = createStartServer(() => loaded()?.[1])
     return (
       <Show when={startServer() ? loaded() : undefined} keyed fallback={<Starting />}>
-        {([http, , router]) => (
+        {([http, , { router, beginOn }]) => (
           <AppInterface
             defaultServer={startServer() ?? LOCAL_SERVER_KEY}
             servers={[local(http), ...readyWslConnections(wsl.data, t("wsl.server.label"))]}
             router={router}
+            onServerChosen={beginOn}
             startup={startup.promise}
           >
             <DesktopFirstLaunchOnboarding api={api} onLoaded={startup.resolve} />

@@ -1,13 +1,15 @@
 import { createMemoryHistory, MemoryRouter, type RouterProps } from "@solidjs/router"
-import { type Component, createRoot, onCleanup, untrack } from "solid-js"
+import { createRoot, onCleanup, untrack } from "solid-js"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
+import { currentRoute } from "#renderer/state/route/address.ts"
+import type { ServerKey } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 
 /** A window has no address bar: its router starts at the session that it was opened for, or where it was last. */
-export async function createDesktopMemoryRouter(platform: Platform): Promise<Component<RouterProps>> {
+export async function createDesktopMemoryRouter(platform: Platform) {
   const [last, update, ready] = createRoot(() =>
     persisted(Persist.window("address"), { url: "/", server: "" }, platform)
   )
@@ -18,7 +20,7 @@ export async function createDesktopMemoryRouter(platform: Platform): Promise<Com
   if (handed) update((draft) => (draft.url = handed))
 
   let isStart = true
-  return function DesktopMemoryRouter(props) {
+  function DesktopMemoryRouter(props: RouterProps) {
     const [history, server, { general }] = [createMemoryHistory(), useServer(), useSettings()]
     // A classic address doesn't name the server that it is read on.
     untrack(() => isStart && last.server && !general.newLayoutDesigns() && server.setActive(last.server))
@@ -27,4 +29,19 @@ export async function createDesktopMemoryRouter(platform: Platform): Promise<Com
     onCleanup(history.listen((url) => update((draft) => Object.assign(draft, { url, server: server.chosen() }))))
     return <MemoryRouter {...props} history={history} />
   }
+
+  const beginOn = (server: ServerKey) =>
+    update((draft) => Object.assign(draft, { url: addressOn(server, draft.url, draft.server), server }))
+
+  return { router: DesktopMemoryRouter, beginOn }
+}
+
+/**
+ * Where to begin for a user who has turned to this server because another was down: the page of the last address may be
+ * on that one. A classic address is `readOn` a server, and that of a draft doesn't tell.
+ */
+export function addressOn(server: ServerKey, address: string, readOn?: ServerKey) {
+  const { pathname, search } = new URL(address, "http://localhost")
+  const route = currentRoute(pathname, search)
+  return route.type === "session" && (route.server ?? readOn) === server ? address : "/"
 }

@@ -47,6 +47,7 @@ import type { ServerConnection, ServerKey } from "#renderer/sync/server/connecti
 import { ServerSDKProvider } from "#renderer/sync/server/context.ts"
 import { GlobalProvider } from "#renderer/sync/server/global.ts"
 import { ServerProvider, useServer } from "#renderer/sync/server/list/list.ts"
+import { DeletedSessions } from "./deleted.ts"
 import { Frame } from "./frame.tsx"
 import { ConnectionGate } from "./gate/gate.tsx"
 import { Starting } from "./gate/starting.tsx"
@@ -107,6 +108,7 @@ export function AppInterface(props: InterfaceProps) {
             <CommandProvider>
               {props.children}
               <ServerCommand />
+              <DeletedSessions />
               <SelectedServerProviders>
                 <SessionSlotsProvider
                   header={SessionHeader}

@@ -139,6 +139,10 @@ function createMemoryStore(name: string, disk: ReturnType<typeof createDisk>): N
     getItem: async (key) => read(key),
     setItem: async (key, text) => void write(key, text),
     removeItem: async (key) => void write(key, null),
+    async clear() {
+      const keys = [...disk.items.keys()].filter((item) => item.startsWith(`${name}:`))
+      for (const key of keys) write(key.slice(name.length + 1), null)
+    },
     changeItem: async (key, change) => write(key, applyStoreChange(read(key), change)),
     subscribe: (key, tell) => listenTo(disk, { store: name, key, reader: store }, tell)
   }

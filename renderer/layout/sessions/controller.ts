@@ -3,9 +3,7 @@
 import { useNavigate } from "@solidjs/router"
 import { batch, createEffect, createMemo, createSignal, on, startTransition, untrack } from "solid-js"
 import type { Session } from "#common/session.ts"
-import { forgetBrowser } from "#renderer/browser/address/memory.ts"
 import { useProjectDialog } from "#renderer/dialogs/project/open.tsx"
-import { failed } from "#renderer/platform/failed.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { isStillDraft } from "#renderer/prompt/send/promote.ts"
@@ -118,11 +116,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
   createEffect(on(activeID, (id) => id && activity.markViewed(id), { defer: true }))
   createEffect(() =>
     bundle().sdk.event.listen(({ details: { type, properties } }) => {
-      if (type !== "session.deleted") return
-      organization.remove(properties.info.id)
-      // What the user has signed in to beside it would outlast it on a shared computer.
-      for (const cookies of forgetBrowser(properties.info.id))
-        void platform.quorvel?.browser.forget(cookies).catch(failed("clear a deleted conversation's browser"))
+      if (type === "session.deleted") organization.remove(properties.info.id)
     })
   )
 

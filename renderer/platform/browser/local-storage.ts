@@ -59,6 +59,10 @@ export function createLocalStores(open = () => localStorage) {
         // Again after a change that is waiting for its turn.
         await inTurn(itemName(key), () => remove(key))
       },
+      async clear() {
+        const names = attempt("read", (storage) => Object.keys(storage)) ?? cache.names()
+        for (const item of names) if (item.startsWith(`${name}:`)) remove(item.slice(name.length + 1))
+      },
       subscribe(key, listener) {
         const changed = (event: StorageEvent) => {
           if (memoryOnly || event.key !== itemName(key)) return
@@ -135,5 +139,5 @@ function createCache() {
     }
   }
 
-  return { get: (name: string) => texts.get(name) ?? null, set, delete: remove }
+  return { get: (name: string) => texts.get(name) ?? null, names: () => [...texts.keys()], set, delete: remove }
 }

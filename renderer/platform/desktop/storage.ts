@@ -10,6 +10,7 @@ export const createBridgeStore = (api: DesktopApi, name: string): NamedStore => 
   setItem: (key, text) => api.storeSet(name, key, text),
   changeItem: (key, change) => api.storeChange(name, key, change),
   removeItem: (key) => api.storeDelete(name, key),
+  clear: () => api.storeClear(name),
   subscribe: subscribeTo(api, name)
 })
 

@@ -2,7 +2,7 @@
 
 import { isRecord } from "#common/json.ts"
 import type { StoreChange } from "#common/store-change.ts"
-import type { NamedStore } from "./store.ts"
+import type { ItemStore } from "./store.ts"
 
 export interface DraftDriver {
   get(key: string): Promise<string | null>
@@ -23,7 +23,7 @@ interface BlobReference {
 }
 
 /** A record is read without its blobs, which may take seconds: they have only their ids. */
-export interface DraftStore extends NamedStore {
+export interface DraftStore extends ItemStore {
   /** Gives each blob in the value its address, in place. One whose bytes are gone gets an empty one. */
   openBlobs(value: unknown): Promise<void>
   putBlob(blob: Blob): Promise<BlobReference>

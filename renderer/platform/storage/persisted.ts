@@ -1,9 +1,11 @@
 import { type Accessor, getOwner, onCleanup } from "solid-js"
 import type { State } from "#renderer/kit/state.ts"
+import { failed } from "../failed.ts"
 import { type Platform, usePlatform } from "../platform.ts"
+import type { ServerScope } from "../scope.ts"
 import { discard, placesOf } from "./read.ts"
 import { createStoredState, type StoredState } from "./stored-state.ts"
-import { type PersistTarget, resolveTarget } from "./target.ts"
+import { Persist, type PersistTarget, resolveTarget } from "./target.ts"
 
 /** True once the first read has ended. After a failed one the state goes on with its defaults. */
 export type Ready = Accessor<boolean> & { promise: Promise<void> }
@@ -31,6 +33,16 @@ export function removePersisted(target: PersistTarget, platform: Platform = useP
   const resolved = resolveTarget(target, platform)
   statesOf(platform).get(addressOf(resolved))?.forget()
   for (const place of placesOf(resolved, platform)) void discard(place)
+}
+
+/** Deletes all that is stored for one session: its unsent and waiting prompts, and its whole store. */
+export function removeSessionStore(scope: ServerScope, directory: string, sessionID: string, platform: Platform) {
+  const targetOf = (key: string) => Persist.serverSession(scope, directory, sessionID, key)
+  for (const key of ["prompt", "followups"]) removePersisted(Persist.prompt(targetOf(key)), platform)
+  const { storage, legacyStorageNames = [] } = targetOf("")
+  for (const [address, stored] of statesOf(platform)) if (JSON.parse(address)[0] === storage) stored.forget()
+  for (const name of [storage, ...legacyStorageNames])
+    platform.storage(name).clear().catch(failed("delete what was stored for a session"))
 }
 
 /** For a target that all windows change: reads, changes and writes it while no other window does. */

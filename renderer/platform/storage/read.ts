@@ -2,11 +2,11 @@
 
 import { isRecord, parseJson } from "#common/json.ts"
 import type { Platform } from "../platform.ts"
-import type { NamedStore } from "./store.ts"
+import type { ItemStore } from "./store.ts"
 import type { PersistTarget } from "./target.ts"
 
 interface Place {
-  store: NamedStore
+  store: ItemStore
   key: string
 }
 

@@ -2,7 +2,12 @@ import type { StoreChange } from "#common/store-change.ts"
 import { DEFAULT_STORAGE } from "#common/store-name.ts"
 
 /** A store that all windows share. */
-export interface NamedStore {
+export interface NamedStore extends ItemStore {
+  /** Removes all its items. */
+  clear(): Promise<void>
+}
+
+export interface ItemStore {
   getItem(key: string): Promise<string | null>
   setItem(key: string, text: string): Promise<void>
   removeItem(key: string): Promise<void>

@@ -2,11 +2,13 @@ import { useNavigate, useParams } from "@solidjs/router"
 import { createEffect, ErrorBoundary, on, type ParentProps, Show, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { snapshot } from "#renderer/kit/state.ts"
 import { base64Encode, decode64 } from "#renderer/platform/base64.ts"
 import { ErrorPage } from "#renderer/platform/error/page.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { movePrompt, tabPrompt } from "#renderer/prompt/state/stored.ts"
+import { promptStore } from "#renderer/prompt/state/state.ts"
+import { tabPrompt } from "#renderer/prompt/state/stored.ts"
 import type { SessionTab } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { serverName } from "#renderer/sync/server/connection.ts"
@@ -91,8 +93,12 @@ function findUnsent(tab: SessionTab) {
   const prompt = tabPrompt(tabs, tab, scope, { dir: base64Encode(place.directory), id: tab.sessionId })
 
   async function move() {
+    await prompt.ready.promise
+    // Before this page is left, as what is stored of a deleted conversation goes with its last page.
+    const unsent = snapshot(prompt.store[0])
     const draft = await tabs.newDraft(place!)
-    await movePrompt(prompt, tabPrompt(tabs, draft, scope, draft))
+    tabPrompt(tabs, draft, scope, draft).store[1]((record) => void Object.assign(record, unsent))
+    prompt.store[1]((record) => void Object.assign(record, promptStore()))
     await tabs.removeSessionTab(tab)
   }
   return { dirty: prompt.dirty, move }

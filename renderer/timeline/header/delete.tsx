@@ -5,9 +5,6 @@ import { createSignal } from "solid-js"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { usePlatform } from "#renderer/platform/platform.ts"
-import { removePersisted } from "#renderer/platform/storage/persisted.ts"
-import { Persist } from "#renderer/platform/storage/target.ts"
 import { decodeSegment } from "#renderer/state/route/address.ts"
 import { useSessionArchive } from "#renderer/state/session/archive.ts"
 import { notifySessionTabsRemoved } from "#renderer/state/tabs/removed.ts"
@@ -45,11 +42,10 @@ export function DialogDeleteSession(props: { open: boolean; sessionID: string; n
 function useDeleteSession() {
   const [sdk, sync, params, { t }] = [useSDK(), useSync(), useParams<{ serverKey?: string }>(), useLanguage()]
   const { neighbourOf, navigateAfterRemoval } = useSessionArchive()
-  const platform = usePlatform()
 
   return async (sessionID: string) => {
     // Read first: the server's events take the sessions out of the stores, and can come before its answer.
-    const [{ api, scope, directory }, { session, data }] = [sdk(), sync()]
+    const [{ api, directory }, { session, data }] = [sdk(), sync()]
     const [parentID, neighbour] = [data.info[sessionID]?.parentID, neighbourOf(sessionID)]
     const [server, sessionIDs] = [decodeSegment(params.serverKey), sessionFamily(session.tree(), sessionID)]
     try {
@@ -61,7 +57,5 @@ function useDeleteSession() {
     await navigateAfterRemoval(sessionID, parentID, neighbour)
     sessionIDs.forEach(session.evict)
     notifySessionTabsRemoved({ server, directory, sessionIDs })
-    for (const unsent of ["prompt", "followups"])
-      removePersisted(Persist.prompt(Persist.serverSession(scope, directory, sessionID, unsent)), platform)
   }
 }

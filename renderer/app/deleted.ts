@@ -1,0 +1,40 @@
+// A deleted conversation takes along what this computer has kept of it.
+
+import { createEffect, createRoot, getOwner } from "solid-js"
+import type { Session } from "#common/session.ts"
+import { forgetBrowser } from "#renderer/browser/address/memory.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import type { ServerScope } from "#renderer/platform/scope.ts"
+import { removeSessionStore } from "#renderer/platform/storage/persisted.ts"
+import { onSessionDeleted } from "#renderer/state/session/deleted.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+
+export function DeletedSessions() {
+  const [tabs, platform, owner] = [useTabs(), usePlatform(), getOwner()]
+
+  function isShown(id: string) {
+    const route = tabs.route()
+    const isRouted = route.type === "session" && route.sessionId === id
+    return isRouted || tabs.store.some((tab) => tab.type === "session" && tab.sessionId === id)
+  }
+
+  function forget({ id, directory }: Session, scope: ServerScope) {
+    removeSessionStore(scope, directory, id, platform)
+    // What the user has signed in to beside it would outlast it on a shared computer.
+    for (const cookies of forgetBrowser(id))
+      void platform.quorvel?.browser.forget(cookies).catch(failed("clear a deleted conversation's browser"))
+  }
+
+  onSessionDeleted((session, scope) =>
+    createRoot((dispose) => {
+      // Its page offers to move the unsent text to a new conversation, where another window has deleted this one.
+      createEffect(() => {
+        if (isShown(session.id)) return
+        dispose()
+        forget(session, scope)
+      })
+    }, owner)
+  )
+  return null
+}

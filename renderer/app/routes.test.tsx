@@ -2,16 +2,18 @@ import { createMemoryHistory, MemoryRouter, type RouterProps } from "@solidjs/ro
 import { type ParentProps, Suspense } from "solid-js"
 import { beforeEach, expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { storeName } from "#common/store-name.ts"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { type SessionSlots, SessionSlotsProvider } from "#renderer/session/slots.ts"
 import { legacySessionHref, sessionHref } from "#renderer/state/route/address.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { tabHref } from "#renderer/state/tabs/tab.ts"
 import { type Tabs, useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
-import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { createDisk, createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
 import { AppInterface } from "./providers.tsx"
@@ -49,7 +51,7 @@ async function openApp(server: TestServer, href: string, options: { platform?: P
   return { ...(await contexts.promise), key, go, address: () => history.get() }
 }
 
-test("addresses that name nothing, or only a directory, end in one draft", async () => {
+test("an address that names only a directory ends in a draft, and those that name nothing all in one blank one", async () => {
   const server = await startServer()
   const { go, address, tabs } = await openApp(server, `/${base64Encode(server.directory)}/session?prompt=写引言`)
   await expect.element(editor).toHaveTextContent("写引言")
@@ -57,11 +59,67 @@ test("addresses that name nothing, or only a directory, end in one draft", async
   expect(tabs.store).toMatchObject([{ type: "draft", directory: server.directory }])
 
   for (const href of ["/new-session", "/new-session?draftId=gone", "/server/!/session/ses_1", "/a/b/c/d/e"]) {
-    const count = tabs.store.length
     go(href)
-    await expect.poll(() => tabs.store.length).toBe(count + 1)
-    await expect.poll(address).toMatch(/^\/new-session\?draftId=[\da-f-]{36}$/)
+    await expect.poll(() => tabs.store.length).toBe(2)
+    const [, blank] = tabs.store
+    await expect.poll(address).toBe(tabHref(blank!))
+    go(tabHref(tabs.store[0]!))
+    await expect.element(editor).toHaveTextContent("写引言")
   }
+})
+
+test("back leads neither to a deleted conversation nor to a blank tab of its own making", async () => {
+  const server = await startServer()
+  const { go, address, tabs, key } = await openApp(server, "/")
+  await expect.element(editor).toBeVisible()
+  const draft = address()
+  const [first, second, third] = [
+    await createSession(server, { title: "引言" }),
+    await createSession(server, { title: "方法" }),
+    await createSession(server, { title: "结论" })
+  ]
+  for (const id of [first, second, third]) {
+    go(sessionHref(key, id))
+    await expect.poll(() => tabs.current()).toMatchObject({ sessionId: id })
+  }
+  await server.client.session.delete({ sessionID: second })
+  for (const expected of [sessionHref(key, first), draft, draft]) {
+    await userEvent.keyboard("{Control>}[[{/Control}")
+    await expect.poll(address).toBe(expected)
+  }
+  expect(tabs.store).toHaveLength(4)
+})
+
+test("a deleted conversation takes along all that was kept of it, once its page with the unsent text is closed", async () => {
+  const [server, disk] = [await startServer(), createDisk()]
+  const [sessionID, platform] = [await createSession(server), createTestPlatform({}, disk)]
+  await openApp(server, sessionHref(ServerConnection.key(server.connection), sessionID), { platform })
+  const store = storeName("session", "local", server.directory, sessionID)
+  const kept = () => [...disk.drafts.keys(), ...disk.items.keys()].filter((key) => key.startsWith(store))
+  await platform.storage(store).setItem("question:1", "答到一半")
+  await userEvent.fill(editor, "写到一半")
+  await expect.poll(kept).toEqual([`${store}:prompt`, `${store}:question:1`])
+
+  await server.client.session.delete({ sessionID })
+  await expect.element(page.getByRole("button", { name: "把未发送的文字移到新对话" })).toBeVisible()
+  expect(kept()).toHaveLength(2)
+  await page.getByRole("alert").getByRole("button", { name: "关闭标签页" }).click()
+  await expect.poll(kept).toEqual([])
+})
+
+test("a folder that is opened through a link stands in the list once, and its draft goes on under the real path", async () => {
+  const server = await startServer()
+  const { servers, tabs, key } = await openApp(server, "/")
+  await expect.element(editor).toBeVisible()
+  // To the pages any second path is like a link: only the server knows that both lead to one folder.
+  const link = `${server.directory}/../${server.directory.split("/").at(-1)}`
+  servers.projects.open(link)
+  servers.projects.touch(link)
+  await tabs.newDraft({ server: key, directory: link }, "写引言")
+  await expect.poll(() => servers.projects.list()).toMatchObject([{ worktree: server.directory }])
+  expect(servers.projects.last()).toBe(server.directory)
+  await expect.poll(() => tabs.current()).toMatchObject({ type: "draft", directory: server.directory })
+  await expect.element(editor).toHaveTextContent("写引言")
 })
 
 test("an old address of a sub-agent's session leads to it, in the tab of its root", async () => {

@@ -2,7 +2,9 @@
 
 import { useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createSignal } from "solid-js"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { currentRoute } from "#renderer/state/route/address.ts"
+import { onSessionDeleted } from "#renderer/state/session/deleted.ts"
 import { isRouted } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 
@@ -18,7 +20,7 @@ export interface RouteHistory {
 type PathTest = (path: string) => boolean
 
 export function createRouteHistory() {
-  const [location, navigate, tabs] = [useLocation(), useNavigate(), useTabs()]
+  const [location, navigate, tabs, { general }] = [useLocation(), useNavigate(), useTabs(), useSettings()]
   const [history, setHistory] = createSignal<RouteHistory>({ stack: [], index: 0 })
 
   createEffect(() => {
@@ -26,11 +28,16 @@ export function createRouteHistory() {
     setHistory((state) => applyPath(state, path))
   })
 
-  /** The address of a draft that was closed would open a blank tab. */
+  const [deleted, setDeleted] = createSignal<ReadonlySet<string>>(new Set())
+  onSessionDeleted(({ id }) => setDeleted((ids) => new Set([...ids, id])))
+
   function exists(path: string) {
     const { pathname, search } = new URL(path, "http://localhost")
     const route = currentRoute(pathname, search)
-    return route.type !== "draft" || tabs.store.some((tab) => isRouted(tab, route))
+    if (route.type === "session") return !deleted().has(route.sessionId)
+    if (route.type === "draft") return tabs.store.some((tab) => isRouted(tab, route))
+    // Beside tabs, the start page and a folder's next conversation are no pages: they lead on, to a blank tab.
+    return !general.newLayoutDesigns()
   }
 
   function follow(move: ReturnType<typeof backPath>) {

@@ -8,6 +8,7 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useManagedWorkspaces } from "#renderer/prompt/composer/placements.ts"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
+import { tabHref, tabKey, type WindowTab } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerBundle } from "#renderer/sync/server/context.ts"
@@ -59,21 +60,34 @@ function createEntry() {
     const { directory, home } = await queryClient.fetchQuery(sync.queryOptions.path())
     return directory || home
   }
-  const needsDefault = createMemo(() => isDue() && !preferred())
+
+  /** Each draft is a tab, and one without text serves as well as a new one. */
+  const blank = createMemo(() => {
+    const isBlank = (tab: WindowTab) =>
+      tab.type === "draft" && tab.server === server.key() && !tabs.info[tabKey(tab)]?.title
+    return isDue() && general.newLayoutDesigns() && !query("prompt") ? tabs.store.findLast(isBlank) : undefined
+  })
+  const needsDefault = createMemo(() => isDue() && !blank() && !preferred())
   const [fallback, { refetch }] = createResource(needsDefault, () =>
     loadDefaultDirectory().catch((error: unknown) => void console.warn("Found no directory for a new draft", error))
   )
 
+  function openNew(directory: string, chooseProject: boolean) {
+    if (!general.newLayoutDesigns())
+      return navigate(legacyNewSessionHref(directory) + location.search, { replace: true })
+    const navigation = { draftID, replace: true, chooseProject }
+    void tabs.newDraft({ server: server.key(), directory }, query("prompt"), undefined, navigation)
+  }
+
   let hasOpened = false
   createEffect(() => {
-    const directory = isDue() && (preferred() ?? fallback())
-    if (!directory || hasOpened) return
+    const [draft, directory] = [blank(), isDue() && (preferred() ?? fallback())]
+    if (!(draft || directory) || hasOpened) return
     hasOpened = true
     untrack(() => {
-      if (!general.newLayoutDesigns())
-        return navigate(legacyNewSessionHref(directory) + location.search, { replace: true })
-      const navigation = { draftID, replace: true, chooseProject: query("choose-project") === "1" }
-      void tabs.newDraft({ server: server.key(), directory }, query("prompt"), undefined, navigation)
+      const chooseProject = query("choose-project") === "1"
+      if (draft) navigate(tabHref(draft) + (chooseProject ? "&choose-project=1" : ""), { replace: true })
+      else if (directory) openNew(directory, chooseProject)
     })
   })
 

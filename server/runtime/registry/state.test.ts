@@ -74,6 +74,28 @@ it.effect("keeps its value when it can't be built, and so do no others of the ba
   })
 )
 
+it.effect("leaves out what fails, and tells only whoever has just registered it", () =>
+  Effect.gen(function* () {
+    const { get, adding, transform, reload } = registry()
+    let isBroken = false
+    yield* transform((texts) => {
+      texts.push("half")
+      if (isBroken) throw new Error("broken")
+      texts.push("whole")
+    })
+    isBroken = true
+    yield* adding("a")
+    const late = transform(() => Effect.fail("never worked"))
+    assert.include(String(yield* Effect.exit(late)), "never worked")
+    yield* batch(adding("b"))
+    assert.include(String(yield* Effect.exit(batch(late))), "never worked")
+    assert.deepStrictEqual(get(), ["a", "b"])
+    isBroken = false
+    yield* reload()
+    assert.deepStrictEqual(get(), ["half", "whole", "a", "b"])
+  })
+)
+
 it.effect("says so when a transform waits for its own registry, also by way of another", () =>
   Effect.gen(function* () {
     const [one, two] = [registry(), registry()]

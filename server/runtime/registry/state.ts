@@ -31,17 +31,39 @@ interface Options<Value, Draft> {
   readonly announce?: Effect.Effect<unknown>
 }
 
+interface Contribution<Draft> {
+  readonly update: Transform<Draft>
+  /** Why the value was last built without it. */
+  failure?: Cause.Cause<never> | undefined
+}
+
 const create = <Value, Draft>({ initial, draft, finalize, announce }: Options<Value, Draft>): State<Value, Draft> => {
   const permit = Semaphore.makeUnsafe(1)
   let current = initial()
-  let transforms: ReadonlyArray<{ readonly update: Transform<Draft> }> = []
+  let transforms: ReadonlyArray<Contribution<Draft>> = []
+
+  /** Begins anew without a transform that fails: it may have done half of its changes, and must not keep out the others. */
+  const build: (working: ReadonlyArray<Contribution<Draft>>) => Effect.Effect<Value> = Effect.fnUntraced(
+    function* (working) {
+      const next = initial()
+      const editing = draft(next)
+      for (const own of working) {
+        const run = Effect.suspend(() => own.update(editing) ?? Effect.void)
+        const exit = yield* Effect.exit(Effect.withSpan(Effect.orDie(run), "State.reload.update"))
+        own.failure = Exit.isFailure(exit) ? exit.cause : undefined
+        if (own.failure === undefined) continue
+        // A transform of another registry that has this one rebuilt may be the reason, and is told.
+        const isNested = (yield* Rebuilding).filter(({ isOver }) => !isOver).length > 1
+        if (isNested || Cause.hasInterrupts(own.failure)) return yield* Effect.failCause(own.failure)
+        yield* Effect.logWarning("what a plugin enters is left out, since it fails", own.failure)
+        return yield* build(working.filter((other) => other !== own))
+      }
+      return next
+    }
+  )
 
   const materialise = Effect.gen(function* () {
-    const next = initial()
-    const editing = draft(next)
-    for (const { update } of transforms) {
-      yield* Effect.withSpan(Effect.orDie(Effect.suspend(() => update(editing) ?? Effect.void)), "State.reload.update")
-    }
+    const next = yield* build(transforms)
     yield* Effect.withSpan(finalize?.(draft(next)) ?? Effect.void, "State.commit")
     current = next
     yield* announce ?? Effect.void
@@ -64,16 +86,19 @@ const create = <Value, Draft>({ initial, draft, finalize, announce }: Options<Va
     )
   const reload = exclusively(rebuild)
   /** Now, or at the end of the batch. */
-  const follow = (now: Effect.Effect<void>) =>
-    Effect.flatMap(CurrentBatch, (batch) =>
-      batch?.isOpen === true ? Effect.sync(() => void batch.rebuilds.add(reload)) : now
-    )
+  const follow = (now: Effect.Effect<void>, outcome: Effect.Effect<void> = Effect.void) =>
+    Effect.flatMap(CurrentBatch, (batch) => {
+      if (batch?.isOpen !== true) return Effect.andThen(now, outcome)
+      batch.rebuilds.add(reload)
+      batch.outcomes.push(outcome)
+      return Effect.void
+    })
 
   return {
     get: () => current,
     transform: (update) =>
       Effect.gen(function* () {
-        const own = { update }
+        const own: Contribution<Draft> = { update }
         const dispose = Effect.suspend(() => {
           if (!transforms.includes(own)) return Effect.void
           transforms = transforms.filter((other) => other !== own)
@@ -81,7 +106,10 @@ const create = <Value, Draft>({ initial, draft, finalize, announce }: Options<Va
         }).pipe(exclusively, Effect.uninterruptible)
         yield* exclusively(Effect.sync(() => void (transforms = [...transforms, own])))
         yield* Effect.addFinalizer(() => dispose)
-        yield* follow(reload)
+        yield* follow(
+          reload,
+          Effect.suspend(() => (own.failure === undefined ? Effect.void : Effect.failCause(own.failure)))
+        )
         return { dispose }
       }).pipe(Effect.uninterruptible, Effect.withSpan("State.transform")),
     reload: () => reload
@@ -94,6 +122,8 @@ export const State = { create }
 interface Batch {
   isOpen: boolean
   readonly rebuilds: Set<Effect.Effect<void>>
+  /** Whether what was registered could be built. */
+  readonly outcomes: Array<Effect.Effect<void>>
   readonly followers: Array<Effect.Effect<unknown>>
 }
 
@@ -109,18 +139,18 @@ const Rebuilding = Context.Reference<ReadonlyArray<{ readonly of: Semaphore.Sema
 export const batch = <A, E, R>(operation: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
   Effect.flatMap(CurrentBatch, (outer) => {
     if (outer?.isOpen === true) return operation
-    const own: Batch = { isOpen: true, rebuilds: new Set(), followers: [] }
+    const own: Batch = { isOpen: true, rebuilds: new Set(), outcomes: [], followers: [] }
     return operation.pipe(
       Effect.provideService(CurrentBatch, own),
       Effect.ensuring(Effect.sync(() => void (own.isOpen = false))),
-      Effect.tap(() => rebuildAll(own.rebuilds)),
+      Effect.tap(() => allOf([...own.rebuilds, ...own.outcomes])),
       Effect.ensuring(Effect.suspend(() => Effect.forEach(own.followers, (work) => work, { discard: true })))
     )
   })
 
-/** One that can't be rebuilt doesn't keep the others from it. */
-const rebuildAll = Effect.fnUntraced(function* (rebuilds: Iterable<Effect.Effect<void>>) {
-  const exits = yield* Effect.forEach(rebuilds, Effect.exit)
+/** One that fails doesn't keep the others from it. */
+const allOf = Effect.fnUntraced(function* (work: ReadonlyArray<Effect.Effect<void>>) {
+  const exits = yield* Effect.forEach(work, Effect.exit)
   const reasons = exits.filter(Exit.isFailure).flatMap(({ cause }) => cause.reasons)
   if (reasons.length > 0) yield* Effect.failCause(Cause.fromReasons(reasons))
 })

@@ -10,8 +10,7 @@ import { startModel } from "./stand-in/model.ts"
 
 export const startProductTools = Effect.fnUntraced(function* (
   environment: Record<string, string>,
-  /** What is not named asks. */
-  permission: ConfigInfo["permission"] = { read: "allow" }
+  permission: ConfigInfo["permission"] = { "quorvel*": "ask", read: "allow" }
 ) {
   const model = yield* startModel
   const plugin = [import.meta.resolve("#desktop/plugin/plugin.ts")]

@@ -254,7 +254,10 @@ it.live("without a gateway, proposals for a paper are accepted at once, and all 
     const cloud = yield* startCloud
     const client = yield* Effect.promise(() => signedInClient(cloud))
     const environment = { ...cloud.env, QUORVEL_AUTH_DIR: client.config.directory }
-    const { server, session, call } = yield* startProductTools(environment, { "*": "ask" })
+    const { server, session, call } = yield* startProductTools(environment, {
+      "*": "ask",
+      quorvel_write: { "latex:native-propose": "allow" }
+    })
     const approval = approvalBeside(server, client)
     yield* Effect.promise(async () => {
       const { id: project_id } = projectOf(await client.ecosystem("latex.create", { title: "论文", engine: "xelatex" }))
@@ -268,21 +271,21 @@ it.live("without a gateway, proposals for a paper are accepted at once, and all 
         const refusal = { reply: "reject", message: "不行" }
         if (isLeft) await server.request("POST", `/permission/${request!.id}/reply`, refusal)
       }
-      const propose = (text: string) => ({
+      const propose = (text: string, expected_version: number) => ({
         project_id,
         operations: [
-          { operation: "insert_latex_text", arguments: { path: "main.tex", expected_version: 1, after_line: 1, text } }
+          { operation: "insert_latex_text", arguments: { path: "main.tex", expected_version, after_line: 1, text } }
         ]
       })
       const read = { name: "latex.read", parameters: { project_id, path: "main.tex" } }
 
       await approval.setMode(...place, true)
-      expect(await call("latex_edit", propose("% 一\n"), reviewed)).toMatchObject({ applied: true, pending: false })
+      expect(await call("latex_edit", propose("% 一\n", 1), reviewed)).toMatchObject({ applied: true, pending: false })
       expect(await call("action", read, reviewed)).toContain("不行")
       await client.latexSelection(session.id, { projectID: project_id, path: "main.tex" })
       expect(await call("action", read, reviewed)).toMatchObject({ content: expect.stringContaining("% 一") })
       await approval.setMode(...place, false)
-      expect(await call("latex_edit", propose("% 二\n"), reviewed)).toContain("不行")
+      expect(await call("latex_edit", propose("% 二\n", 2))).toMatchObject({ applied: false, pending: true })
       expect((await approval.state(...place)).records.map(({ applied }) => applied)).toEqual([true, false, true])
     })
   })

@@ -62,7 +62,13 @@ function* make() {
   )
 
   return Permission.of({
-    ask: Effect.fn("Permission.ask")(function* ({ ruleset, root, id = generateID("permission"), ...asked }) {
+    ask: Effect.fn("Permission.ask")(function* ({
+      ruleset,
+      root,
+      evenIfAllowed = false,
+      id = generateID("permission"),
+      ...asked
+    }) {
       const { waiting, approved } = yield* state
       const { permission, patterns, always } = asked
       const rules = judge({ permission, patterns, root, always }, ruleset, approved)
@@ -72,7 +78,7 @@ function* make() {
       if (rules.some(({ action }) => action === "deny")) {
         return yield* new PermissionDeniedError({ ruleset: about(permission, ruleset) })
       }
-      if (rules.every(({ action }) => action === "allow")) return
+      if (!evenIfAllowed && rules.every(({ action }) => action === "allow")) return
 
       const ask = { request: { id, ...asked }, answer: Deferred.makeUnsafe<void, PermissionError>() }
       yield* Effect.logInfo("asking", { id, permission, patterns: patterns.map(redact) })

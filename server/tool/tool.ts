@@ -33,6 +33,8 @@ export interface ToolExtra {
 export interface ToolAsk extends Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata"> {
   /** The patterns are names of files in this folder: rules may also know them by their absolute paths. */
   readonly root?: string
+  /** Asks also where the rules allow it, as smart approval's answer brings more than the permission. */
+  readonly evenIfAllowed?: boolean
 }
 
 export interface ToolContext {

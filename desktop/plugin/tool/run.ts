@@ -34,8 +34,8 @@ async function run(client: QuorvelClient, tool: Tool, given: unknown, context: T
   }
 
   if (tool.ask) {
-    const { permission, pattern, metadata = {} } = tool.ask(args, scope)
-    await context.ask({ permission, patterns: [pattern], always: [pattern], metadata })
+    const { permission, pattern, metadata = {}, evenIfAllowed = false } = await tool.ask(args, scope)
+    await context.ask({ permission, patterns: [pattern], always: [pattern], metadata, evenIfAllowed })
   }
   context.abort.throwIfAborted()
   const answer = await tool.call(args, scope)

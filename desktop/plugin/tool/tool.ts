@@ -10,7 +10,7 @@ export interface Tool<Shape extends z.core.$ZodShape = z.core.$ZodShape> {
   description: string
   args: Shape
   /** Throws for a call that would be refused anyway. A tool without it is harmless, or asks by itself. */
-  ask?(args: Arguments<Shape>, scope: ToolScope): Ask
+  ask?(args: Arguments<Shape>, scope: ToolScope): Ask | Promise<Ask>
   /** Whether the call may save a file in the project. A tool without it never does. */
   savesFile?(args: Arguments<Shape>): boolean
   /** The answer goes to the model as JSON, unless it is a `Page`. */
@@ -24,6 +24,8 @@ interface Ask {
   permission: "quorvel" | "quorvel_write" | "quorvel_browser"
   pattern: string
   metadata?: JsonRecord
+  /** Also where the user's rules allow it. */
+  evenIfAllowed?: boolean
 }
 
 export interface ToolScope {
@@ -42,7 +44,13 @@ export interface ToolContext {
   sessionID: string
   directory: string
   abort: AbortSignal
-  ask(request: { permission: string; patterns: string[]; always: string[]; metadata: JsonRecord }): Promise<unknown>
+  ask(request: {
+    permission: string
+    patterns: string[]
+    always: string[]
+    metadata: JsonRecord
+    evenIfAllowed?: boolean
+  }): Promise<unknown>
   /** Asks all that a built-in tool would ask before it touches this absolute path. */
   askFile(permission: "read" | "edit", path: string): Promise<unknown>
   /** Asks nothing, and rejects if the user's rules deny it. */

@@ -7,6 +7,11 @@ import { fromConfig } from "#server/config/permission/rule.ts"
 import { PROMPT_COMPACTION, PROMPT_EXPLORE, PROMPT_SUMMARY, PROMPT_TITLE } from "#server/config/prompt-text.ts"
 import { Path } from "#server/runtime/global.ts"
 
+/** Suggested changes to a paper, which stays as it is until the user accepts them. */
+const suggestions = (action: "allow" | "deny") => ({
+  quorvel_write: { "latex:native-propose": action, "write:latex.write": action }
+})
+
 /**
  * What no rule speaks of has to be asked for. An edit leaves its diff in the conversation, a command leaves nothing. Only
  * commands that do no harm whatever their arguments pass: "git status" runs programs that a repository names, and "wc"
@@ -22,7 +27,10 @@ export const defaultRules = fromConfig({
   skill: "allow",
   task: "allow",
   todowrite: "allow",
-  bash: { "*": "ask", "ls *": "allow", "pwd *": "allow", "*>*": "ask" }
+  bash: { "*": "ask", "ls *": "allow", "pwd *": "allow", "*>*": "ask" },
+  // The user's own papers, library and documents. A search for new papers sends words to public services.
+  quorvel: { "*": "allow", "papers:search": "ask" },
+  ...suggestions("allow")
 })
 
 /** The server's own folders for long tool outputs and for temporary files, which the agent is told to use. */
@@ -35,7 +43,7 @@ type BuiltIn = Pick<AgentInfo, "mode" | "description" | "hidden" | "prompt"> & {
   readonly rules?: PermissionRuleset
 }
 
-const editsNothing = fromConfig({ edit: "deny" })
+export const editsNothing = fromConfig({ edit: "deny", ...suggestions("deny") })
 /** Answers the server itself with a text, and has no tools. */
 const servant = (prompt: string): BuiltIn => ({
   mode: "primary",

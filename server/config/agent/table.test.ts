@@ -23,6 +23,14 @@ it("lets pass what is harmless and asks for the rest", () => {
     ["build", "bash", "git status", "ask"],
     ["build", "external_directory", "/etc/*", "ask"],
     ["build", "external_directory", join(Path.toolOutput, "*"), "allow"],
+    ["build", "quorvel", "latex:native-read", "allow"],
+    ["build", "quorvel", "knowledge:search", "allow"],
+    ["build", "quorvel", "papers:search", "ask"],
+    ["build", "quorvel_write", "latex:native-propose", "allow"],
+    ["build", "quorvel_write", "write:latex.accept", "ask"],
+    ["build", "quorvel_write", "knowledge:upload", "ask"],
+    ["build", "quorvel_write", "metered:writing.agent", "ask"],
+    ["plan", "quorvel_write", "latex:native-propose", "deny"],
     ["plan", "edit", "thesis.tex", "deny"],
     ["title", "read", "a", "deny"]
   ]

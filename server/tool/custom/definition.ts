@@ -62,9 +62,10 @@ const pluginContext = Effect.fnUntraced(function* (question: Question["Service"]
       permission,
       patterns,
       always = [],
-      metadata = {}
+      metadata = {},
+      evenIfAllowed = false
     }: Pick<ToolAsk, "permission" | "patterns"> & Partial<ToolAsk>) =>
-      promise(context.ask({ permission, patterns, always, metadata })),
+      promise(context.ask({ permission, patterns, always, metadata, evenIfAllowed })),
     askFile: (permission: "read" | "edit", path: string) => promise(askFile(context, permission, path)),
     refuseDenied: (permission: "read" | "edit", path: string) => promise(refuseDenied(context, permission, path)),
     question: ({ questions }: { readonly questions: ReadonlyArray<QuestionInfo> }) =>

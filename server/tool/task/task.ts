@@ -4,6 +4,7 @@ import { Cause, Effect, Schema, Struct } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { Agent } from "#server/config/agent/agent.ts"
+import { editsNothing } from "#server/config/agent/built-in.ts"
 import { Config } from "#server/config/config.ts"
 import { about, evaluate, fromConfig } from "#server/config/permission/rule.ts"
 import { latest } from "#server/history/latest.ts"
@@ -150,7 +151,7 @@ export const TaskTool = define(
  */
 const readOnlyRules = ({ agent, rules }: ToolContext, subagentsOwn: PermissionRuleset) => {
   const isExempt = agent !== "plan" && about("edit", subagentsOwn).length > 0
-  return evaluate("edit", "*", rules).action === "deny" && !isExempt ? fromConfig({ edit: "deny" }) : []
+  return evaluate("edit", "*", rules).action === "deny" && !isExempt ? editsNothing : []
 }
 
 /** Nobody is asked about an agent that the user has called for herself. That opens no other agent. */

@@ -33,11 +33,13 @@ active_path is the file meant where an operation names none; by default the one 
     active_path: z.optional(z.string())
   },
 
-  ask({ project_id, operations }, { requestID }) {
+  async ask({ project_id, operations }, scope) {
     const metadata = { project_id, operations }
     if (isAll(operations, "read")) return toRead("latex:native-read", metadata)
     if (isAll(operations, "withdrawal")) return toWrite("latex:native-withdraw", metadata)
-    return toWrite("latex:native-propose", { ...metadata, latex_approval_token: requestID })
+    const ask = toWrite("latex:native-propose", { ...metadata, latex_approval_token: scope.requestID })
+    // Smart approval has the proposal accepted, and hears of it by this request alone.
+    return { ...ask, evenIfAllowed: (await approvalMode(scope)) !== undefined }
   },
 
   async call({ project_id: projectID, operations, active_path: given }, scope) {
@@ -60,14 +62,14 @@ const isAll = (operations: NativeOperation[], effect: NativeEffect) =>
   operations.every(({ operation }) => LATEX_NATIVE_OPERATIONS[operation] === effect)
 
 /** Nothing unless smart approval has granted this call; else the test of whether it is still on. */
-async function takeApproval({ client, context, requestID, options }: ToolScope) {
-  const authDirectory = client.config.directory
-  if (!(await takeLatexGrant(authDirectory, requestID))) return undefined
-  const { sessionID, directory } = context
-  const mode = () =>
-    readLatexApprovalMode(authDirectory, { backend: client.backend, userID: options.userID, sessionID, directory })
-  const nonce = await mode()
-  return nonce === undefined ? undefined : async () => (await mode()) === nonce
+async function takeApproval(scope: ToolScope) {
+  if (!(await takeLatexGrant(scope.client.config.directory, scope.requestID))) return undefined
+  const nonce = await approvalMode(scope)
+  return nonce === undefined ? undefined : async () => (await approvalMode(scope)) === nonce
+}
+
+function approvalMode({ client, context: { sessionID, directory }, options: { userID } }: ToolScope) {
+  return readLatexApprovalMode(client.config.directory, { backend: client.backend, userID, sessionID, directory })
 }
 
 async function openPath({ client, context, options }: ToolScope, projectID: string) {

@@ -6,13 +6,12 @@ import type { PermissionRequest } from "#common/permission.ts"
 /** The first row that fits holds. */
 const PURPOSES = [
   [/^quorvel latex:/, "latexRead"],
-  [/^quorvel_write latex:native-propose$/, "latexPropose"],
+  [/^quorvel_write (latex:native-propose|write:latex\.write)$/, "latexPropose"],
   [/^quorvel_write latex:native-withdraw$/, "latexWithdraw"],
   [/^quorvel_write latex:import$/, "latexImport"],
   [/^quorvel_write write:latex\.create$/, "latexCreate"],
   [/^quorvel_write write:latex\.compile$/, "latexCompile"],
   [/^quorvel_write write:latex\.accept$/, "latexAccept"],
-  [/^quorvel_write write:latex\.write$/, "latexOverwrite"],
   [/^quorvel_write export:/, "productExport"],
   [/^quorvel_write metered:/, "productMetered"],
   [/^quorvel_write /, "productWrite"],

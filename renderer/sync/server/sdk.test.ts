@@ -75,7 +75,7 @@ test("the events come again after a cut and after a crash, and end with their ow
   await expect.poll(() => openStreams(server)).toBe(0)
 })
 
-test("a connection that falls silent is given up for a new one, and so is a read that hangs with it", async () => {
+test("a connection that falls silent is given up for a new one, and so are the calls that hang with it", async () => {
   const server = await startServer()
   const lifetime = new AbortController()
   onTestFinished(() => lifetime.abort())
@@ -85,10 +85,14 @@ test("a connection that falls silent is given up for a new one, and so is a read
   void subscribe({ server: server.connection.http, fetch, link, protocol: "v1", onEvent, signal, silenceMs: 1500 })
   await expect.poll(() => onEvent).toHaveBeenCalled()
   const endless = await link.fetch(new Request(`${server.connection.http.url}/event`))
-  const hanging = endless.text().catch(isTransient)
+  const command = "sleep 60"
+  const url = `${server.connection.http.url}/session/${(await server.client.session.create()).data.id}/shell`
+  const body = JSON.stringify({ agent: "build", command })
+  const turn = link.fetch(new Request(url, { method: "POST", body, headers: { "content-type": "application/json" } }))
+  const hanging = Promise.all([endless.text().catch(isTransient), turn.catch(isTransient)])
   await server.relay.freeze()
   onEvent.mockClear()
-  expect(await hanging).toBe(true)
+  expect(await hanging).toEqual([true, true])
   await expect.poll(() => onEvent.mock.calls[0]?.[0].payload.type).toBe("server.connected")
   await expect.poll(() => openStreams(server)).toBe(1)
 })

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from "vitest"
+import { afterEach, expect, onTestFinished, test, vi } from "vitest"
 import { createEmitter } from "./emitter.ts"
 import type { QueuedEvent } from "./event.ts"
 import { createLink } from "./link.ts"
@@ -62,10 +62,10 @@ test("the wait doubles up to ten seconds, starts over after an event, and ends w
   expect(events).toMatchObject([{ directory: "/论文", payload: { type: "question.rejected" } }])
 })
 
-test("an answered call ends the stream's wait, and silence ends the open reads but no writes", async () => {
+test("an answered call ends the stream's wait, and silence ends every open call", async () => {
   const signals: (AbortSignal | undefined)[] = []
-  const link = createLink(async (request, init) => {
-    signals.push(init?.signal ?? request.signal)
+  const link = createLink(async (_, init) => {
+    signals.push(init?.signal ?? undefined)
     return new Response()
   }, new AbortController().signal)
   const waited = link.wait(3_600_000)
@@ -75,5 +75,51 @@ test("an answered call ends the stream's wait, and silence ends the open reads b
   await link.fetch(new Request(server.url, { method: "POST" }))
   link.fellSilent()
   await link.fetch(new Request(server.url))
-  expect(signals.map((signal) => signal?.aborted)).toEqual([true, false, false])
+  expect(signals.map((signal) => signal?.aborted)).toEqual([true, true, false])
+})
+
+/** A stream that says nothing after the given bytes, and a call that the server takes minutes to answer. */
+async function openSilent(bytes?: string) {
+  vi.useFakeTimers()
+  const lifetime = new AbortController()
+  onTestFinished(() => lifetime.abort())
+  const { signal } = lifetime
+  const hang = (ended: AbortSignal) =>
+    new Promise<Response>((_, reject) => ended.addEventListener("abort", () => reject(ended.reason)))
+  const link = createLink(
+    (request, init) => (request.method === "POST" ? hang(init!.signal!) : Promise.resolve(new Response())),
+    signal
+  )
+  const fetch = async (request: Request) => {
+    if (!bytes) return hang(request.signal)
+    return new Response(new ReadableStream({ start: (body) => void body.enqueue(new TextEncoder().encode(bytes)) }))
+  }
+  void subscribe({ server, protocol: "v1", link, signal, onEvent() {}, fetch })
+  const ended = vi.fn()
+  link.fetch(new Request(server.url, { method: "POST" })).catch(ended)
+  await vi.advanceTimersByTimeAsync(0)
+  return { link, ended }
+}
+
+test("a new stream has five seconds for its first event, and one that has spoken 35 for the next", async () => {
+  const dead = await openSilent()
+  await vi.advanceTimersByTimeAsync(4900)
+  expect(dead.ended).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(200)
+  expect(dead.ended).toHaveBeenCalledOnce()
+
+  const spoken = await openSilent(`data: {"payload":{"type":"server.connected"}}\n\n`)
+  await vi.advanceTimersByTimeAsync(34_900)
+  expect(spoken.ended).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(200)
+  expect(spoken.ended).toHaveBeenCalledOnce()
+})
+
+test("a proxy that holds back the stream alone ends no long call", async () => {
+  const { link, ended } = await openSilent()
+  for (let seconds = 0; seconds < 60; seconds++) {
+    await link.fetch(new Request(server.url))
+    await vi.advanceTimersByTimeAsync(1000)
+  }
+  expect(ended).not.toHaveBeenCalled()
 })

@@ -8,14 +8,15 @@ export type Link = ReturnType<typeof createLink>
 
 export function createLink(send: (request: Request, init?: RequestInit) => Promise<Response>, signal: AbortSignal) {
   const [status, setStatus] = createSignal<"opening" | "open" | "lost">("opening")
-  let reads = new AbortController()
+  let calls = new AbortController()
+  let answers = 0
   let pause: AbortController | undefined
   const retryNow = () => pause?.abort()
 
   /** For every call but the stream's own. An answer shows that the server is back. */
   const fetch: Fetch = async (request) => {
-    const init = request.method === "GET" ? { signal: AbortSignal.any([request.signal, reads.signal]) } : undefined
-    const response = await send(request, init)
+    const response = await send(request, { signal: AbortSignal.any([request.signal, calls.signal]) })
+    answers++
     if (response.ok) retryNow()
     return response
   }
@@ -26,10 +27,12 @@ export function createLink(send: (request: Request, init?: RequestInit) => Promi
     retryNow,
     heard: () => void setStatus("open"),
     lost: () => void setStatus("lost"),
-    /** What killed the stream unnoticed has killed the open reads too, and later reads would queue behind them. */
+    /** How many calls the server has answered. */
+    answers: () => answers,
+    /** What killed the stream unnoticed has killed the open calls too, and later ones would queue behind them. */
     fellSilent() {
-      reads.abort(new TypeError("Failed to fetch: the server fell silent"))
-      reads = new AbortController()
+      calls.abort(new TypeError("Failed to fetch: the server fell silent"))
+      calls = new AbortController()
     },
     wait(ms: number) {
       pause = new AbortController()

@@ -11,6 +11,9 @@ import type { Link } from "./link.ts"
 /** Heartbeats come every 10 or 15 seconds. A connection that sleep or a VPN has killed never fails by itself. */
 const SILENCE_MS = 35_000
 
+/** The first event comes with the connection. */
+const FIRST_EVENT_MS = 5000
+
 interface Subscription {
   server: ServerEntry
   fetch: Fetch
@@ -38,20 +41,28 @@ export async function subscribe(subscription: Subscription) {
 async function readOnce({ server, fetch, protocol, link, onEvent, signal, silenceMs = SILENCE_MS }: Subscription) {
   const outcome: { wasHeard: boolean; error?: unknown } = { wasHeard: false }
   const silence = new AbortController()
+  const answersBefore = link.answers()
+  let hasBytes = false
   let watchdog: ReturnType<typeof setTimeout> | undefined
-  const watch = () => {
+  /** In two halves: after sleep the first is over at once, and a living connection has the second to show itself. */
+  const watch = (limitMs: number) => {
     clearTimeout(watchdog)
-    watchdog = setTimeout(giveUp, silenceMs)
+    watchdog = setTimeout(() => (watchdog = setTimeout(giveUp, limitMs / 2)), limitMs / 2)
+  }
+  function onBytes() {
+    hasBytes = true
+    watch(silenceMs)
   }
   function giveUp() {
     outcome.error = new Error("The server fell silent")
     silence.abort(outcome.error)
-    link.fellSilent()
+    // Some proxies hold back a stream, and pass on all other answers.
+    if (hasBytes || link.answers() === answersBefore) link.fellSilent()
   }
 
   try {
-    watch()
-    const { stream } = await transportFor(server, observeBytes(fetch, watch)).stream({
+    watch(Math.min(FIRST_EVENT_MS, silenceMs))
+    const { stream } = await transportFor(server, observeBytes(fetch, onBytes)).stream({
       method: "GET",
       url: streams[protocol].url,
       // The browser's cache would make a second window wait for the first one's answer, which never ends.

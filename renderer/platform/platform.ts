@@ -20,6 +20,8 @@ export interface Platform extends Partial<DesktopAbilities> {
   storage(name?: string): NamedStore
   draftStore: DraftStore
   fetch: typeof fetch
+  /** For the event stream of a server. Absent where `fetch` may hold any number of connections. */
+  fetchEvents?(request: Request): Promise<Response>
   openExternal(url: string): void
   /** Shows nothing while the window has the focus. Never rejects. */
   notify(title: string, description?: string, onClick?: () => void): Promise<void>

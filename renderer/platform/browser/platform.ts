@@ -8,6 +8,7 @@ import { createDraftStore } from "../storage/draft-store.ts"
 import { createDraftDatabase } from "./draft-database.ts"
 import { createLocalStores } from "./local-storage.ts"
 import "./random-uuid.ts"
+import { fetchEvents } from "./shared-events.ts"
 
 const DEFAULT_SERVER = "defaultServerUrl"
 
@@ -20,6 +21,7 @@ export function createBrowserPlatform(): Platform {
     storage,
     draftStore: createDraftStore(createDraftDatabase(storage("drafts"))),
     fetch: (input, init) => fetch(input, init),
+    fetchEvents,
     openExternal(url) {
       // Links come from model text, and "javascript:" would run with the rights of this page.
       if (/^(https?|mailto):$/.test(URL.parse(url)?.protocol ?? "")) window.open(url, "_blank", "noopener,noreferrer")

@@ -46,8 +46,9 @@ export function createServerSdkContext(server: ServerConnection, scope: ServerSc
       for (const { directory, payload } of events) if (!signal.aborted) event.emit(directory, payload)
     })
   const onEvent = createEventQueue(deliver, signal)
+  const fetchEvents = platform.fetchEvents ?? platform.fetch
   void detection.settled.then((protocol) =>
-    subscribe({ server: http, fetch: platform.fetch, protocol, link, onEvent, signal })
+    subscribe({ server: http, fetch: fetchEvents, protocol, link, onEvent, signal })
   )
 
   return {

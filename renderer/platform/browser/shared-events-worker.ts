@@ -1,0 +1,76 @@
+// Reads the event streams of the agent servers for all tabs: one connection for each server, whose bytes it passes on.
+
+export interface StreamRequest {
+  readonly url: string
+  readonly headers: [string, string][]
+}
+
+/** Bytes, and last the reason why there are no more. */
+export type StreamMessage = Uint8Array<ArrayBuffer> | string
+
+/** Why a tab reads no further. Nobody else is to join a stream that has fallen silent. */
+export type StreamEnd = "left" | "silent"
+
+interface Stream {
+  readonly readers: Set<MessagePort>
+  readonly connection: AbortController
+  /** The first event. It tells that the connection stands, so every reader begins with it, whenever it comes. */
+  opening: string
+}
+
+const streams = new Map<string, Stream>()
+
+addEventListener("connect", (event) => {
+  const port = (event as MessageEvent).ports[0]!
+  port.onmessage = ({ data }: MessageEvent<StreamRequest>) => {
+    const leave = join(port, data)
+    port.onmessage = ({ data }: MessageEvent<StreamEnd>) => leave(data)
+  }
+})
+
+function join(port: MessagePort, request: StreamRequest) {
+  const key = JSON.stringify(request)
+  const stream = streams.get(key) ?? open(key, request)
+  stream.readers.add(port)
+  // The next bytes may lie within an event. What is left of it has no name of a field, and is passed over.
+  if (stream.opening) send(port, new TextEncoder().encode(stream.opening))
+
+  return (end: StreamEnd) => {
+    stream.readers.delete(port)
+    if (end === "silent" || stream.readers.size === 0) forget(key, stream)
+    if (stream.readers.size === 0) stream.connection.abort()
+  }
+}
+
+function open(key: string, { url, headers }: StreamRequest) {
+  const stream: Stream = { readers: new Set(), connection: new AbortController(), opening: "" }
+  const { signal } = stream.connection
+  const tell = (message: StreamMessage) => stream.readers.forEach((port) => send(port, message))
+  const decoder = new TextDecoder()
+
+  function pass(bytes: Uint8Array<ArrayBuffer>) {
+    if (!stream.opening.endsWith("\n\n"))
+      stream.opening = (stream.opening + decoder.decode(bytes, { stream: true })).replace(/(?<=\n\n).+/s, "")
+    tell(bytes)
+  }
+
+  async function read() {
+    const { ok, status, body } = await fetch(url, { headers, cache: "no-store", signal })
+    if (!ok || !body) throw new Error(`The server refused its events: ${status}`)
+    await body.pipeTo(new WritableStream({ write: pass }), { signal })
+    throw new Error("The server has closed the stream")
+  }
+
+  streams.set(key, stream)
+  read().catch((error: unknown) => {
+    forget(key, stream)
+    tell(String(error))
+  })
+  return stream
+}
+
+function forget(key: string, stream: Stream) {
+  if (streams.get(key) === stream) streams.delete(key)
+}
+
+const send = (port: MessagePort, message: StreamMessage) => port.postMessage(message)

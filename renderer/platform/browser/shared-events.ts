@@ -1,0 +1,54 @@
+// Browsers allow all tabs together six connections to a server, so the tabs share the one for its events.
+
+import type { StreamMessage, StreamRequest, StreamEnd } from "./shared-events-worker.ts"
+
+/** Chrome on Android has no shared workers, and where storage is forbidden, so are they. */
+let canShare = true
+
+/** For an event stream, which never ends by itself. Cancelling the answer's body says that it has fallen silent. */
+export async function fetchEvents(request: Request) {
+  const worker = canShare && openWorker()
+  return worker ? new Response(read(worker, request)) : fetch(request)
+}
+
+function openWorker() {
+  try {
+    return new SharedWorker(new URL("./shared-events-worker.ts", import.meta.url), { type: "module", name: "events" })
+  } catch (error) {
+    console.warn("Each tab reads the events by itself", error)
+    canShare = false
+    return undefined
+  }
+}
+
+function read(worker: SharedWorker, { url, headers }: Request) {
+  const { port } = worker
+  const page = new AbortController()
+
+  function leave(end: StreamEnd) {
+    page.abort()
+    port.postMessage(end)
+    port.close()
+  }
+
+  return new ReadableStream<Uint8Array<ArrayBuffer>>({
+    start(controller) {
+      function fail(reason: string) {
+        leave("left")
+        controller.error(new TypeError(reason))
+      }
+      port.onmessage = ({ data }: MessageEvent<StreamMessage>) => {
+        if (data instanceof Uint8Array) controller.enqueue(data)
+        else fail(data)
+      }
+      worker.onerror = () => {
+        canShare = false
+        fail("The browser refused a shared worker")
+      }
+      // Nobody tells the worker that a tab has gone. One that comes back out of the browser's cache connects again.
+      window.addEventListener("pagehide", () => fail("The page was left"), { signal: page.signal })
+      port.postMessage({ url, headers: [...headers] } satisfies StreamRequest)
+    },
+    cancel: () => leave("silent")
+  })
+}

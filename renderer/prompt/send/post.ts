@@ -1,8 +1,8 @@
 // The three calls that put a user's message into a session: a prompt, a slash command and a shell line.
 
 import type { ModelRef } from "#common/message.ts"
+import { ServerScope } from "#renderer/platform/scope.ts"
 import type { ServerSync } from "#renderer/sync/mirror/server-sync.ts"
-import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import type { PromptContextItem } from "../state/items.ts"
@@ -95,8 +95,9 @@ async function untilStored(sdk: ServerSDK, messageID: string, begin: (signal: Ab
   })
   call.catch((error: unknown) => hangUp.signal.aborted || console.warn(`The turn of ${messageID} failed`, error))
   await Promise.race([call, stored.promise]).finally(stop)
-  // A browser has six connections to a server, and a turn may take an hour. This app's own server goes on without one.
-  if (ServerConnection.builtin(sdk.server)) hangUp.abort()
+  // A browser has six connections to a server, and a turn may take an hour. The server that belongs to these pages goes
+  // on without one.
+  if (sdk.scope === ServerScope.local) hangUp.abort()
 }
 
 const attachmentOf = ({ url, filename, source }: Extract<BuiltPart, { type: "file" }>) => ({

@@ -84,28 +84,31 @@ async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome
 
 async function sendTo(session: SessionAddress, input: SendInput, undo: (() => void)[]): Promise<SendOutcome> {
   const { server, outgoing } = input
-  const { sdk } = server
+  const { sdk, sync } = server
   const { sessionID, directory } = session
+  const messageID = input.messageID ?? generateID("message")
+  const show = (parts: BuiltPart[]) => undo.push(showMessage(server, sessionID, messageID, outgoing, parts))
 
-  const hideBusy = input.optimisticBusy === false ? undefined : showBusy(server, sessionID)
-  if (hideBusy) undo.push(hideBusy)
-  if (!(await waitForPromptWorktree(sdk, session))) return { status: "cancelled" }
+  const endExpecting = input.optimisticBusy === false ? undefined : sync.session.activity.expectRun(sessionID)
+  undo.push(() => endExpecting?.(false))
+  const worktree = waitForPromptWorktree(sdk, session)
+  if (sdk.worktrees.status(directory) === "pending") show(partsAsWritten(outgoing, directory))
+  if (!(await worktree)) return { status: "cancelled" }
 
-  if (input.messageID && (await isStored(server, session, input.messageID))) {
-    unconfirmedParts.delete(input.messageID)
-    hideBusy?.()
+  if (input.messageID && (await isStored(server, session, messageID))) {
+    unconfirmedParts.delete(messageID)
+    endExpecting?.(false)
     return { status: "sent", earlier: true }
   }
 
   // Right after a start, a stored attachment may not have been read yet.
   await input.openBlobs(outgoing.prompt)
   await refuseTooLarge(outgoing)
-  const parts = unconfirmedParts.get(input.messageID ?? "") ?? (await buildParts(server, directory, outgoing))
-  const messageID = input.messageID ?? generateID("message")
+  const parts = unconfirmedParts.get(messageID) ?? (await buildParts(server, directory, outgoing))
   await input.onAttempt?.(messageID)
   // The server writes the message of a command or a shell line in words of its own.
-  if (outgoing.mode === "normal" && !outgoing.command)
-    undo.push(showMessage(server, sessionID, messageID, outgoing, parts))
+  if (outgoing.mode === "normal" && !outgoing.command) show(parts)
+  else sync.session.optimistic.remove({ sessionID, messageID })
 
   const protocol = await sdk.protocol
   undo.push(sdk.lastSentModel.track(sessionID, messageID, protocol))
@@ -120,7 +123,8 @@ async function sendTo(session: SessionAddress, input: SendInput, undo: (() => vo
     if (!hasArrived) return { status: "failed", error, unconfirmedID: messageID }
   }
   unconfirmedParts.delete(messageID)
-  server.sync.session.optimistic.accept({ sessionID, messageID })
+  endExpecting?.(true)
+  sync.session.optimistic.accept({ sessionID, messageID })
   if (protocol === "v1") void confirmSavedPrompt(server, session, messageID)
   return { status: "sent" }
 }
@@ -149,12 +153,13 @@ function showMessage(
   return () => sync.session.optimistic.remove({ sessionID, messageID: id })
 }
 
-/** Answers how to take it back, or nothing for a session that works already. */
-function showBusy({ sync }: SendingServer, sessionID: string) {
-  if (sync.session.data.session_working(sessionID)) return undefined
-  const show = (type: "busy" | "idle") => sync.session.update((draft) => (draft.session_status[sessionID] = { type }))
-  show("busy")
-  return () => show("idle")
+/** For a message that waits for its worktree: where its selected lines stand is looked up in the files there. */
+function partsAsWritten(outgoing: OutgoingPrompt, sessionDirectory: string) {
+  const images = outgoing.prompt.filter(isImage).flatMap((image) => {
+    const { url } = image.blob
+    return url ? [{ ...image, url }] : []
+  })
+  return buildRequestParts({ ...outgoing, images, sessionDirectory })
 }
 
 async function buildParts(server: SendingServer, directory: string, outgoing: OutgoingPrompt) {

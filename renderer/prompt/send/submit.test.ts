@@ -233,17 +233,19 @@ test("a first prompt that is refused waits in the new session", async () => {
 })
 
 test("a send waits for its worktree, and comes back when it is stopped or the worktree fails", async () => {
-  const { server, network, page, working } = await open()
+  const { server, network, page, working, shown } = await open()
   const { sdk } = page.server()
   const create = async () => ({ directory: server.directory })
   await sdk.worktrees.create(server.directory, create)
   page.type("开始")
 
   const stopped = page.handleSubmit()
-  expect(working()).toBe(true)
+  // The page of a new session reads what runs in its folder.
+  await page.server().sync.session.activity.refresh(server.directory)
+  expect([working(), shown().map(({ id }) => page.sync().data.part[id])]).toMatchObject([true, [[{ text: "开始" }]]])
   await page.abort()
   await stopped
-  expect([page.text(), working(), notices()]).toEqual(["开始", false, []])
+  expect([page.text(), working(), shown(), notices()]).toEqual(["开始", false, [], []])
 
   const failed = page.handleSubmit()
   sdk.event.emit(server.directory, { id: "1", type: "worktree.failed", properties: { message: "磁盘已满" } })
@@ -302,6 +304,9 @@ test("a command counts as sent while its turn still runs, and a shell line leave
   page.type("/润色 摘要")
   await page.handleSubmit()
   await expect.poll(stored).toMatchObject([{ parts: [{ text: "请润色：摘要" }] }])
+  // A browser allows six connections to a server, and a turn may take hours.
+  const commands = async () => (await server.relay.requests()).filter(({ url }) => /\/command\b/.test(url))
+  await expect.poll(async () => (await commands()).some(({ isOpen }) => isOpen)).toBe(false)
   await server.model.open("answer")
   await expect.poll(working).toBe(false)
 

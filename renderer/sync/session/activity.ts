@@ -15,6 +15,8 @@ export function createActivity({ data, update, journal, reader }: SessionService
   const held = unwrap(data)
   /** The directory of every session that runs or asks: where to look again after a gap. */
   const directories = new Map<string, string>()
+  /** The sessions with a prompt on its way. Until the server tells that they run, its lists don't name them. */
+  const expected = new Set<string>()
   /** By list and directory, the newest read; only that one may store its answer. */
   const newestReads = new Map<string, symbol>()
 
@@ -29,6 +31,7 @@ export function createActivity({ data, update, journal, reader }: SessionService
   function apply(event: ServerEvent, directory?: string) {
     const change = changeOf(event)
     if (!change) return
+    if (event.type.startsWith("session.")) expected.delete(change.sessionID)
     update(change.reduce)
     locate(change.sessionID, directory)
   }
@@ -45,6 +48,7 @@ export function createActivity({ data, update, journal, reader }: SessionService
         const listed = Object.keys(answer)
         const now: Activity = { session_status: {}, permission: {}, question: {}, [name]: answer }
         for (const event of events) changeOf(event)?.reduce(now)
+        for (const id of expected) now.session_status[id] ??= { type: "busy" }
 
         const ids = new Set([...listed, ...Object.keys(held[name]).filter((id) => livesIn(id, directory))])
         // Whoever sees a new request must find its directory too.
@@ -56,6 +60,20 @@ export function createActivity({ data, update, journal, reader }: SessionService
         })
       }
     )
+  }
+
+  /** Shows an idle session as busy. To be told whether its prompt has arrived; nothing for one that works already. */
+  function expectRun(sessionID: string) {
+    if (isWorking(held, sessionID)) return undefined
+    const show = (type: "busy" | "idle") => {
+      update((draft) => setStatus(draft, sessionID, { type }))
+      locate(sessionID)
+    }
+    expected.add(sessionID)
+    show("busy")
+    return (hasArrived: boolean) => {
+      if (expected.delete(sessionID) && !hasArrived) show("idle")
+    }
   }
 
   function livesIn(sessionID: string, directory: string) {
@@ -74,6 +92,7 @@ export function createActivity({ data, update, journal, reader }: SessionService
   return {
     apply,
     refresh,
+    expectRun,
     isActive,
     /** The sessions that run or ask, each with its directory. */
     active: (): ReadonlyMap<string, string> => directories,

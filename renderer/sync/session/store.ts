@@ -167,7 +167,7 @@ export function createServerSession(reader: SessionReader) {
     apply,
     journal,
     expire,
-    activity: { refresh: activity.refresh, active: activity.active },
+    activity: { refresh: activity.refresh, active: activity.active, expectRun: activity.expectRun },
     /** The sessions that no list may drop: those shown, running or asking, and their ancestors. */
     needed: (): ReadonlySet<string> => records.withAncestors(inUse()),
     dispose: () => [...conversations.keys()].forEach(evict)

@@ -2,8 +2,8 @@
 
 const LINE_HEIGHT = 16
 
-/** Each page is a list of lines. */
-export function pdfOf(pages: readonly (readonly string[])[], { encrypted = false } = {}) {
+/** Each page is a list of lines. `info` are the entries of the information dictionary, `xmp` an XMP packet in ASCII. */
+export function pdfOf(pages: readonly (readonly string[])[], { encrypted = false, info = "", xmp = "" } = {}) {
   const contents = pages.map((lines) => {
     const shown = lines.map(
       (line) => `<${Buffer.from(line, "utf16le").swap16().toString("hex")}> Tj 0 -${LINE_HEIGHT} Td`
@@ -12,11 +12,13 @@ export function pdfOf(pages: readonly (readonly string[])[], { encrypted = false
   })
   const pageOf = (index: number) => 10 + 2 * index
   const objects = new Map([
-    [1, "<</Type/Catalog/Pages 2 0 R>>"],
+    [1, "<</Type/Catalog/Pages 2 0 R/Metadata 7 0 R>>"],
     [2, `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, index) => `${pageOf(index)} 0 R`).join(" ")}]>>`],
     [3, "<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[4 0 R]>>"],
     [4, `<</Type/Font/Subtype/CIDFontType0/BaseFont/STSong-Light/CIDSystemInfo ${CHINESE}/FontDescriptor 5 0 R>>`],
     [5, "<</Type/FontDescriptor/FontName/STSong-Light/Flags 4/Ascent 880/Descent -120>>"],
+    [6, `<<${info}>>`],
+    [7, `<</Type/Metadata/Subtype/XML/Length ${xmp.length}>>stream\n${xmp}\nendstream`],
     ...contents.flatMap((content, index): [number, string][] => [
       [
         pageOf(index),
@@ -26,7 +28,7 @@ export function pdfOf(pages: readonly (readonly string[])[], { encrypted = false
     ])
   ])
   const body = [...objects].map(([number, content]) => `${number} 0 obj\n${content}\nendobj\n`).join("")
-  return Buffer.from(`%PDF-1.4\n${body}trailer\n<</Root 1 0 R${encrypted ? LOCK : ""}>>\n%%EOF\n`)
+  return Buffer.from(`%PDF-1.4\n${body}trailer\n<</Root 1 0 R/Info 6 0 R${encrypted ? LOCK : ""}>>\n%%EOF\n`)
 }
 
 const CHINESE = "<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>"

@@ -52,6 +52,8 @@ export interface KnowledgeHit {
   identifier: string
   /** May carry markup, as `marked` and `snippets` do. */
   title: string
+  /** The file declares no title, so its name stands in. */
+  isFileName?: true
   marked: string
   snippets: string[]
   authors: string[]
@@ -84,11 +86,18 @@ export interface KnowledgeFolder {
 
 export interface KnowledgeDocument {
   id: string
+  /** The title. */
   name: string
+  /** The file declares none, so its own name stands in. */
+  isFileName?: true
   authors: string[]
   year?: number
   journal: string
   publisher: string
+  volume?: string
+  issue?: string
+  pages?: string
+  doi?: string
   description: string
   /** Absent once its text can be searched. */
   state?: "waiting" | "failed"

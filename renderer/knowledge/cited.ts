@@ -27,6 +27,7 @@ export function citedWork({ title, library, rows }: CitationSource): CitedWork |
     hit: {
       identifier: text("identifier", "source_doc_id", "doc_id", "id"),
       title,
+      ...(row["title_is_file_name"] === true && { isFileName: true }),
       marked: "",
       snippets: [],
       authors: textsOf(row["author"] ?? row["authors"]),

@@ -88,11 +88,11 @@ export async function find(
 export function resourceHit(item: JsonRecord): KnowledgeHit {
   const highlight = recordOf(item["highlight"])
   const text = (...names: string[]) => firstText(...names.map((name) => item[name]))
-  const [start, end] = [text("start_page"), text("end_page")]
   const year = item["publish_year"]
   return {
     identifier: text("identifier"),
     title: text("title", "doc_name", "identifier"),
+    ...(item["title_is_file_name"] === true && { isFileName: true }),
     marked: textsOf(highlight["title"])[0] ?? "",
     snippets: textsOf(highlight["content"]).slice(0, MOST_SNIPPETS),
     authors: textsOf(item["author"]),
@@ -101,9 +101,17 @@ export function resourceHit(item: JsonRecord): KnowledgeHit {
     ...withoutAbsent({ year: typeof year === "number" ? year : undefined }),
     types: textsOf(item["doc_type"]),
     collection: text("collection_id"),
-    doi: text("doi"),
-    volume: text("volume"),
-    issue: text("issue"),
+    ...placeOf(item)
+  }
+}
+
+/** Where in its journal a work stands. */
+export function placeOf(row: JsonRecord) {
+  const [start, end] = [firstText(row["start_page"]), firstText(row["end_page"])]
+  return {
+    doi: firstText(row["doi"]),
+    volume: firstText(row["volume"]),
+    issue: firstText(row["issue"]),
     pages: start && end ? `${start}-${end}` : start
   }
 }

@@ -7,6 +7,7 @@ import { HttpError } from "../http/error.ts"
 import type { Database } from "../storage/database.ts"
 import type { Parsed } from "./parse/parse.ts"
 import type { Passage } from "./parse/passages.ts"
+import type { Work } from "./parse/work.ts"
 import { indexable } from "./search/words.ts"
 
 export type Documents = ReturnType<typeof createDocuments>
@@ -25,6 +26,8 @@ export interface Document {
   status: "success" | "failed" | null
   /** Why it has failed, or what of it can't be found. */
   message: string | null
+  /** What the file declares about it, as JSON. Null until it has been read. */
+  work: string | null
 }
 
 export type NewDocument = Pick<Document, "name" | "hash" | "size">
@@ -33,7 +36,8 @@ export type NewDocument = Pick<Document, "name" | "hash" | "size">
 const BATCH = 100
 
 const SELECT = `
-  SELECT sequence, id, base_id AS baseID, name, hash, size, created_at AS createdAt, attempts, status, message
+  SELECT sequence, id, base_id AS baseID, name, hash, size, created_at AS createdAt, attempts, status, message,
+    work
   FROM knowledge_document`
 const OF_DOCUMENT = "BETWEEN :sequence << 20 AND (:sequence << 20) + 1048575"
 
@@ -53,13 +57,13 @@ export function createDocuments(database: Database) {
     })
   }
 
-  function addPassages({ sequence, name }: Document, passages: readonly Passage[], first: number) {
-    const title = indexable(titleOf(name))
+  function addPassages({ sequence, name }: Document, title: string, passages: readonly Passage[], first: number) {
+    const words = indexable([...new Set([title, nameOf(name)])].join("\n"))
     database.transaction(() => {
       for (const [index, { page, start, text }] of passages.entries()) {
         const id = sequence * 2 ** 20 + first + index
         database.run("INSERT INTO knowledge_passage VALUES (?, ?, ?, ?)", id, page, start, text)
-        database.run("INSERT INTO knowledge_index (rowid, title, text) VALUES (?, ?, ?)", id, title, indexable(text))
+        database.run("INSERT INTO knowledge_index (rowid, title, text) VALUES (?, ?, ?)", id, words, indexable(text))
       }
     })
   }
@@ -139,21 +143,28 @@ export function createDocuments(database: Database) {
         })
       ),
 
-    next: () => database.get<Document>(`${SELECT} WHERE status IS NULL ORDER BY sequence LIMIT 1`),
+    /** Those that an earlier version has taken in come last: all that they lack is what their files declare. */
+    next: () =>
+      database.get<Document>(
+        `${SELECT} WHERE status IS NULL OR (status = 'success' AND work IS NULL)
+         ORDER BY status IS NOT NULL, sequence LIMIT 1`
+      ),
 
     attempt: ({ id }: Document, count: number) =>
       void database.run("UPDATE knowledge_document SET attempts = ? WHERE id = ?", count, id),
 
     /** Found only once all of it is stored. What an interrupted attempt has left goes first. */
-    async succeed(document: Document, { passages, notice }: Parsed) {
+    async succeed(document: Document, { passages, work, notice }: Parsed) {
+      const title = work.title ?? nameOf(document.name)
       removePassages(document)
       for (let at = 0; at < passages.length; at += BATCH) {
-        addPassages(document, passages.slice(at, at + BATCH), at)
+        addPassages(document, title, passages.slice(at, at + BATCH), at)
         await setImmediate()
       }
       const { changes } = database.run(
-        "UPDATE knowledge_document SET status = 'success', message = ? WHERE id = ?",
+        "UPDATE knowledge_document SET status = 'success', message = ?, work = ? WHERE id = ?",
         notice ?? null,
+        JSON.stringify(work),
         document.id
       )
       // It was removed meanwhile, and the next document may get its sequence.
@@ -161,6 +172,9 @@ export function createDocuments(database: Database) {
     },
 
     fail(document: Document, message: string) {
+      // It has been taken in before, and stays as it is.
+      if (document.status === "success")
+        return void database.run("UPDATE knowledge_document SET work = '{}' WHERE id = ?", document.id)
       removePassages(document)
       database.run("UPDATE knowledge_document SET status = 'failed', message = ? WHERE id = ?", message, document.id)
     },
@@ -179,5 +193,10 @@ export function createDocuments(database: Database) {
   }
 }
 
-/** Authors and years are never guessed. */
-export const titleOf = (fileName: string) => parsePath(fileName).name
+export function workOf({ name, work }: Pick<Document, "name" | "work">) {
+  const declared: Work = JSON.parse(work ?? "{}")
+  return { ...declared, title: declared.title ?? nameOf(name), isTitled: declared.title !== undefined }
+}
+
+/** The file's name without its extension. */
+export const nameOf = (fileName: string) => parsePath(fileName).name

@@ -2,12 +2,13 @@ import { openAsBlob } from "node:fs"
 import { extname } from "node:path"
 import * as z from "zod/mini"
 import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
+import { withoutAbsent } from "#common/json.ts"
 import { MEBIBYTE } from "../http/body.ts"
 import { HttpError } from "../http/error.ts"
 import type { UploadedFile } from "../http/form.ts"
 import { route } from "../http/route.ts"
 import type { FileAddresses } from "../storage/files.ts"
-import { type Document, type NewDocument, titleOf } from "./documents.ts"
+import { type Document, type NewDocument, nameOf, workOf } from "./documents.ts"
 import type { Knowledge } from "./knowledge.ts"
 import { marked, snippet } from "./search/marks.ts"
 
@@ -30,7 +31,7 @@ const Download = z.extend(Target, { download_type: z._default(z.enum(["original"
 const Query = z.object({
   query: z.string().check(z.maxLength(1000)),
   collection_ids: IDs,
-  /** Years and types are unknown here, so nothing passes such a filter. */
+  /** Types are unknown here, and most years, so nothing passes such a filter. */
   filters: z._default(z.looseObject({ identifier: z.optional(IDs) }), {}),
   ...Paging
 })
@@ -42,7 +43,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
   const recordOf = (document: Document) => ({
     id: document.id,
-    title: titleOf(document.name),
+    ...declaredRow(document),
     doc_name: document.name,
     size: document.size,
     created_at: document.createdAt,
@@ -88,7 +89,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
   }
 
   const addressOf = (bucket: "knowledge-originals" | "knowledge-texts", { id, name }: Document) => ({
-    url: files.address(bucket, { id, name: bucket === "knowledge-texts" ? `${titleOf(name)}.md` : name })
+    url: files.address(bucket, { id, name: bucket === "knowledge-texts" ? `${nameOf(name)}.md` : name })
   })
 
   return [
@@ -166,8 +167,9 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
       const request = await json(Query)
       const { phrases, total, passages } = search.passages(request.query, scopeOf(request), request.page_size)
       return {
-        items: passages.map(({ documentID, baseID, name, page, start, text }) => ({
-          title: titleOf(name),
+        items: passages.map(({ documentID, baseID, name, work, page, start, text }) => ({
+          // The same work is cited by one marker wherever it was found, and the marker would follow the DOI.
+          ...declaredRow({ name, work }, { withDOI: false }),
           identifier: documentID,
           collection_id: baseID,
           // With these the passage can be read on.
@@ -188,14 +190,14 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
       const { phrases, total, documents } = search.documents(request.query, scopeOf(request), place)
       return {
         items: documents.map((passages) => {
-          const { documentID, baseID, name } = passages[0]!
-          const title = titleOf(name)
+          const { documentID, baseID, name, work } = passages[0]!
+          const row = declaredRow({ name, work })
           const snippets = passages.map(({ text }) => snippet(text.trim(), phrases))
           return {
             identifier: documentID,
-            title,
+            ...row,
             collection_id: baseID,
-            highlight: { title: marked(title, phrases), content: snippets }
+            highlight: { title: marked(row.title, phrases), content: snippets }
           }
         }),
         total,
@@ -222,4 +224,25 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
     files.route("knowledge-texts", ({ id }) => new Blob([documents.text(documents.get(id))], { type: "text/markdown" }))
   ]
+}
+
+/** What is known of a work, as the cloud writes it. */
+function declaredRow(document: Pick<Document, "name" | "work">, { withDOI = true } = {}) {
+  const { title, isTitled, authors, journal, publisher, year, volume, issue, pages, doi } = workOf(document)
+  const [start_page, end_page] = pages?.split(/-(.*)/) ?? []
+  return {
+    title,
+    ...withoutAbsent({
+      title_is_file_name: isTitled ? undefined : true,
+      author: authors,
+      journal,
+      publisher,
+      publish_year: year,
+      volume,
+      issue,
+      start_page,
+      end_page,
+      doi: withDOI ? doi : undefined
+    })
+  }
 }

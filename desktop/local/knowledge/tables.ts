@@ -41,5 +41,14 @@ export const KNOWLEDGE_MIGRATIONS: readonly Migration[] = [
         title, text, content='', contentless_delete=1, tokenize='porter unicode61'
       );
     `
+  },
+  {
+    name: "knowledge works",
+    sql: `
+      -- What the file declares about the work in it, as JSON. Null until it has been read, also where the text has been.
+      ALTER TABLE knowledge_document ADD work TEXT;
+      UPDATE knowledge_document SET work = '{}' WHERE name NOT LIKE '%.pdf';
+      UPDATE knowledge_document SET attempts = 0 WHERE status = 'success';
+    `
   }
 ]

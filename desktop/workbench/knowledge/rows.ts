@@ -10,6 +10,7 @@ import { type JsonRecord, withoutAbsent } from "#common/json.ts"
 import { firstText } from "#desktop/cloud/answer.ts"
 import type { KnowledgeBase } from "#desktop/cloud/knowledge/collections.ts"
 import { mayPreview } from "#desktop/cloud/knowledge/content.ts"
+import { placeOf } from "#desktop/cloud/knowledge/search.ts"
 
 export const collectionOf = ({ id, name, type, description = "" }: KnowledgeBase): KnowledgeCollection => ({
   id,
@@ -46,8 +47,10 @@ const STATES = new Map<unknown, KnowledgeDocument["state"]>([
 
 export const documentOf = (row: JsonRecord): KnowledgeDocument => ({
   ...workOf(row),
+  ...(row["title_is_file_name"] === true && { isFileName: true }),
   journal: firstText(row["journal"]),
   publisher: firstText(row["publisher"]),
+  ...placeOf(row),
   description: firstText(row["description"]),
   ...withoutAbsent({ state: STATES.get(row["status"]) }),
   message: firstText(row["message"]),

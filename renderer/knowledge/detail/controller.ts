@@ -6,7 +6,7 @@ import { sendRequest } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { OpenPdf } from "#renderer/review/pdf/document.ts"
 import type { KnowledgeBridge } from "../bridge.ts"
-import { citation } from "../paper/citation.ts"
+import { citation, missingParts } from "../paper/citation.ts"
 import { describeItem, type KnowledgeDetailItem, referenceTo } from "./item.ts"
 
 export type KnowledgeDetailController = ReturnType<typeof createKnowledgeDetail>
@@ -23,7 +23,7 @@ interface DetailState {
   page: number
   /** In percent. */
   zoom: number
-  notice: undefined | "sent" | "sendFailed" | PreviewFailure | "copied" | "copyFailed"
+  notice: undefined | "sent" | "sendFailed" | PreviewFailure | "copied" | "copiedInPart" | "copyFailed"
 }
 
 type PreviewFailure = "previewFailed" | "previewNotPdf" | "previewUnreadable"
@@ -46,6 +46,7 @@ export function createKnowledgeDetail(
   onClose: () => void
 ) {
   const { work, original } = describeItem(item)
+  const missing = missingParts(work)
   const [state, update] = createState(INITIAL)
   const set = (change: Partial<DetailState>) => update((draft) => Object.assign(draft, change))
   const [pdf, setPdf] = createSignal<OpenPdf>()
@@ -83,13 +84,16 @@ export function createKnowledgeDetail(
     set({ notice: isTaken ? "sent" : "sendFailed" })
   }
 
-  const copy = async () => set({ notice: (await writeClipboard(citation(work))) ? "copied" : "copyFailed" })
+  async function copy() {
+    const isCopied = await writeClipboard(citation(work))
+    set({ notice: isCopied ? (missing.length > 0 ? "copiedInPart" : "copied") : "copyFailed" })
+  }
 
   const zoom = (zoom: number) => set({ zoom })
 
   const back = () => (state.viewing ? set({ viewing: false }) : onClose())
 
-  return { state, pdf, read, preview, zoom, send, copy, back }
+  return { state, missing, pdf, read, preview, zoom, send, copy, back }
 }
 
 const openPdf = async (bytes: Uint8Array) => (await import("#renderer/review/pdf/document.ts")).openPdf(bytes)

@@ -111,16 +111,23 @@ function Actions(props: KnowledgeDetailProps & { detail: KnowledgeDetailControll
 }
 
 function Notice(props: { detail: KnowledgeDetailController }) {
-  const { t } = useLanguage()
+  const { t, locale } = useLanguage()
   const notice = () => props.detail.state.notice
   const isDone = () => notice() === "sent" || notice() === "copied"
+  const missing = () =>
+    new Intl.ListFormat(locale()).format(props.detail.missing.map((part) => t(`quorvel.knowledge.missing.${part}`)))
   return (
-    <div role="status" data-slot="notice" data-done={flag(isDone())}>
+    <div
+      role="status"
+      data-slot="notice"
+      data-done={flag(isDone())}
+      data-incomplete={flag(notice() === "copiedInPart")}
+    >
       <Show when={notice()}>
         {(kind) => (
           <>
             <Icon name={isDone() ? "circle-check" : "circle-alert"} size="small" />
-            {t(`quorvel.knowledge.notice.${kind()}`)}
+            <span>{t(`quorvel.knowledge.notice.${kind()}`, { parts: missing() })}</span>
           </>
         )}
       </Show>

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import type { KnowledgeHit } from "#common/cloud/knowledge.ts"
 import { knowledgeHit } from "#renderer/test/knowledge.tsx"
-import { citation, metaLine, type Work } from "./citation.ts"
+import { citation, metaLine, missingParts, type Work } from "./citation.ts"
 
 const latin = ["Author A", "Author B", "Author C", "Author D"]
 const hit = (title: string, more: Partial<KnowledgeHit>) => knowledgeHit({ title, ...more })
@@ -39,6 +39,13 @@ test.each<[Work, string]>([
   [hit("Sample Note", { pages: "12" }), "Sample Note[Z]. : 12."]
 ])("%o is cited", (work, expected) => {
   expect(citation(work)).toBe(expected)
+})
+
+test("what a reference needs and nobody has declared is named", () => {
+  const whole = { authors: ["甲"], journal: "示例学报", year: 2020 }
+  expect(missingParts(hit("示例", whole))).toEqual([])
+  expect(missingParts(hit("示例", { ...whole, journal: "", publisher: "示例出版社" }))).toEqual([])
+  expect(missingParts(hit("sj.0c09", { isFileName: true }))).toEqual(["title", "authors", "source", "year"])
 })
 
 test.each([

@@ -3,7 +3,10 @@
 import type { KnowledgeDocument, KnowledgeHit } from "#common/cloud/knowledge.ts"
 import { plainText } from "./markup.ts"
 
-type Document = Pick<KnowledgeDocument, "name" | "authors" | "year" | "journal" | "publisher">
+type Document = Pick<
+  KnowledgeDocument,
+  "name" | "isFileName" | "authors" | "year" | "journal" | "publisher" | "volume" | "issue" | "pages" | "doi"
+>
 /** A search hit is told by its `identifier`. */
 export type Work = KnowledgeHit | Document
 
@@ -16,16 +19,25 @@ export function metaLine({ authors, year, journal, publisher }: Omit<Document, "
 }
 
 export function citation(work: Work) {
-  const hit = "identifier" in work ? work : undefined
   const title = "name" in work ? work.name : plainText(work.title)
   const rest = /[\u4e00-\u9fff]/.test(title) ? ", 等" : ", et al"
 
-  const volume = hit?.volume && hit.volume + (hit.issue && `(${hit.issue})`)
-  const source = joined(", ", work.journal || hit?.publisher, work.year, volume)
-  const place = source + (hit?.pages ? `: ${hit.pages}` : "")
+  const volume = work.volume && work.volume + (work.issue ? `(${work.issue})` : "")
+  const source = joined(", ", sourceOf(work), work.year, volume)
+  const place = source + (work.pages ? `: ${work.pages}` : "")
   const entry = joined(". ", namesOf(work.authors, ", ", rest), `${title}[${typeOf(work)}]`, place)
-  return `${entry}.${hit?.doi ? ` DOI: ${hit.doi}.` : ""}`
+  return `${entry}.${work.doi ? ` DOI: ${work.doi}.` : ""}`
 }
+
+export type CitationPart = "title" | "authors" | "source" | "year"
+
+/** What a reference needs and nobody has declared. */
+export function missingParts(work: Work): CitationPart[] {
+  const has = { title: !work.isFileName, authors: work.authors.length > 0, source: sourceOf(work), year: work.year }
+  return (["title", "authors", "source", "year"] as const).filter((part) => !has[part])
+}
+
+const sourceOf = (work: Work) => work.journal || ("identifier" in work && work.publisher)
 
 /** The codes of GB/T 7714. */
 function typeOf(work: Work) {
@@ -38,4 +50,5 @@ const namesOf = (authors: readonly string[], between: string, rest: string) =>
   authors.slice(0, MOST_AUTHORS).join(between) + (authors.length > MOST_AUTHORS ? rest : "")
 
 /** Of what there is: a year of 0 is unknown too. */
-const joined = (separator: string, ...parts: (string | number | undefined)[]) => parts.filter(Boolean).join(separator)
+const joined = (separator: string, ...parts: (string | number | false | undefined)[]) =>
+  parts.filter(Boolean).join(separator)

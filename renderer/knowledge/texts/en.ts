@@ -94,6 +94,12 @@ const texts = {
   "quorvel.knowledge.notice.previewUnreadable": "The PDF can’t be opened. It may be password-protected or damaged.",
   "quorvel.knowledge.notice.previewNotPdf": "The original is no PDF and can’t be shown here.",
   "quorvel.knowledge.notice.copied": "Citation copied",
+  "quorvel.knowledge.notice.copiedInPart":
+    "Citation copied, but the file doesn’t name the {{parts}}. Add what is missing after pasting.",
+  "quorvel.knowledge.missing.title": "title (the file’s name stands in)",
+  "quorvel.knowledge.missing.authors": "authors",
+  "quorvel.knowledge.missing.source": "journal or publisher",
+  "quorvel.knowledge.missing.year": "year",
   "quorvel.knowledge.notice.copyFailed": "Couldn’t copy the citation. Try again.",
 
   "quorvel.knowledgeResults.title": "What the assistant found",

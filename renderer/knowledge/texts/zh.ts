@@ -88,6 +88,11 @@ export default {
   "quorvel.knowledge.notice.previewUnreadable": "无法打开这份 PDF，它可能有密码保护或已损坏。",
   "quorvel.knowledge.notice.previewNotPdf": "原文不是 PDF，不能在这里查看。",
   "quorvel.knowledge.notice.copied": "已复制引用",
+  "quorvel.knowledge.notice.copiedInPart": "已复制引用，但文件没有注明{{parts}}，请粘贴后补上。",
+  "quorvel.knowledge.missing.title": "标题（暂用文件名）",
+  "quorvel.knowledge.missing.authors": "作者",
+  "quorvel.knowledge.missing.source": "期刊或出版社",
+  "quorvel.knowledge.missing.year": "年份",
   "quorvel.knowledge.notice.copyFailed": "无法复制引用，请重试。",
 
   "quorvel.knowledgeResults.title": "助手找到的段落",

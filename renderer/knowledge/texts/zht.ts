@@ -88,6 +88,11 @@ export default {
   "quorvel.knowledge.notice.previewUnreadable": "無法開啟這份 PDF，它可能有密碼保護或已損壞。",
   "quorvel.knowledge.notice.previewNotPdf": "原文不是 PDF，不能在這裡檢視。",
   "quorvel.knowledge.notice.copied": "已複製引用",
+  "quorvel.knowledge.notice.copiedInPart": "已複製引用，但檔案沒有註明{{parts}}，請貼上後補上。",
+  "quorvel.knowledge.missing.title": "標題（暫用檔名）",
+  "quorvel.knowledge.missing.authors": "作者",
+  "quorvel.knowledge.missing.source": "期刊或出版社",
+  "quorvel.knowledge.missing.year": "年份",
   "quorvel.knowledge.notice.copyFailed": "無法複製引用，請重試。",
 
   "quorvel.knowledgeResults.title": "助手找到的段落",

@@ -5,6 +5,7 @@ import { readableText } from "#desktop/cloud/import/encoding.ts"
 import { docxText } from "./docx.ts"
 import { ParseFailure } from "./failure.ts"
 import { type Passage, passagesOf } from "./passages.ts"
+import type { Work } from "./work.ts"
 
 /** What a reader can reach by its offset. */
 const MAX_CHARACTERS = 10_000_000
@@ -18,13 +19,16 @@ const DOUBLES = /[\u2e80-\u2fdf\uf900-\ufaff]/g
 
 export interface Parsed {
   passages: Passage[]
+  /** What the file declares about itself. */
+  work: Work
   /** What of the file can't be found, in words for the user. */
   notice?: string
 }
 
 export async function parse(name: string, bytes: Uint8Array): Promise<Parsed> {
   const isPdf = extname(name).toLowerCase() === ".pdf"
-  const pages = (await pagesOf(name, bytes)).map(cleaned)
+  const { pages: texts, work = {} } = await read(name, bytes)
+  const pages = texts.map(cleaned)
   const scanned = isPdf ? countScanned(pages) : 0
   if (!pages.some((text) => /[\p{L}\p{N}]/u.test(text)) || scanned === pages.length)
     throw new ParseFailure(isPdf ? "PDF 里没有文字，可能是扫描件；请先做文字识别（OCR）再加入" : "文件里没有文字")
@@ -32,19 +36,19 @@ export async function parse(name: string, bytes: Uint8Array): Promise<Parsed> {
     throw new ParseFailure(`文字超过 ${MAX_CHARACTERS / 10_000} 万字，请拆分后再加入`)
   const passages = passagesOf(pages, isPdf)
   // Fewer may be the blank pages of a book.
-  if (scanned * 3 < pages.length) return { passages }
-  return { passages, notice: `${pages.length} 页中有 ${scanned} 页没有文字，可能是扫描件或图片，搜索不到这些页` }
+  if (scanned * 3 < pages.length) return { passages, work }
+  return { passages, work, notice: `${pages.length} 页中有 ${scanned} 页没有文字，可能是扫描件或图片，搜索不到这些页` }
 }
 
-async function pagesOf(name: string, bytes: Uint8Array) {
+async function read(name: string, bytes: Uint8Array): Promise<{ pages: string[]; work?: Work }> {
   switch (extname(name).toLowerCase()) {
     case ".pdf":
       // A second of loading that other files need not wait for.
-      return (await import("./pdf.ts")).pdfPages(bytes)
+      return (await import("./pdf.ts")).readPdf(bytes)
     case ".docx":
-      return [await docxText(bytes)]
+      return { pages: [await docxText(bytes)] }
     default:
-      return [readableText(bytes)]
+      return { pages: [readableText(bytes)] }
   }
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { pdfPages } from "./pdf.ts"
+import { readPdf } from "./pdf.ts"
 
 const HELVETICA = "/F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
 
@@ -16,7 +16,7 @@ async function textOf(content: string, resources: string, ...more: string[]) {
     ...more
   ]
   const body = objects.map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`).join("")
-  const pages = await pdfPages(Buffer.from(`%PDF-1.4\n${body}trailer\n<</Root 1 0 R>>\n%%EOF\n`))
+  const { pages } = await readPdf(Buffer.from(`%PDF-1.4\n${body}trailer\n<</Root 1 0 R>>\n%%EOF\n`))
   return pages.join("\n")
 }
 

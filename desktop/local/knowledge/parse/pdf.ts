@@ -4,11 +4,12 @@
 import "pdfjs-dist/legacy/build/pdf.worker.mjs"
 import { fileURLToPath } from "node:url"
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs"
-import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
+import type { PDFDocumentProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
 import { joinAccents } from "./accents.ts"
 import { restoreCircled } from "./circled.ts"
 import { ParseFailure } from "./failure.ts"
 import { joinLines, type Line } from "./lines.ts"
+import { declaredWork, type Metadata } from "./work.ts"
 
 /** The build puts the character maps beside the worker. Without them most Chinese text silently vanishes. */
 const CHARACTER_MAPS = import.meta.url.endsWith(".ts")
@@ -18,7 +19,7 @@ const CHARACTER_MAPS = import.meta.url.endsWith(".ts")
 /** The dots of a table of contents. */
 const LEADERS = /(?: ?\.){5,} ?/g
 
-export async function pdfPages(bytes: Uint8Array) {
+export async function readPdf(bytes: Uint8Array) {
   const task = getDocument({ data: new Uint8Array(bytes), cMapUrl: fileURLToPath(CHARACTER_MAPS), verbosity: 0 })
   try {
     const document = await task.promise
@@ -30,7 +31,7 @@ export async function pdfPages(bytes: Uint8Array) {
       pages.push(joinAccents(text).replace(LEADERS, " … "))
       page.cleanup()
     }
-    return pages
+    return { pages, work: declaredWork(await metadataOf(document)) }
   } catch (error) {
     const isEncrypted = error instanceof Error && error.name === "PasswordException"
     throw new ParseFailure(
@@ -39,6 +40,17 @@ export async function pdfPages(bytes: Uint8Array) {
     )
   } finally {
     await task.destroy()
+  }
+}
+
+async function metadataOf(document: PDFDocumentProxy): Promise<Metadata> {
+  // Without it the text is as good as ever.
+  const { info, metadata } = await document.getMetadata().catch(() => ({ info: {}, metadata: null }))
+  const { Custom: custom, ...named } = info as Record<string, unknown>
+  const entries = [...Object.entries(named), ...(custom instanceof Map ? custom : [])]
+  return {
+    info: new Map(entries.filter((entry): entry is [string, string] => typeof entry[1] === "string")),
+    xmp: metadata?.getRaw()
   }
 }
 

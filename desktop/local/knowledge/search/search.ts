@@ -13,6 +13,8 @@ interface FoundPassage {
   documentID: string
   baseID: string
   name: string
+  /** See `Document`. */
+  work: string | null
   page: number | null
   start: number
   text: string
@@ -36,7 +38,7 @@ const HITS = `
         AND (:documentIDs IS NULL OR id IN (SELECT value FROM json_each(:documentIDs)))
     )
   )`
-const SHOWN = "document.id AS documentID, base_id AS baseID, name, text, total"
+const SHOWN = "document.id AS documentID, base_id AS baseID, name, work, text, total"
 
 export function createSearch(database: Database) {
   const parametersOf = (wanted: Wanted, { baseIDs, documentIDs }: Scope) => ({
@@ -66,7 +68,7 @@ export function createSearch(database: Database) {
     /** Each with the passages that say most, or with one where only the title has the words. */
     documents(query: string, scope: Scope, { offset, limit }: { offset: number; limit: number }) {
       const wanted = wantedIn(query)
-      const rows = database.all<Pick<FoundPassage, "documentID" | "baseID" | "name" | "text"> & Total>(
+      const rows = database.all<Pick<FoundPassage, "documentID" | "baseID" | "name" | "work" | "text"> & Total>(
         `WITH ${HITS}, best AS (
            SELECT document, min(rank) AS rank, count(*) OVER () AS total
            FROM hit GROUP BY document ORDER BY 2, 1 LIMIT :limit OFFSET :offset

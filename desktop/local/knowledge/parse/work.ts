@@ -1,0 +1,128 @@
+// What a PDF declares about the work in it. Nothing is guessed from the text: a wrong author in a list of references is
+// worse than a missing one.
+
+import { withoutAbsent } from "#common/json.ts"
+import { readableText } from "#desktop/cloud/import/encoding.ts"
+import { parseXml, type XmlElement } from "#desktop/cloud/import/sheet/xlsx/xml.ts"
+
+export interface Work {
+  title?: string
+  authors?: string[]
+  journal?: string
+  publisher?: string
+  year?: number
+  volume?: string
+  issue?: string
+  /** The first and the last joined by a hyphen, or the number of an article. */
+  pages?: string
+  doi?: string
+}
+
+export interface Metadata {
+  /** The texts of the information dictionary, by their names. */
+  info: ReadonlyMap<string, string>
+  /** The XMP packet. */
+  xmp: string | undefined
+}
+
+export function declaredWork({ info, xmp }: Metadata): Work {
+  const [properties, record] = [propertiesOf(xmp), byName(info)]
+  const all = (name: string) => properties.get(name) ?? []
+  const first = (...names: string[]) => names.flatMap(all)[0]
+  const subject = appearanceIn(record.get("subject") ?? "")
+  const isBook = first("aggregationtype") === "book"
+  const [start, end] = [first("startingpage"), first("endingpage")]
+  return withoutAbsent({
+    title: [...all("title"), record.get("title") ?? ""].find(isTitle),
+    authors: [all("creator"), [record.get("author") ?? ""]].map(namesIn).find(({ length }) => length > 0),
+    journal: isBook ? undefined : (first("publicationname") ?? subject.journal),
+    publisher: first("publisher"),
+    year: yearIn(first("coverdate", "publicationdate", "coverdisplaydate") ?? subject.year),
+    volume: first("volume") ?? subject.volume,
+    issue: first("number") ?? subject.issue,
+    pages: first("pagerange") ?? (start && end && start !== end ? `${start}-${end}` : start) ?? subject.pages,
+    doi: [
+      ...["doi", "identifier", "url"].flatMap(all),
+      ...["doi", "wps-articledoi", "subject"].map((name) => record.get(name) ?? "")
+    ]
+      .map((text) => /\b10\.\d{4,9}\/[^\s"<>]+/.exec(text)?.[0].replace(/[.,;)\]]+$/, ""))
+      .find(Boolean)
+  })
+}
+
+/** By their names in lower case and without prefix, as writers differ in both. */
+function propertiesOf(xmp: string | undefined) {
+  const properties = new Map<string, string[]>()
+  const add = (name: string, text: string) => {
+    const value = tidy(text)
+    if (value) properties.set(name.toLowerCase(), [...(properties.get(name.toLowerCase()) ?? []), value])
+  }
+  const root = xmp && parseXml(xmp)
+  for (const description of root ? elementsNamed("Description", root) : []) {
+    for (const [name, value = ""] of Object.entries(description.attributes)) add(name, value)
+    for (const property of description.children) {
+      const items = elementsNamed("li", property)
+      for (const { text } of items.length > 0 ? items : [property]) add(property.name, text)
+    }
+  }
+  return properties
+}
+
+const elementsNamed = (name: string, element: XmlElement): XmlElement[] =>
+  element.name === name ? [element] : element.children.flatMap((each) => elementsNamed(name, each))
+
+const byName = (info: Metadata["info"]) =>
+  new Map([...info].map(([name, text]) => [name.toLowerCase(), tidy(decoded(text))]))
+
+const tidy = (text: string) => text.replace(/\s+/g, " ").trim()
+
+/** Chinese programs write these texts in the encoding of the system, which the PDF reader takes for accented letters. */
+const decoded = (text: string) =>
+  // oxlint-disable-next-line no-control-regex -- Each character stands for a byte.
+  /^[\x00-\xff]*$/.test(text) && /[\x80-\xff]/.test(text) ? readableText(Buffer.from(text, "latin1")) : text
+
+/** Programs put in the name of a file, a number of the publisher, or a title of their own. */
+const NO_TITLE =
+  /\.(docx?|pdf|tex|dvi|indd|wps|rtf|pptx?|xlsx?)$|^(Microsoft (Word|PowerPoint)|PowerPoint|untitled|无标题|未命名|新建|文档|幻灯片|标题)/i
+
+/** One word alone is hardly ever a title, and mostly a number or a name of the publisher's own. */
+const isTitle = (text: string) =>
+  !NO_TITLE.test(text) &&
+  (/\p{Script=Han}{2}/u.test(text) ||
+    text.split(/[\s:,;()/–—-]+/).filter((word) => /^\p{L}{2,}$/u.test(word)).length > 1)
+
+/** The names of accounts and computers, which office programs take for those of authors. */
+const NO_AUTHOR =
+  /^(admin(istrator)?|(windows|microsoft|微软|office|mac)?\s*(office )?(user|用户)\s*\d*|author|作者|unknown|未知|anonymous|lenovo|thinkpad|dell|hp|asus|acer|huawei|pc|cnki|中国知网)$/i
+
+function namesIn(texts: readonly string[]) {
+  // Where all authors stand in one text, a comma may part them, or the two halves of a name.
+  const names = texts.length === 1 ? separated(texts[0]!) : texts
+  return names.map(tidy).filter((name) => /\p{L}/u.test(name) && !NO_AUTHOR.test(name))
+}
+
+function separated(text: string) {
+  if (/[;；、]/.test(text)) return text.split(/[;；、]/)
+  const names = text.split(/\s*[,，]\s*(?:and\s+)?|\s+(?:and|&)\s+/)
+  const isWhole = (name: string) => /\p{L}.*\s.*\p{L}|^\p{Script=Han}{2,}$/u.test(name.trim())
+  if (names.every(isWhole) && !/^[\p{Script=Han}\s]+$/u.test(text)) return names
+  return /^\p{Script=Han}{2,4}(\s+\p{Script=Han}{2,4})+$/u.test(text) ? text.split(/\s+/) : [text]
+}
+
+/** The forms in which publishers write into the subject where a work has appeared. */
+const APPEARANCES = [
+  /^(?<journal>\D.*?), (?<volume>\d+)(?:\((?<issue>[^)]+)\))? \((?<year>\d{4})\) (?<pages>[\w-]+)/,
+  /^(?<journal>\D.*?) (?<year>\d+)\.(?<volume>\d+):(?<pages>\w+-\w+)$/,
+  /^(?<journal>\D[^,]*), (?:doi:|https?:\/\/(?:dx\.)?doi\.org\/)\s*10\./i
+]
+
+function appearanceIn(subject: string): Partial<Record<"journal" | "volume" | "issue" | "year" | "pages", string>> {
+  const found = APPEARANCES.map((form) => form.exec(subject)?.groups).find(Boolean) ?? {}
+  // Before it has got its pages, these are written too.
+  return Object.fromEntries(Object.entries(found).filter(([, text]) => text && !/^(0|null-null)$/.test(text)))
+}
+
+function yearIn(text: string | undefined) {
+  const year = /(?<!\d)(1[5-9]|20)\d\d(?!\d)/.exec(text ?? "")?.[0]
+  return year ? Number(year) : undefined
+}

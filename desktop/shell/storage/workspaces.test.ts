@@ -28,6 +28,15 @@ test("a workspace lists and reads its own files, up to 50 MiB", async () => {
   await expect(workspaces.read(folder, ".hidden")).rejects.toThrow("Preview file exceeds 50 MB")
 })
 
+test("a workspace is known by its real path too, where the user's home is a link", async () => {
+  const top = scratchFolder({ "data/workspaces/w/方法.tex": "" })
+  symlinkSync(join(top, "data"), join(top, "home"))
+  const { ensure, inspect } = createManagedWorkspaces(join(top, "home"))
+  for (const folder of [await ensure("w"), join(top, "data/workspaces/w")])
+    expect(await inspect(folder)).toEqual({ managed: true })
+  expect(await inspect(join(top, "data"))).toEqual({ managed: false })
+})
+
 test("of a large folder the newest files are listed, however deep they lie", async () => {
   const chapters = Array.from({ length: 600 }, (_, at) => [`a/b/c/${at}.md`, ""])
   const folder = scratchFolder({ ...Object.fromEntries(chapters), "摘要.md": "", "z/z/图.png": "" })

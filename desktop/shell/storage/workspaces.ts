@@ -33,10 +33,12 @@ export function createManagedWorkspaces(root: string) {
   }
 
   async function inspect(folder: string) {
-    if (!isAbsolute(folder) || !isInside(workspaces, resolve(folder))) return { managed: false }
+    if (!isAbsolute(folder)) return { managed: false }
     const [real, realRoot] = await Promise.allSettled([realpath(folder), realpath(workspaces)])
-    const bothExist = real.status === "fulfilled" && realRoot.status === "fulfilled"
-    return { managed: bothExist && isInside(realRoot.value, real.value) }
+    if (real.status === "rejected" || realRoot.status === "rejected") return { managed: false }
+    // The agent server names a conversation's folder by its real path, which is another one where the home is a link.
+    const isNamedInside = [workspaces, realRoot.value].some((root) => isInside(root, resolve(folder)))
+    return { managed: isNamedInside && isInside(realRoot.value, real.value) }
   }
 
   async function resolveFolder(folder: string) {

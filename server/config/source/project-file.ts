@@ -2,7 +2,7 @@
 
 import { join } from "node:path"
 import { Effect } from "effect"
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { lower } from "#server/config/lowering/lower.ts"
 import { mainFile } from "#server/config/paths.ts"
 import { decodeConfig, readConfigFile, unknownKeys } from "#server/config/source/source.ts"
@@ -25,7 +25,12 @@ const isOurs = (path: string, directory: string) =>
     if (!(yield* fs.existsSafe(path))) return true
     if ((yield* fs.stat(path)).size > maxBytes) return false
     const written = (yield* readConfigFile(path)) ?? ""
-    const { value, errors } = salvage((yield* substitute(written, { path, directory, isHeld: true })).text)
+    // Other programs write plain JSON, for which the parser of commented files takes ten times as long.
+    const plain = parseJson(written)
+    const { value, errors } =
+      plain === undefined
+        ? salvage((yield* substitute(written, { path, directory, isHeld: true })).text)
+        : { value: plain, errors: [] }
     // After a full-width colon or quotation mark the parser makes nothing out of the rules.
     if (errors.length > 0 && /\bpermission\b/.test(written) && /\b(deny|ask)\b/.test(written)) return true
     if (!isRecord(value)) return false
@@ -33,6 +38,7 @@ const isOurs = (path: string, directory: string) =>
     if (keys.length === 0) return errors.length === 0
     if (holdsRules(value) || keys.some((key) => ownKeys.includes(key))) return true
     if (unknownKeys(value).length > 0 || keys.every((key) => commonKeys.includes(key))) return false
+    if (typeof value["model"] === "string" && !isModelName(value["model"])) return false
     const { model } = yield* decodeConfig((yield* lower(value)).value, path)
     return isModelName(model)
   }).pipe(

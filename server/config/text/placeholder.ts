@@ -62,7 +62,7 @@ export const substitute = Effect.fn("Config.substitute")(function* (written: str
 })
 
 const fillPiece = (piece: string, source: ConfigSource) => {
-  if (piece.startsWith("/") || !/\{(env|file):/.test(piece)) return Effect.succeed(piece)
+  if (piece.startsWith("/")) return Effect.succeed(piece)
   if (source.isHeld) return Effect.succeed(piece.startsWith('"') ? piece : JSON.stringify(piece))
   if (!piece.startsWith('"')) return fill(piece, source)
   const value = parseJson(piece)
@@ -104,7 +104,7 @@ interface Replaced {
   readonly writtenEnd: number
 }
 
-/** Replaces every match, one after the other, and tells what went where. */
+/** Replaces every match that holds a placeholder, one after the other, and tells what went where. */
 const replaceEach = Effect.fnUntraced(function* <E, R>(
   written: string,
   pattern: RegExp,
@@ -114,6 +114,7 @@ const replaceEach = Effect.fnUntraced(function* <E, R>(
   let text = ""
   let writtenEnd = 0
   for (const match of written.matchAll(pattern)) {
+    if (!/\{(env|file):/.test(match[0])) continue
     text += written.slice(writtenEnd, match.index)
     const start = text.length
     text += yield* replacement(match)

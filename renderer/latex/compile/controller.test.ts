@@ -1,6 +1,7 @@
 import { createRoot, mergeProps } from "solid-js"
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest"
 import type { LatexJob, LatexJobStatus } from "#common/latex/records.ts"
+import { LOCAL_BACKEND } from "#common/product.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { setWindowAccount } from "../account.ts"
 import { createLatexEditorPreference } from "../preference.ts"
@@ -47,7 +48,8 @@ function createService() {
 
 function openTab({ latex }: ReturnType<typeof createService>, given: Partial<CompileProps> = {}) {
   const initial = { projectID: "P", path: "main.tex", loading: false, saving: false, composing: false, dirty: false }
-  const [state, update] = createState({ ...initial, active: true, deleting: false, reviewing: false, ...given })
+  const shown = { backend: LOCAL_BACKEND, active: true, deleting: false, reviewing: false }
+  const [state, update] = createState({ ...initial, ...shown, ...given })
   const set = (change: Partial<typeof state>) => update((draft) => Object.assign(draft, change))
   const [save, refreshPDF] = [vi.fn(async () => true), vi.fn()]
   const source: CompileSource = {
@@ -84,6 +86,18 @@ describe("a compile", () => {
     expect(other.refreshPDF.mock.results[0]?.value - endedAt).toBeLessThanOrEqual(100)
     expect([one, other].map((tab) => tab.refreshPDF.mock.calls.length)).toEqual([1, 1])
     expect(vi.getTimerCount()).toBe(0)
+  })
+
+  test("asks a cloud for it every two seconds", async () => {
+    const service = createService()
+    const tab = openTab(service, { backend: "https://cloud.test" })
+    await pass(0)
+    service.latex.status.mockClear()
+    await tab.compile()
+    await pass(9000)
+    expect(service.latex.status).toHaveBeenCalledTimes(5)
+    await service.end("success")
+    expect(tab.refreshPDF).toHaveBeenCalledOnce()
   })
 
   test("of another window shows its PDF here too", async () => {

@@ -1,6 +1,7 @@
 // Joins a tab to the compile jobs of its project: compiles when asked and after typing, and fetches each new PDF.
 
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
+import { LOCAL_BACKEND } from "#common/product.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { windowAccount } from "../account.ts"
 import { createLatexEditorPreference } from "../preference.ts"
@@ -12,6 +13,7 @@ const NO_JOB = emptyLatexCompileJob()
 
 export interface CompileProps {
   bridge: { latex: CompileBridge }
+  backend: string | undefined
   active: boolean
   deleting: boolean
   reviewing: boolean
@@ -56,7 +58,8 @@ export function createLatexCompileController(props: CompileProps, source: Compil
 
   const jobs = createMemo(() => {
     const { projectID } = state
-    if (projectID && windowAccount() === account) return latexCompileJobs(props.bridge.latex, { account, projectID })
+    if (!projectID || windowAccount() !== account) return undefined
+    return latexCompileJobs(props.bridge.latex, { account, projectID, isLocal: props.backend === LOCAL_BACKEND })
   })
   const job = (): Readonly<LatexCompileJob> => jobs()?.job ?? NO_JOB
   const isRunning = () => !isDisposed && job().id !== ""

@@ -19,6 +19,7 @@ import {
 const POLLING_LIMIT_MS = 300_000
 const UNLISTED_LIMIT_MS = 2000
 const LONGEST_ROUND_MS = 10_000
+const LONGEST_PAUSE_MS = 2000
 
 export type CompileBridge = Pick<QuorvelApi["latex"], "compile" | "status" | "log" | "cancelCompile">
 type ProjectJobs = ReturnType<typeof createProjectJobs>
@@ -27,6 +28,8 @@ interface JobScope {
   /** The `windowAccount` for which the project was opened. */
   account: string
   projectID: string
+  /** The project is compiled on this computer, and not by a cloud. */
+  isLocal: boolean
 }
 
 const projects = new WeakMap<CompileBridge, Map<string, ProjectJobs>>()
@@ -43,7 +46,7 @@ export function latexCompileJobs(bridge: CompileBridge, scope: JobScope) {
 }
 
 /** No operation rejects, and none depends on the tab that called it once the job is submitted. */
-function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobScope) {
+function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal }: JobScope) {
   const [job, update] = createState(emptyLatexCompileJob())
   const patch = (change: Partial<LatexCompileJob>) => update((draft) => Object.assign(draft, change))
   const begin = (change: Partial<LatexCompileJob>) =>
@@ -117,7 +120,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobSco
         return load()
       }
       if (!rows || waitedMs > POLLING_LIMIT_MS) return finish("unconfirmed")
-      await new Promise((resume) => setTimeout(resume, pauseAfter(waitedMs)))
+      await new Promise((resume) => setTimeout(resume, isLocal ? localPauseAfter(waitedMs) : LONGEST_PAUSE_MS))
     }
   }
 
@@ -170,7 +173,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobSco
 }
 
 /** Most compiles take under a second, and the wait for their end should add little to it. */
-const pauseAfter = (waitedMs: number) => Math.min(Math.max(waitedMs / 30, 40), 2000)
+const localPauseAfter = (waitedMs: number) => Math.min(Math.max(waitedMs / 30, 40), LONGEST_PAUSE_MS)
 
 async function valueOf<Value>(attempt: string, call: Promise<DesktopResult<Value>>) {
   const answer = await call.catch(failed(attempt))

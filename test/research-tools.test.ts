@@ -43,7 +43,7 @@ it.live("the agent adds papers to the knowledge base, finds a passage, reads on 
         "热岛/热岛.pdf": pdfOf([["城市热岛"], ["绿地的图", "像分割。"]]),
         "~$热岛.docx": "打开时的锁文件",
         "扫描.pdf": pdfOf([[]]),
-        "说明.pptx": "不是文献"
+        "说明.zip": "不是文献"
       }
       mkdirSync(join(server.project, "文献/热岛"), { recursive: true })
       for (const [name, content] of Object.entries(papers)) writeFileSync(join(server.project, "文献", name), content)

@@ -7,7 +7,7 @@ type DocumentImportKind = (typeof DOCUMENT_IMPORT_KINDS)[number]
 /** Extensions, without the dot. */
 export const documentImportFormats: Record<DocumentImportKind, readonly string[]> = {
   word: ["docx", "md", "markdown", "txt"],
-  spreadsheet: ["xlsx", "csv"],
+  spreadsheet: ["xlsx", "xls", "csv"],
   deck: ["pptx"],
   latex: ["tex", "zip"]
 }

@@ -18,6 +18,9 @@ export interface KnowledgeCollection {
 /** The most files that a selection, a reading or (unless the account's quota says otherwise) an upload takes. */
 export const FILE_LIMIT = 10
 
+/** The extensions of what the library on this computer reads. A cloud takes fewer. */
+export const LIBRARY_FORMATS = ["pdf", "docx", "doc", "pptx", "ppt", "xlsx", "xls", "txt", "md"] as const
+
 /** What the agent may search. */
 export interface KnowledgeSelection {
   collections: string[]

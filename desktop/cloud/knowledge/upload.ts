@@ -1,15 +1,20 @@
 // Uploads documents, and tells how far the service is with them.
 
-import { FILE_LIMIT, type ResourceProgress } from "#common/cloud/knowledge.ts"
+import { FILE_LIMIT, LIBRARY_FORMATS, type ResourceProgress } from "#common/cloud/knowledge.ts"
 import type { JsonRecord } from "#common/json.ts"
+import { LOCAL_BACKEND } from "#common/product.ts"
 import { firstText, recordOf, recordsOf, resourceRows } from "../answer.ts"
 import type { CallOptions } from "../capability/call.ts"
 import { request } from "../request/request.ts"
 import type { Cloud } from "../settings.ts"
 import { type DirectoryTarget, isResourceID } from "./collections.ts"
 
-/** What can be parsed, here and in the review product. */
+/** What a cloud can parse, and the review product. */
 export const DOCUMENT_NAME = /\.(pdf|docx|txt|md)$/i
+const LIBRARY_NAME = new RegExp(`\\.(${LIBRARY_FORMATS.join("|")})$`, "i")
+
+export const uploadNames = ({ backend }: Pick<Cloud, "backend">) =>
+  backend === LOCAL_BACKEND ? LIBRARY_NAME : DOCUMENT_NAME
 
 interface UploadFile {
   name: string
@@ -27,7 +32,8 @@ export async function upload(
   options?: CallOptions
 ) {
   const quota = recordOf(await request(cloud, "GET", "/knowledgebase/quota", options))
-  if (!isWithin(quota, files)) throw new Error("Upload exceeds quota or unsupported file")
+  if (!files.every(({ name }) => uploadNames(cloud).test(name)) || !isWithin(quota, files))
+    throw new Error("Upload exceeds quota or unsupported file")
   const payload = new FormData()
   if (target) {
     payload.set("kb_id", target.kb_id)
@@ -65,7 +71,7 @@ export const resourceProgress = (answer: readonly JsonRecord[], tasks: readonly 
 function isWithin(quota: JsonRecord, files: readonly UploadFile[]) {
   const { max_size: largest, upload_bytes: left, batch_upload_count_limit: most } = quota
   if (!isSize(largest) || !isSize(left)) throw new Error("Invalid upload quota")
-  const isFit = ({ name, data }: UploadFile) => DOCUMENT_NAME.test(name) && data.size > 0 && data.size <= largest
+  const isFit = ({ data }: UploadFile) => data.size > 0 && data.size <= largest
   const total = files.reduce((sum, { data }) => sum + data.size, 0)
   return files.length > 0 && files.length <= (Number(most) || FILE_LIMIT) && files.every(isFit) && total <= left
 }

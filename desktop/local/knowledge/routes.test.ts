@@ -6,6 +6,7 @@ import * as z from "zod/mini"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { type Local, openLocal, spawnLocal } from "#test/local/services.ts"
 import { texProject, texTest } from "#test/local/tex.ts"
+import { containerOf, docOf, pptOf } from "#test/office.ts"
 import { pdfOf } from "#test/pdf.ts"
 import { zipOf } from "#test/zip.ts"
 
@@ -121,14 +122,13 @@ test("a search that can't find anything says so truthfully", async () => {
 test("every file that can't be taken in ends as failed, with its reason, and keeps none of the others waiting", async () => {
   vi.spyOn(console, "error").mockImplementation(() => undefined)
   const { add } = libraryOf(await openLocal())
-  const old = Buffer.from("d0cf11e0a1b11ae1", "hex")
   const cases: [name: string, content: string | Uint8Array<ArrayBuffer>, reason: string][] = [
     ["扫描.pdf", pdfOf([[]]), "扫描件"],
     ["盖章的扫描.pdf", pdfOf([["CNKI 1"], ["CNKI 2"], ["CNKI 3"]]), "扫描件"],
     ["加密.pdf", pdfOf([["绝密"]], { encrypted: true }), "密码"],
     ["网页.pdf", "<!doctype html>", "不是 PDF"],
-    ["旧版.docx", old, "另存为"],
-    ["加密.docx", Buffer.concat([old, Buffer.from("EncryptedPackage", "utf16le")]), "密码"],
+    ["过时.doc", Buffer.from("d0cf11e0a1b11ae1", "hex"), "另存为"],
+    ["加密.docx", containerOf({ EncryptedPackage: new Uint8Array(9) }), "密码"],
     ["损坏.docx", (await word("")).subarray(0, 50), "损坏"],
     ["空白.txt", " \n", "没有文字"]
   ]
@@ -223,6 +223,20 @@ test("an uploaded file belongs to no knowledge base: it is read, and not searche
     body: [{ id: file?.id, doc_name: "稿.docx", content: "图\t像\n熵\t\t0.3" }]
   })
   expect((await passages("熵")).total).toBe(0)
+})
+
+test("presentations, tables and files of the old formats are searched too", async () => {
+  const { add, documents } = libraryOf(await openLocal())
+  const slide = (text: string) => `<p:sld><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:sld>`
+  const files = {
+    "开题.doc": docOf({ body: "湿地的蒸散发\r" }),
+    "汇报.ppt": pptOf([["组会"], ["湿地制图"]]),
+    "样点.xls": Buffer.from("<table><tr><td>湿地</td></tr></table>"),
+    "答辩.pptx": await zipOf({ "ppt/slides/slide1.xml": slide("湿地") })
+  }
+  for (const { doc_name, status } of await add(files)) expect(status, doc_name).toBe("success")
+  const found = (await documents("湿地")).items.map(({ title }) => title)
+  expect(new Set(found)).toEqual(new Set(["开题", "汇报", "样点", "答辩"]))
 })
 
 test("the original and the text have addresses that need no token", async () => {

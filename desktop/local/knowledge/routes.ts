@@ -1,7 +1,7 @@
 import { openAsBlob } from "node:fs"
 import { extname } from "node:path"
 import * as z from "zod/mini"
-import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
+import { FILE_LIMIT, LIBRARY_FORMATS } from "#common/cloud/knowledge.ts"
 import { withoutAbsent } from "#common/json.ts"
 import { MEBIBYTE } from "../http/body.ts"
 import { HttpError } from "../http/error.ts"
@@ -13,12 +13,19 @@ import type { Knowledge } from "./knowledge.ts"
 import { marked, snippet } from "./search/marks.ts"
 
 const MAX_FILE_BYTES = 100 * MEBIBYTE
-const TYPES = new Map([
-  [".pdf", "application/pdf"],
-  [".docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"],
-  [".txt", "text/plain"],
-  [".md", "text/markdown"]
-])
+const OPEN_XML = "application/vnd.openxmlformats-officedocument"
+const TYPES: Record<(typeof LIBRARY_FORMATS)[number], string> = {
+  pdf: "application/pdf",
+  docx: `${OPEN_XML}.wordprocessingml.document`,
+  doc: "application/msword",
+  pptx: `${OPEN_XML}.presentationml.presentation`,
+  ppt: "application/vnd.ms-powerpoint",
+  xlsx: `${OPEN_XML}.spreadsheetml.sheet`,
+  xls: "application/vnd.ms-excel",
+  txt: "text/plain",
+  md: "text/markdown"
+}
+const formatOf = (name: string) => LIBRARY_FORMATS.find((format) => extname(name).toLowerCase() === `.${format}`)
 const NO_WORDS = "检索词里没有可检索的文字，请换成词语"
 const NO_DOCUMENTS = "知识库里还没有文献。把 PDF 放进项目文件夹，请助手添加到知识库。"
 
@@ -63,8 +70,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
     if (uploads.length === 0 || uploads.length > FILE_LIMIT)
       throw new HttpError("invalid", `一次上传 1–${FILE_LIMIT} 个文件`)
     for (const { name, bytes } of uploads) {
-      if (!TYPES.has(extname(name).toLowerCase()))
-        throw new HttpError("invalid", `只支持 PDF、DOCX、TXT 和 MD 文件：${name}`)
+      if (!formatOf(name)) throw new HttpError("invalid", `只支持 ${LIBRARY_FORMATS.join("、")} 文件：${name}`)
       if (bytes.length === 0) throw new HttpError("invalid", `文件是空的：${name}`)
     }
     const stored: NewDocument[] = []
@@ -219,7 +225,8 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
     files.route("knowledge-originals", ({ id }) => {
       const { hash, name } = documents.get(id)
-      return openAsBlob(originals.pathOf(hash), { type: TYPES.get(extname(name).toLowerCase()) ?? "" })
+      const format = formatOf(name)
+      return openAsBlob(originals.pathOf(hash), { type: format ? TYPES[format] : "" })
     }),
 
     files.route("knowledge-texts", ({ id }) => new Blob([documents.text(documents.get(id))], { type: "text/markdown" }))

@@ -4,6 +4,7 @@ import { existsSync, openAsBlob } from "node:fs"
 import { mkdir, readdir, stat } from "node:fs/promises"
 import { homedir } from "node:os"
 import { basename, dirname, join, relative, resolve } from "node:path"
+import { compareNames } from "#common/name-order.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import type { ToolContext, ToolScope } from "./tool.ts"
 
@@ -34,7 +35,7 @@ export async function filesToRead(
     const listed = found
       .map(({ parentPath, name }) => relative(path, join(parentPath, name)))
       .filter((name) => names.test(name) && !HIDDEN.test(name))
-      .sort()
+      .sort(compareNames)
     files.push(...(isFolder ? listed.map((name) => join(path, name)) : [path]))
   }
   for (const path of files) await context.refuseDenied("read", path)

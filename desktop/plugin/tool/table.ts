@@ -7,7 +7,7 @@ import { capabilityTools } from "./capability.ts"
 import { download, publicDownload } from "./knowledge/download.ts"
 import { documents, files, knowledge } from "./knowledge/library.ts"
 import { content, searchTool } from "./knowledge/search.ts"
-import { knowledgeUpload, upload, uploadProgress } from "./knowledge/upload.ts"
+import { uploadProgress, uploadTools } from "./knowledge/upload.ts"
 import { latexEdit } from "./latex/edit.ts"
 import { latexImport } from "./latex/import.ts"
 import { latexCreate, latexCurrent, latexTools } from "./latex/project.ts"
@@ -34,8 +34,7 @@ export function toolsFor({ backend, config }: QuorvelClient, bridge?: Bridge): R
     documents,
     search: searchTool({ byWords: !hasCloud }),
     content,
-    upload,
-    knowledge_upload: knowledgeUpload,
+    ...uploadTools({ hasCloud }),
     upload_progress: uploadProgress,
     download,
     papers: papersTool({ hasCloud }),

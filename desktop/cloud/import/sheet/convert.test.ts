@@ -1,3 +1,4 @@
+import { write } from "@e965/xlsx"
 import { expect, test } from "vitest"
 import { understated, zipOf } from "#test/zip.ts"
 import { MEGABYTE } from "../limits.ts"
@@ -59,6 +60,19 @@ test("reads the values, formulas, styles and layout of a workbook", async () => 
     columnData: { 25: { w: 74 } },
     rowData: { 1: { h: 40 } }
   })
+})
+
+test("a table of the old format keeps its values, formulas and number formats", async () => {
+  const cells = { A1: { t: "s", v: "比例" }, A2: { t: "n", v: 0.153, z: "0.0%" }, B2: { t: "n", v: 2, f: "1+1" } }
+  const file = write(
+    { SheetNames: ["样地"], Sheets: { 样地: { "!ref": "A1:B2", ...cells } } },
+    { type: "buffer", bookType: "biff8" }
+  )
+  const { title, content_json: workbook } = await spreadsheetBody("观测.xls", file)
+  const { name, cellData } = workbook.sheets["sheet1"]!
+  expect([title, name]).toEqual(["观测", "样地"])
+  expect(cellData).toMatchObject({ 0: { 0: { v: "比例" } }, 1: { 0: { v: 0.153 }, 1: { v: 2 } } })
+  expect(workbook.styles?.[cellData[1]?.[0]?.s ?? ""]).toEqual({ n: { pattern: "0.0%" } })
 })
 
 test.for([

@@ -1,17 +1,28 @@
 // A spreadsheet file as the request that creates its document, measured before and after the conversion.
 
+import { isContainer, isText } from "#common/office/signature.ts"
+import { modernWorkbook } from "#common/office/workbook.ts"
+import { readableText } from "../encoding.ts"
 import { MEGABYTE, sheetInputBytes, sheetJSONBytes } from "../limits.ts"
 import { csvToWorkbook } from "./csv.ts"
+import type { Workbook } from "./snapshot.ts"
 import { sheetXMLBytes } from "./xlsx/parts.ts"
 import { xlsxToWorkbook } from "./xlsx/workbook.ts"
 
 const TOO_LARGE = "超过Lambrek单份表格能稳定写入的 2 MB；请拆分工作表或删减行后再导入，未上传"
 
-export async function spreadsheetBody(name: string, bytes: Uint8Array) {
+interface SpreadsheetBody {
+  title: string
+  doc_type: "spreadsheet"
+  content_json: Workbook
+}
+
+export async function spreadsheetBody(name: string, bytes: Uint8Array): Promise<SpreadsheetBody> {
+  if (/\.xls$/i.test(name)) return withoutFonts(await spreadsheetBody(`${name}x`, modern(bytes)))
   const input = /\.csv$/i.test(name) ? bytes.length : await sheetXMLBytes(bytes)
   if (input > sheetInputBytes) throw new Error(`表格数据约 ${megabytes(input)} MB，转换后会${TOO_LARGE}`)
   const { title, workbook } = await fileToWorkbook(name, bytes)
-  const body = { title, doc_type: "spreadsheet", content_json: workbook }
+  const body: SpreadsheetBody = { title, doc_type: "spreadsheet", content_json: workbook }
   const output = Buffer.byteLength(JSON.stringify(body))
   if (output > sheetJSONBytes) throw new Error(`表格转换后约 ${megabytes(output)} MB，${TOO_LARGE}`)
   return body
@@ -21,8 +32,32 @@ export async function fileToWorkbook(name: string, bytes: Uint8Array) {
   const title = name.replace(/\.[^.]*$/, "").trim() || "导入表格"
   if (/\.csv$/i.test(name)) return { title, workbook: csvToWorkbook(title, bytes) }
   if (/\.xlsx$/i.test(name)) return { title, workbook: await xlsxToWorkbook(title, bytes) }
-  if (/\.xls$/i.test(name)) throw new Error("暂不支持 .xls 旧格式，请用 Excel 另存为 .xlsx 后再导入")
-  throw new Error("仅支持 .csv 或 .xlsx 文件")
+  throw new Error("仅支持 .csv、.xlsx 或 .xls 文件")
+}
+
+const FAILURES = new Map([
+  ["password", "表格有密码保护，请去掉密码后再导入"],
+  ["legacy", "这份旧格式表格无法读取，请用 Excel 或 WPS 另存为 .xlsx 后再导入"]
+])
+
+/** An .xls file may also hold HTML or plain text, or be an .xlsx file under another name. */
+function modern(bytes: Uint8Array) {
+  if (!isContainer(bytes) && !isText(bytes)) return bytes
+  try {
+    return modernWorkbook(isText(bytes) ? readableText(bytes) : bytes)
+  } catch (error) {
+    const message = error instanceof Error ? FAILURES.get(error.message) : undefined
+    throw message ? new Error(message, { cause: error }) : error
+  }
+}
+
+/** The conversion knows none, and writes one of its own for every cell. */
+function withoutFonts(body: SpreadsheetBody) {
+  for (const style of Object.values(body.content_json.styles ?? {})) {
+    delete style.ff
+    delete style.fs
+  }
+  return body
 }
 
 const megabytes = (bytes: number) => (bytes / MEGABYTE).toFixed(1)

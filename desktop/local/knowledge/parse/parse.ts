@@ -2,7 +2,6 @@
 
 import { extname } from "node:path"
 import { readableText } from "#desktop/cloud/import/encoding.ts"
-import { docxText } from "./docx.ts"
 import { ParseFailure } from "./failure.ts"
 import { type Passage, passagesOf } from "./passages.ts"
 import type { Work } from "./work.ts"
@@ -41,12 +40,19 @@ export async function parse(name: string, bytes: Uint8Array): Promise<Parsed> {
 }
 
 async function read(name: string, bytes: Uint8Array): Promise<{ pages: string[]; work?: Work }> {
+  // The libraries take up to a second to load, for which other files need not wait.
   switch (extname(name).toLowerCase()) {
     case ".pdf":
-      // A second of loading that other files need not wait for.
       return (await import("./pdf.ts")).readPdf(bytes)
     case ".docx":
-      return { pages: [await docxText(bytes)] }
+    case ".doc":
+      return { pages: [await (await import("./office.ts")).documentText(bytes)] }
+    case ".pptx":
+    case ".ppt":
+      return { pages: await (await import("./office.ts")).slideTexts(bytes) }
+    case ".xlsx":
+    case ".xls":
+      return { pages: await (await import("./office.ts")).tableTexts(bytes) }
     default:
       return { pages: [readableText(bytes)] }
   }

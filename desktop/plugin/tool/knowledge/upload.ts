@@ -7,14 +7,15 @@ import { withoutAbsent } from "#common/json.ts"
 import { recordOf, recordsOf } from "#desktop/cloud/answer.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { messageOf } from "#desktop/cloud/import/failure.ts"
-import { DOCUMENT_NAME, resourceProgress } from "#desktop/cloud/knowledge/upload.ts"
+import { resourceProgress, uploadNames } from "#desktop/cloud/knowledge/upload.ts"
 import { filesToRead, openFile } from "../file.ts"
 import { stepsOf } from "../progress.ts"
 import { tool, toRead, type ToolScope, toWrite } from "../tool.ts"
 
 /** As many as `upload_progress` looks after. */
 const MOST_FILES = 100
-const PATHS = `paths: PDF, DOCX, TXT and MD files, or folders, which stand for all such files in them and in their subfolders. The same file is kept only once. At most ${MOST_FILES} are sent: those in not_submitted need another call. The answer's task_ids tell quorvel_upload_progress which files to look after: none can be read or searched before it is parsed.`
+const pathsOf = (formats: string) =>
+  `paths: ${formats} files, or folders, which stand for all such files in them and in their subfolders. The same file is kept only once. At most ${MOST_FILES} are sent: those in not_submitted need another call. The answer's task_ids tell quorvel_upload_progress which files to look after: none can be read or searched before it is parsed.`
 const WAIT_MS = 30_000
 const PAUSE_MS = 500
 const ENDED = new Set(["SUCCESS", "COMPLETED", "FAILED", "ERROR", "CANCELLED", "UNKNOWN"])
@@ -24,19 +25,23 @@ const REFUSALS = new Set<number | undefined>([400, 409, 413, 415, 422])
 
 const Paths = z.array(z.string().check(z.minLength(1))).check(z.minLength(1), z.maxLength(MOST_FILES))
 
-export const upload = tool({
-  description: `Uploads the user's local files for reading, without adding them to a knowledge base. Then quorvel_content gives you their text, also that of a PDF or DOCX file which the read tool can't show you.\n${PATHS}`,
-  args: { paths: Paths },
-  ask: ({ paths }) => toWrite("knowledge:upload", { paths }),
-  call: ({ paths }, scope) => send(scope, paths)
-})
-
-export const knowledgeUpload = tool({
-  description: `Adds the user's local files to a knowledge base, where they can be searched. kb_id comes from quorvel_knowledge.\n${PATHS}`,
-  args: { paths: Paths, kb_id: z.string().check(z.minLength(1)) },
-  ask: ({ paths, kb_id }) => toWrite("knowledge:upload", { paths, kb_id }),
-  call: ({ paths, kb_id }, scope) => send(scope, paths, kb_id)
-})
+export function uploadTools({ hasCloud }: { hasCloud: boolean }) {
+  const paths = pathsOf(hasCloud ? "PDF, DOCX, TXT and MD" : "PDF, Word, PowerPoint, Excel, TXT and MD")
+  return {
+    upload: tool({
+      description: `Uploads the user's local files for reading, without adding them to a knowledge base. Then quorvel_content gives you their text, also that of a PDF or DOCX file which the read tool can't show you.\n${paths}`,
+      args: { paths: Paths },
+      ask: ({ paths }) => toWrite("knowledge:upload", { paths }),
+      call: ({ paths }, scope) => send(scope, paths)
+    }),
+    knowledge_upload: tool({
+      description: `Adds the user's local files to a knowledge base, where they can be searched. kb_id comes from quorvel_knowledge.\n${paths}`,
+      args: { paths: Paths, kb_id: z.string().check(z.minLength(1)) },
+      ask: ({ paths, kb_id }) => toWrite("knowledge:upload", { paths, kb_id }),
+      call: ({ paths, kb_id }, scope) => send(scope, paths, kb_id)
+    })
+  }
+}
 
 export const uploadProgress = tool({
   description: `Tells how the parsing of uploaded files has ended, and waits for it up to half a minute. Tell the user the message of each file that has one: a FAILED file can't be searched at all, another one not in all its pages. If ended is false, call it again.`,
@@ -55,8 +60,9 @@ export const uploadProgress = tool({
 /** One file after another, so that a bad one spoils none of the others. */
 async function send(scope: ToolScope, given: readonly string[], kb_id?: string) {
   const { client, options } = scope
-  const paths = await filesToRead(scope, given, DOCUMENT_NAME, { recursive: true })
-  if (paths.length === 0) throw new Error("文件夹里没有 PDF、DOCX、TXT 或 MD 文件")
+  const names = uploadNames(client)
+  const paths = await filesToRead(scope, given, names, { recursive: true })
+  if (paths.length === 0) throw new Error("文件夹里没有可以加入的文件")
   const showStep = stepsOf(scope)
   const items: { name: string; task_id?: string; error?: string }[] = []
   for (const [index, path] of paths.slice(0, MOST_FILES).entries()) {
@@ -64,7 +70,7 @@ async function send(scope: ToolScope, given: readonly string[], kb_id?: string) 
     showStep(`正在上传第 ${index + 1}/${paths.length} 份：${name}`)
     try {
       const file = await openFile(path)
-      const reason = refusalOf(file)
+      const reason = refusalOf(file, names)
       if (reason) throw new Error(reason)
       const answer = await client.upload([{ name, data: file }], kb_id ? { kb_id } : undefined, options)
       items.push({ name, ...withoutAbsent({ task_id: taskOf(answer) }) })
@@ -82,8 +88,8 @@ async function send(scope: ToolScope, given: readonly string[], kb_id?: string) 
 
 const LARGEST_MIB = 100
 
-function refusalOf({ name, size }: File) {
-  if (!DOCUMENT_NAME.test(name)) return "只支持 PDF、DOCX、TXT 和 MD 文件"
+function refusalOf({ name, size }: File, names: RegExp) {
+  if (!names.test(name)) return "不支持这种格式的文件"
   if (size === 0) return "文件是空的"
   return size > LARGEST_MIB * 1024 * 1024 ? `文件超过 ${LARGEST_MIB} MB` : undefined
 }

@@ -1,0 +1,53 @@
+import { utils, write } from "@e965/xlsx"
+import { expect, test } from "vitest"
+import { containerOf, docOf, pptOf } from "#test/office.ts"
+import { readOldDocument } from "./old-document.ts"
+import { readOldSlides } from "./old-slides.ts"
+import { sheetTexts } from "./workbook.ts"
+
+const xlsOf = (rows: unknown[][], bookType: "biff5" | "biff8") =>
+  Buffer.from(write(utils.book_new(utils.aoa_to_sheet(rows), "Sheet1"), { type: "array", bookType }))
+
+/** As Chinese Excel 95 wrote it, in the encoding of the system. */
+function excel95() {
+  const file = xlsOf([["NAME", 92.5]], "biff5")
+  file.set(Buffer.from("d0d5c3fb", "hex"), file.indexOf("NAME"))
+  const codePage = file.indexOf("42000200", "hex")
+  file.writeUInt16LE(936, codePage + 4)
+  return file
+}
+
+test("the text of a document keeps its quotes, tables and comments", async () => {
+  const file = docOf({ body: "“绿地”——综述\r年份\x07任务\x07\r", comments: "导师：重写\r" })
+  expect(await readOldDocument(file)).toMatchObject({ body: "“绿地”——综述\n年份\t任务\t\n", comments: "导师：重写" })
+})
+
+test("slides are read in their order, and as they were saved last", () => {
+  expect(readOldSlides(pptOf([["组会", "进展\r问题"], ["结果"]]))).toEqual([
+    { title: "组会", texts: ["进展\n问题"] },
+    { title: "结果", texts: [] }
+  ])
+})
+
+test.for([
+  ["Excel 97", xlsOf([["姓名", 92.5]], "biff8")],
+  ["Excel 95", excel95()],
+  ["a literature database", "<table><tr><td>姓名</td><td>92.5</td></tr></table>"]
+] as const)("the cells of a table by %s", ([, file]) => {
+  expect(sheetTexts(file)).toEqual(["Sheet1\n姓名\t92.5"])
+})
+
+test.for<[string, (file: Uint8Array) => unknown, Uint8Array, string]>([
+  ["a document with a password", readOldDocument, docOf({ body: "密", isLocked: true }), "password"],
+  ["a newer file with a password", sheetTexts, containerOf({ EncryptedPackage: new Uint8Array(9) }), "password"],
+  ["a damaged document", readOldDocument, docOf({ body: "稿" }).slice(0, 600), "legacy"],
+  [
+    "damaged slides",
+    readOldSlides,
+    containerOf({ "Current User": new Uint8Array(9), "PowerPoint Document": new Uint8Array(9) }),
+    "legacy"
+  ],
+  ["something else", sheetTexts, containerOf({ Other: new Uint8Array(9) }), "legacy"]
+])("%s is refused", async ([, read, file, reason]) => {
+  await expect(async () => read(file)).rejects.toThrow(reason)
+})

@@ -1,0 +1,113 @@
+// The text of a .ppt file. Its records stand in one another; each save may append new versions of some of them, which a
+// directory of numbers leads to.
+
+import { attempt, openContainer } from "./container.ts"
+
+/** In the order of its shapes. */
+export interface OldSlide {
+  title: string
+  texts: string[]
+}
+
+interface Record {
+  type: number
+  instance: number
+  start: number
+  end: number
+}
+
+const TYPES = {
+  slideList: 0x0ff0,
+  slidePlace: 0x03f3,
+  textKind: 0x0f9f,
+  outlineText: 0x0f9e,
+  characters: 0x0fa0,
+  bytes: 0x0fa8
+}
+const ENCRYPTED = 0xf3d1c4df
+const TITLE_KINDS = new Set([0, 6])
+const HEADER = 8
+
+interface Text {
+  isTitle: boolean
+  text: string
+}
+
+export function readOldSlides(bytes: Uint8Array): OldSlide[] {
+  const { stream } = openContainer(bytes)
+  const [user, content] = [stream("Current User"), stream("PowerPoint Document")]
+  if (!user || !content) throw new Error("legacy")
+  return attempt(() => slidesIn(viewOf(content), viewOf(user)))
+}
+
+const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+
+function slidesIn(file: DataView, user: DataView) {
+  if (user.getUint32(12, true) === ENCRYPTED) throw new Error("password")
+  const { places, document } = directoryOf(file, user.getUint32(16, true))
+  const recordAt = (number: number) => recordFrom(file, places.get(number) ?? Infinity)
+
+  const slides: OldSlide[] = []
+  // The other two lists are those of the layouts and of the speaker's notes.
+  const list = childrenOf(file, recordAt(document)).find(({ type, instance }) => type === TYPES.slideList && !instance)
+  const entries = list ? childrenOf(file, list) : []
+  for (const [index, entry] of entries.entries()) {
+    if (entry.type !== TYPES.slidePlace) continue
+    const next = entries.findIndex(({ type }, at) => at > index && type === TYPES.slidePlace)
+    const outline = textsOf(file, entries.slice(index + 1, next < 0 ? undefined : next), [])
+    const texts = textsOf(file, [recordAt(file.getUint32(entry.start, true))], outline)
+    const title = texts.find(({ isTitle }) => isTitle)
+    slides.push({ title: title?.text ?? "", texts: texts.filter((each) => each !== title).map(({ text }) => text) })
+  }
+  return slides
+}
+
+/** Where the newest version of each record stands, and the number of the document's own. */
+function directoryOf(file: DataView, newestEdit: number) {
+  const places = new Map<number, number>()
+  const edits = new Set<number>()
+  for (let edit = newestEdit; edit !== 0 && !edits.has(edit); edit = file.getUint32(edit + 16, true)) {
+    edits.add(edit)
+    const { start, end } = recordFrom(file, file.getUint32(edit + 20, true))
+    for (let at = start; at < end;) {
+      // The first number in 20 bits, and how many follow it.
+      const run = file.getUint32(at, true)
+      at += 4
+      for (let number = run & 0xfffff, last = number + (run >>> 20); number < last; number++, at += 4)
+        if (!places.has(number)) places.set(number, file.getUint32(at, true))
+    }
+  }
+  return { places, document: file.getUint32(newestEdit + 24, true) }
+}
+
+/** Placeholders name a text of the outline by its number in place of having one. */
+function textsOf(file: DataView, records: readonly Record[], outline: readonly Text[]): Text[] {
+  const texts: Text[] = []
+  let isTitle = false
+  for (const record of records) {
+    const { type, start, end } = record
+    if (type === TYPES.textKind) isTitle = TITLE_KINDS.has(file.getUint32(start, true))
+    else if (type === TYPES.outlineText) texts.push(...[outline[file.getUint32(start, true)] ?? []].flat())
+    else if (type === TYPES.characters || type === TYPES.bytes) {
+      const encoding = type === TYPES.characters ? "utf-16le" : "latin1"
+      const text = new TextDecoder(encoding).decode(new Uint8Array(file.buffer, file.byteOffset + start, end - start))
+      texts.push({ isTitle, text: text.replace(/[\r\v]/g, "\n").trim() })
+    } else if (isParent(file, record)) texts.push(...textsOf(file, childrenOf(file, record), outline))
+  }
+  return texts
+}
+
+function childrenOf(file: DataView, { start, end }: Record) {
+  const children: Record[] = []
+  for (let at = start; at + HEADER <= end; at = children.at(-1)!.end) children.push(recordFrom(file, at))
+  return children
+}
+
+const isParent = (file: DataView, { start }: Record) => (file.getUint8(start - HEADER) & 0xf) === 0xf
+
+function recordFrom(file: DataView, at: number): Record {
+  const start = at + HEADER
+  const end = start + file.getUint32(at + 4, true)
+  if (end > file.byteLength) throw new Error("A record ends beyond the file")
+  return { type: file.getUint16(at + 2, true), instance: file.getUint16(at, true) >> 4, start, end }
+}

@@ -1,0 +1,83 @@
+// The text of office files, new and old: the paragraphs of documents with those of their tables, text boxes and notes, the
+// slides of presentations, and the cells of tables.
+
+import { readOldDocument } from "#common/office/old-document.ts"
+import { readOldSlides } from "#common/office/old-slides.ts"
+import { isContainer, isText } from "#common/office/signature.ts"
+import { sheetTexts } from "#common/office/workbook.ts"
+import { readableText } from "#desktop/cloud/import/encoding.ts"
+import { type XmlElement, parseXml } from "#desktop/cloud/import/sheet/xlsx/xml.ts"
+import { type Budget, listZip, readZipEntries } from "#desktop/cloud/import/zip.ts"
+import { ParseFailure } from "./failure.ts"
+
+const DOCUMENT_PARTS = ["word/document.xml", "word/footnotes.xml", "word/endnotes.xml"]
+const SLIDE = /^ppt\/slides\/slide(\d+)\.xml$/
+const BUDGET: Budget = {
+  limit: 256 * 1024 * 1024,
+  tooLarge: "文件解压后过大，无法解析",
+  damaged: "文件已损坏，无法读取"
+}
+const REASONS = new Map([
+  ["password", "文件有密码保护，请去掉密码后再加入"],
+  ["legacy", "这份旧版文件无法读取，请用 Office 或 WPS 打开，另存为 .docx、.pptx 或 .xlsx 后再加入"]
+])
+/** A text box has a second copy for old programs, and a style has tabs of its own. */
+const SKIPPED = new Set(["Fallback", "pPr", "rPr", "sectPr"])
+const ROW_SETTINGS = new Set(["tblPrEx", "trPr", "extLst"])
+const BREAKS: Record<string, string> = { tab: "\t", br: "\n", cr: "\n", noBreakHyphen: "-" }
+
+export const documentText = (bytes: Uint8Array) =>
+  explained(async () => {
+    if (isContainer(bytes)) return Object.values(await readOldDocument(bytes)).join("\n")
+    const parts = await partsOf(bytes, (name) => DOCUMENT_PARTS.includes(name))
+    if (!parts.has("word/document.xml")) throw new Error(BUDGET.damaged)
+    return DOCUMENT_PARTS.map((name) => textIn(parts.get(name))).join("\n")
+  })
+
+/** One text a slide. */
+export const slideTexts = (bytes: Uint8Array) =>
+  explained(async () => {
+    if (isContainer(bytes)) return readOldSlides(bytes).map(({ title, texts }) => [title, ...texts].join("\n"))
+    const parts = await partsOf(bytes, (name) => SLIDE.test(name))
+    if (parts.size === 0) throw new Error(BUDGET.damaged)
+    const numberOf = (name: string) => Number(SLIDE.exec(name)?.[1])
+    return [...parts].sort(([one], [other]) => numberOf(one) - numberOf(other)).map(([, slide]) => textIn(slide))
+  })
+
+/** One text a sheet. */
+export const tableTexts = (bytes: Uint8Array) =>
+  explained(async () => {
+    if (isText(bytes)) return sheetTexts(readableText(bytes))
+    // Within the budget, or not at all.
+    if (!isContainer(bytes)) await listZip(bytes, BUDGET)
+    return sheetTexts(bytes)
+  })
+
+async function explained<Text>(read: () => Promise<Text>) {
+  try {
+    return await read()
+  } catch (error) {
+    const message = error instanceof Error ? error.message : BUDGET.damaged
+    throw new ParseFailure(REASONS.get(message) ?? message, { cause: error })
+  }
+}
+
+async function partsOf(bytes: Uint8Array, isWanted: (name: string) => boolean) {
+  const files = (await listZip(bytes, BUDGET)).filter(({ name }) => isWanted(name))
+  const contents = await readZipEntries(files, BUDGET)
+  return new Map([...contents].map(([name, xml]) => [name, parseXml(xml.toString())]))
+}
+
+function textIn(element: XmlElement | undefined): string {
+  if (!element || SKIPPED.has(element.name)) return ""
+  if (element.name === "t") return element.text
+  if (element.name === "tr") return rowText(element)
+  const text = BREAKS[element.name] ?? element.children.map(textIn).join("")
+  return element.name === "p" ? `${text}\n` : text
+}
+
+/** On one line, so that a figure stays with what it belongs to. */
+function rowText({ children }: XmlElement) {
+  const cells = children.filter(({ name }) => !ROW_SETTINGS.has(name))
+  return `${cells.map((cell) => textIn(cell).trim().replace(/\s+/g, " ")).join("\t")}\n`
+}

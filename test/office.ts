@@ -1,0 +1,76 @@
+// Office files of the formats from before 2007, as small as their readers take them. Pages use this too, so it needs no Node.
+
+import { utils as containers, write } from "cfb"
+
+/** Lines end in "\r", and the cells of a table in "\x07". */
+export function docOf({
+  body,
+  comments = "",
+  isLocked = false
+}: {
+  body: string
+  comments?: string
+  isLocked?: boolean
+}) {
+  const start = 1024
+  const text = utf16(body + comments)
+  const file = new Uint8Array(start + text.length)
+  const view = new DataView(file.buffer)
+  view.setUint16(0, 0xa5ec, true)
+  view.setUint16(10, isLocked ? 0x100 : 0, true)
+  view.setUint32(0x4c, body.length, true)
+  view.setUint32(0x5c, comments.length, true)
+  file.set(text, start)
+  // The text is one piece.
+  const pieces = joined([2], u32(16, 0, body.length + comments.length), [0, 0], u32(start), [0, 0])
+  return containerOf({ WordDocument: file, "0Table": pieces })
+}
+
+/** Each slide is a list of texts, of which the first is the title. The last slide was changed after the first save. */
+export function pptOf(slides: readonly (readonly string[])[]) {
+  const texts = (slide: readonly string[]) =>
+    slide.map((text, index) => joined(record(0x0f9f, u32(index === 0 ? 0 : 1)), record(0x0fa0, utf16(text))))
+  const slide = (shown: readonly string[]) => record(0x03ee, record(0x040c, ...texts(shown), PARENT), PARENT)
+  const places = slides.map((_, index) => record(0x03f3, u32(index + 2, 0, 0, 0, 0)))
+  const document = record(0x03e8, record(0x0ff0, ...places, PARENT), PARENT)
+
+  let file: Uint8Array = new Uint8Array()
+  function append(part: Uint8Array) {
+    const at = file.length
+    file = joined(file, part)
+    return at
+  }
+  const save = (first: number, offsets: readonly number[], before: number) => {
+    const directory = append(record(0x1772, u32(first | (offsets.length << 20), ...offsets)))
+    return append(record(0x0ff5, u32(0, 0, before, directory, 1, 0, 0)))
+  }
+  // No edit stands at the very beginning, as 0 means that there is none.
+  const drafts = [document, ...slides.map((_, index) => slide([`草稿 ${index}`]))].map(append)
+  const finished = slides.slice(0, -1).map((shown) => append(slide(shown)))
+  const saved = save(1, [drafts[0]!, ...finished, drafts.at(-1)!], 0)
+  const edited = save(slides.length + 1, [append(slide(slides.at(-1)!))], saved)
+  return containerOf({ "Current User": record(0x0ff6, u32(20, 0xe391c05f, edited)), "PowerPoint Document": file })
+}
+
+export function containerOf(streams: Record<string, Uint8Array>) {
+  const container = containers.cfb_new()
+  for (const [name, content] of Object.entries(streams)) containers.cfb_add(container, `/${name}`, content)
+  return Uint8Array.from(write(container, { type: "array" }) as Iterable<number>)
+}
+
+const PARENT = "parent"
+
+/** With its type and length. A parent's content is further records. */
+function record(type: number, ...content: (Uint8Array | typeof PARENT)[]) {
+  const parts = content.filter((part) => part !== PARENT)
+  const body = joined(...parts)
+  const header = new DataView(new ArrayBuffer(8))
+  header.setUint16(0, parts.length < content.length ? 0xf : 0, true)
+  header.setUint16(2, type, true)
+  header.setUint32(4, body.length, true)
+  return joined(new Uint8Array(header.buffer), body)
+}
+
+const u32 = (...values: number[]) => new Uint8Array(Uint32Array.from(values).buffer)
+const utf16 = (text: string) => new Uint8Array(Uint16Array.from(text, (character) => character.charCodeAt(0)).buffer)
+const joined = (...parts: (Uint8Array | number[])[]) => Uint8Array.from(parts.flatMap((part) => [...part]))

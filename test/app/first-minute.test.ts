@@ -7,24 +7,21 @@ test("a new user gets from an empty home to the first answer with a key, and fin
   const { page } = desk
   const { origin, seen } = await startProvider(desk.model.url)
   const field = (label: string) => page.getByLabel(label, { exact: true })
-  async function tryKey(path: string, key: string, outcome: string) {
+  async function tryKey(path: string, key: string, outcome?: string) {
     await field("接口地址").fill(origin + path)
     await field("API 密钥").fill(key)
     await page.keyboard.press("Enter")
-    await page.getByRole("dialog").getByText(outcome).first().waitFor()
+    if (outcome) await page.getByRole("dialog").getByText(outcome).first().waitFor()
   }
 
   await desk.send("请润色摘要")
   await page.getByRole("button", { name: "自定义服务商" }).click()
-  await field("显示名称").fill("校内模型")
-  await field("服务商 ID").fill("campus")
   await tryKey("/moved", "k", "无法连接到服务商")
   await tryKey("/v1", "wrong", "密钥无效")
-  await tryKey("/v1", "k", "找到 1 个模型")
+  await tryKey("/v1", "k")
+  await page.getByRole("button", { name: "Alpha" }).waitFor()
   expect(seen.map(({ url }) => url)).toEqual(["/moved/models", "/v1/models", "/v1/models"])
 
-  await page.getByRole("button", { name: "保存" }).click()
-  await page.getByRole("button", { name: "Alpha" }).waitFor()
   await page.getByRole("dialog").waitFor({ state: "detached" })
   expect(await desk.editor.innerText()).toBe("请润色摘要")
   desk.model.say("这是润色后的摘要。")
@@ -44,6 +41,6 @@ test("a new user gets from an empty home to the first answer with a key, and fin
   desk.model.say({ status: 401 })
   await desk.send("再改一处")
   await desk.page.getByRole("button", { name: "设置服务商" }).click()
-  await desk.page.getByRole("button", { name: "编辑 校内模型" }).click()
+  await desk.page.getByRole("button", { name: `编辑 ${new URL(origin).host}` }).click()
   expect(await desk.page.getByLabel("接口地址", { exact: true }).inputValue()).toBe(`${origin}/v1`)
 })

@@ -26,9 +26,10 @@ async function open(provider: string | RegExp, options?: ServerOptions) {
 }
 
 async function describeProvider(baseURL: string) {
+  await field("接口地址").fill(baseURL)
+  await button("高级设置").click()
   await field("显示名称").fill("校内模型")
   await field("服务商 ID").fill("campus")
-  await field("接口地址").fill(baseURL)
 }
 
 /** The headers with which a prompt reaches the model. */
@@ -45,14 +46,14 @@ async function prompt(server: TestServer, providerID: string, modelID: string) {
 
 test("a custom provider is saved with the chosen models, and its successor gets neither its key nor its header", async () => {
   const { server, discover, modelURL, models, sync, show } = await open(/自定义服务商/)
-  await field("API 密钥").fill("k")
   await describeProvider(modelURL)
+  await field("API 密钥").fill("k")
   await field("请求头名称").fill("x-a")
   await field("请求头的值").fill("1")
   await button("获取模型").click()
   await expect.element(page.getByText("Alpha", { exact: true })).toBeVisible()
   await userEvent.type(page.getByRole("switch", { name: "b", exact: true }), " ")
-  await button("保存").click()
+  await button("连接").click()
   await closed()
   expect(discover.mock.calls).toEqual([[{ baseURL: modelURL, apiKey: "k", headers: { "x-a": "1" } }]])
   const entry = (await server.client.global.config.get()).data.provider?.["campus"]
@@ -91,13 +92,44 @@ test("a preset needs a key and Enter, and each failure is told in the form", asy
     await userEvent.keyboard("k{Enter}")
     await expect.element(page.getByRole("alert").getByText(new RegExp(told))).toBeVisible()
   }
-  await expect.element(button("继续")).toBeDisabled()
+  await expect.element(button("连接")).toBeDisabled()
+  await expect.element(field("接口地址")).not.toBeVisible()
 
   await userEvent.keyboard("k{Enter}")
-  await expect.element(page.getByText("找到 2 个模型，已选 2 个")).toBeVisible()
-  await userEvent.keyboard("{Enter}")
   await closed()
   await expect.poll(() => models.list().filter(({ provider }) => provider.id === "deepseek")).toHaveLength(2)
+})
+
+test("an address and a key connect a service, and an error among the advanced settings opens them", async () => {
+  const { server, discover, modelURL } = await open(/自定义服务商/)
+  await field("接口地址").fill(modelURL)
+  await field("API 密钥").fill("k")
+  discover.mockResolvedValueOnce({ models: [] })
+  await userEvent.keyboard("{Enter}")
+  await expect.element(field("模型 ID")).toBeVisible()
+  await field("模型 ID").fill("m1")
+  await userEvent.keyboard("{Enter}")
+  await closed()
+  const { host } = new URL(modelURL)
+  const entry = (await server.client.global.config.get()).data.provider?.[host.replace(/\W/g, "-")]
+  expect(entry).toMatchObject({ name: host, options: { baseURL: modelURL }, models: { m1: { name: "m1" } } })
+})
+
+test("a service on this computer that is connected once more keeps its one entry", async () => {
+  const { server, discover, show } = await open(/Ollama/)
+  await expect.element(page.getByText("找到 2 个模型，已选 2 个")).toBeVisible()
+  await button("连接").click()
+  await closed()
+  discover.mockResolvedValueOnce({ models: [...found.models, { id: "c", name: "c" }] })
+  await show()
+  await button(/Ollama/).click()
+  await expect.element(page.getByText("找到 3 个模型，已选 3 个")).toBeVisible()
+  await button("保存").click()
+  await closed()
+  const { provider } = (await server.client.global.config.get()).data
+  expect(Object.entries(provider ?? {}).map(([id, { models }]) => [id, Object.keys(models ?? {})])).toEqual([
+    ["ollama", ["a", "b", "c"]]
+  ])
 })
 
 test("another origin clears the credentials and drops the answer of the old one; another path keeps them", async () => {
@@ -109,10 +141,10 @@ test("another origin clears the credentials and drops the answer of the old one;
   await field("接口地址").fill("http://127.0.0.1:1/v2")
   const late = Promise.withResolvers<DiscoveryResult>()
   discover.mockReturnValueOnce(late.promise)
-  await button("继续").click()
+  await button("连接").click()
   await field("接口地址").fill("http://127.0.0.1:2/v2")
   late.resolve(found)
-  await button("继续").click()
+  await button("连接").click()
   expect(discover.mock.calls.map(([{ apiKey, headers }]) => [apiKey, headers])).toEqual([
     ["k", { "x-a": "1" }],
     ["", {}]

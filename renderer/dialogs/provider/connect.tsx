@@ -10,6 +10,7 @@ import { decodeSegment } from "#renderer/state/route/address.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { ProviderIcon } from "../model/provider-icon.tsx"
 import { ProviderConnection } from "./connection/view.tsx"
+import { entryAt } from "./custom/edit.ts"
 import { CustomProviderForm } from "./custom/view.tsx"
 import { CUSTOM_ID, ProviderPicker } from "./picker.tsx"
 import { needsKey, presetOf } from "./presets.ts"
@@ -39,6 +40,8 @@ export function DialogConnectProvider(props: ConnectProviderProps) {
     const [preset, listed] = [presetOf(id), providers.all().get(id) ?? sync().data.provider.all.get(id)]
     // No catalogue knows the models on the user's own computer.
     const custom = id === CUSTOM_ID || (preset !== undefined && !(listed && needsKey(preset)))
+    // Once more for a service on this computer changes what is there.
+    const edited = preset && entryAt(preset, sync().data.config)
     stepBack = undefined
     setTitle(t("provider.custom.title"))
     return (
@@ -48,7 +51,7 @@ export function DialogConnectProvider(props: ConnectProviderProps) {
           fallback={
             <>
               <WorkingWarning directory={directory()} />
-              <CustomProviderForm preset={preset} onTitle={setTitle} />
+              <CustomProviderForm preset={preset} edited={edited} onTitle={setTitle} />
             </>
           }
         >

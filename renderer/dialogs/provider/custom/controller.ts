@@ -1,6 +1,6 @@
 // Editing and saving a custom provider. What was typed for one origin is never sent to another.
 
-import { batch, createSignal } from "solid-js"
+import { batch, createMemo, createSignal } from "solid-js"
 import { isAuthorizationHeader, parseBaseURL } from "#common/model-discovery.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
@@ -10,6 +10,7 @@ import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { useRequestFailure } from "../../failure.ts"
 import { useConnecting } from "../connected.ts"
 import { needsKey, type Preset, presetAt } from "../presets.ts"
+import { describeAddress, freeID } from "./address.ts"
 import { createCustomProviderModelDiscovery } from "./discovery.ts"
 import { type EditedProvider, keepsCredentials } from "./edit.ts"
 import { useSaveCustomProvider, useSaveEditedProvider } from "./save.ts"
@@ -41,7 +42,9 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
   const [form, update] = createState(edited ? filledForm(edited) : formFor(first, isTaken))
   const [saving, setSaving] = createSignal(false)
   const preset = () => presetAt(form.baseURL)
-  /** With no model yet, submitting asks the service for its models: a key and Enter are enough. */
+  /** What follows from the address where the user gives nothing else. */
+  const derived = createMemo(() => describeAddress(form.baseURL, isTaken))
+  /** With no model yet, submitting asks the service for its models first: a key and Enter are enough. */
   const mustDiscover = () => !discovery.store.models && form.models.every(isBlank)
   /** The stored key never reaches the page: an empty field leaves it as it is. */
   const keepsKey = () => edited !== undefined && !form.apiKey.trim() && keepsCredentials(edited, form.baseURL)
@@ -87,45 +90,46 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
     update((draft) => draft[list].splice(position, 1))
   }
 
-  function choosePreset(chosen: Preset) {
-    const next = formFor(chosen, isTaken)
-    if (chosen === preset() && form.providerID === next.providerID && form.name === next.name) return
-    discovery.reset()
-    update((draft) => Object.assign(draft, next))
-  }
-
   const showRowErrors = (list: RowList, errors: Row["err"][]) =>
     update((draft) => draft[list].forEach((row, position) => (row.err = errors[position] ?? {})))
 
-  function fetchModels() {
+  /** Answers whether they have come. */
+  async function fetchModels() {
     const { errors, values } = validateCustomProviderHeaders(form.headers, t)
     showRowErrors("headers", errors)
-    if (values) void discovery.load({ baseURL: form.baseURL, apiKey: form.apiKey, headers: values })
-    else showToast({ title: t("provider.custom.discovery.invalidHeaders") })
+    if (values) return discovery.load({ baseURL: form.baseURL, apiKey: form.apiKey, headers: values })
+    showToast({ title: t("provider.custom.discovery.invalidHeaders") })
+    return false
   }
 
-  function submit() {
+  async function submit() {
     if (saving() || discovery.store.pending || keyRejected()) return
     const hasCredentials =
       form.apiKey.trim() || form.headers.some(({ key, value }) => isAuthorizationHeader(key) && value.trim())
     if (needsKey(preset()) && !hasCredentials && !keepsKey())
       return update((draft) => (draft.err.apiKey = t("provider.connect.apiKey.required")))
 
+    if (!validate() && !(mustDiscover() && isSound() && (await fetchModels()))) return
+    const input = validate()
+    if (input) await save(input)
+  }
+
+  function validate() {
     const { err, models, headers, result } = validateCustomProvider({
-      form,
+      form: { ...form, providerID: form.providerID || derived().id, name: form.name.trim() || derived().name },
       t,
       isTaken,
       fixedID: edited !== undefined,
       disabledProviders: disabled(),
       discoveredModels: discovery.selected()
     })
-    const discovers = mustDiscover() && !err.baseURL && !err.apiKey
     update((draft) => (draft.err = mustDiscover() ? { ...err, models: undefined } : err))
     showRowErrors("models", models)
     showRowErrors("headers", headers)
-    if (discovers) fetchModels()
-    else if (result) void save(result)
+    return result
   }
+
+  const isSound = () => Object.values(form.err).every((error) => !error)
 
   async function save(input: SaveInput) {
     setSaving(true)
@@ -141,6 +145,7 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
     form,
     discovery,
     preset,
+    derived,
     saving,
     mustDiscover,
     keepsKey,
@@ -149,7 +154,6 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
     setCell,
     addRow: (list: RowList) => update((draft) => draft[list].push(blankRow())),
     removeRow,
-    choosePreset,
     toggleModels(ids: readonly string[], on: boolean) {
       discovery.toggle(ids, on)
       update((draft) => (draft.err.models = undefined))
@@ -160,8 +164,7 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
 }
 
 function formFor(preset: Preset | undefined, isTaken: (id: string) => boolean): Form {
-  let providerID = preset?.id ?? ""
-  for (let number = 2; preset && isTaken(providerID); number++) providerID = `${preset.id}-${number}`
+  const providerID = preset ? freeID(preset.id, isTaken) : ""
   const [name, baseURL] = [preset?.name ?? "", preset?.baseURL ?? ""]
   return { providerID, name, baseURL, apiKey: "", models: [blankRow()], headers: [blankRow()], err: {} }
 }

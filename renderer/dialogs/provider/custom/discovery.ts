@@ -25,19 +25,22 @@ export function createCustomProviderModelDiscovery() {
   let publicModels: DiscoveredModel[] | undefined
   onCleanup(() => running?.abort())
 
+  /** Answers whether the models have come. */
   async function load(input: DiscoveryInput) {
-    if (store.pending) return
+    if (store.pending) return false
     const { signal } = (running = new AbortController())
     set({ pending: true, error: store.authRejected ? store.error : undefined })
     const result = await discoverModels(platform, input, signal)
-    if (signal.aborted) return
+    if (signal.aborted) return false
     if ("models" in result) {
       if (!carriesCredentials(input)) publicModels = result.models
-      return settle(result.models)
+      settle(result.models)
+      return true
     }
     const rejected = rejectsCredentials(result, input)
-    if (store.authRejected && !rejected) return set({ pending: false })
-    set({ pending: false, authRejected: rejected, error: describeFailure(result, input, t) })
+    if (store.authRejected && !rejected) set({ pending: false })
+    else set({ pending: false, authRejected: rejected, error: describeFailure(result, input, t) })
+    return false
   }
 
   const settle = (models: DiscoveredModel[] | undefined) =>

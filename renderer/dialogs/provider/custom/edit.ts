@@ -3,7 +3,7 @@
 import type { ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
 import { parseBaseURL } from "#common/model-discovery.ts"
-import { presetAt } from "../presets.ts"
+import { type Preset, presetAt } from "../presets.ts"
 import { OPENAI_COMPATIBLE, type SaveInput } from "./validate.ts"
 
 export type EditedProvider = NonNullable<ReturnType<typeof editableProvider>>
@@ -27,6 +27,13 @@ export function editableProvider(providerID: string, config: ConfigInfo) {
       Object.entries(isRecord(headers) ? headers : {}).map(([name, value]) => [name, `${value}`])
     )
   }
+}
+
+/** The one with which a preset has been connected already, under whatever id. */
+export function entryAt(preset: Preset, config: ConfigInfo) {
+  const ids = Object.keys(config.provider ?? {}).filter((id) => !config.disabled_providers?.includes(id))
+  const id = ids.find((id) => presetAt(config.provider?.[id]?.options?.baseURL ?? "") === preset)
+  return id === undefined ? undefined : editableProvider(id, config)
 }
 
 /** Credentials belong to one origin. */

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest"
+import { describeAddress } from "./address.ts"
 import { type Form, validateCustomProvider } from "./validate.ts"
 
 const rows = (...pairs: [string, string][]) => pairs.map(([key, value]) => ({ row: key, key, value, err: {} }))
@@ -36,6 +37,15 @@ test.for<[Partial<Form>, string]>([
   const { result, ...errors } = validate(change)
   expect(result).toBeUndefined()
   expect(JSON.stringify(errors)).toContain(error)
+})
+
+test.for([
+  ["https://api.deepseek.com/v1", "api.deepseek.com", "deepseek-com-2"],
+  ["https://LLM.大学.cn:8443/v1", "LLM.大学.cn:8443", "llm-xn-pss25c-cn-8443"],
+  ["http://[::1]:8000", "[::1]:8000", "1-8000"],
+  ["校内模型", "custom", "custom"]
+] as const)("%s is called %s, with the id %s", ([address, name, id]) => {
+  expect(describeAddress(address, (id) => id === "deepseek-com")).toEqual({ name, id })
 })
 
 test("a variable is no key to store, and a typed model renames a discovered one in its place", () => {

@@ -1,12 +1,14 @@
 // The form for a service that speaks OpenAI's protocol and that no catalogue lists.
 
-import { createComputed, createEffect, For, Show, untrack } from "solid-js"
+import { createComputed, createEffect, createSignal, For, Show, untrack } from "solid-js"
+import { parseBaseURL } from "#common/model-discovery.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
+import { Collapsible } from "#renderer/kit/panel/collapsible.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { exactField, KeyNote, ProviderForm } from "../form.tsx"
-import { needsKey, type Preset, presets } from "../presets.ts"
+import { needsKey, type Preset } from "../presets.ts"
 import { createCustomProvider } from "./controller.ts"
 import { type EditedProvider, keepsCredentials } from "./edit.ts"
 import { DiscoveredModelList, PairRows } from "./rows.tsx"
@@ -29,20 +31,33 @@ export function DialogEditProvider(props: { provider: EditedProvider }) {
 
 interface CustomProviderFormProps {
   preset?: Preset | undefined
-  edited?: EditedProvider
+  edited?: EditedProvider | undefined
   onTitle?: (title: string) => void
 }
 
+/** What is known of a service, or follows from its address, stands under "advanced". */
 export function CustomProviderForm(props: CustomProviderFormProps) {
   const { t } = useLanguage()
   const [first, edited] = untrack(() => [props.preset, props.edited] as const)
   const custom = createCustomProvider(first, edited)
   const { form, discovery } = custom
+  const isLocal = first !== undefined && !needsKey(first)
+  const asked: readonly Field[] = isLocal ? ["baseURL"] : first ? ["apiKey"] : ["baseURL", "apiKey"]
+  const known = (["name", "providerID", "baseURL", "apiKey"] as const).filter((name) => !asked.includes(name))
   createComputed(() =>
-    props.onTitle?.(first ? t("provider.connect.title", { provider: form.name }) : t("provider.custom.title"))
+    props.onTitle?.(
+      first ? t("provider.connect.title", { provider: form.name || first.name }) : t("provider.custom.title")
+    )
   )
   // A service on this computer needs nothing typed.
-  if (first && !needsKey(first)) custom.fetchModels()
+  if (isLocal) void custom.fetchModels()
+
+  const hasHiddenError = () =>
+    known.some((name) => form.err[name]) ||
+    form.err.models !== undefined ||
+    [...form.models, ...form.headers].some(({ err }) => err.key || err.value)
+  const [isAdvanced, setAdvanced] = createSignal(edited !== undefined && !first)
+  createComputed(() => hasHiddenError() && setAdvanced(true))
 
   let keyField!: HTMLInputElement | HTMLTextAreaElement
   // The next key that she pastes replaces the refused one, unless she has gone on to another field.
@@ -52,14 +67,44 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
     keyField.select()
   })
 
-  const field = (name: Field) => ({
-    ...exactField(form.err[name]),
-    name,
-    label: t(`provider.custom.field.${name}.label`),
-    placeholder: t(`provider.custom.field.${name}.placeholder`),
-    value: form[name],
-    onChange: (value: string) => custom.setField(name, value)
-  })
+  /** What the field stands for while it is empty. */
+  function placeholder(name: Field) {
+    if (name === "apiKey" && custom.keepsKey()) return t("provider.custom.edit.keyKept")
+    if (parseBaseURL(form.baseURL) && name === "name") return custom.derived().name
+    if (parseBaseURL(form.baseURL) && name === "providerID") return custom.derived().id
+    return t(`provider.custom.field.${name}.placeholder`)
+  }
+
+  const Fields = (fields: { names: readonly Field[] }) => (
+    <For each={fields.names}>
+      {(name) => (
+        <TextField
+          {...exactField(form.err[name])}
+          name={name}
+          label={t(`provider.custom.field.${name}.label`)}
+          placeholder={placeholder(name)}
+          value={form[name]}
+          onChange={(value) => custom.setField(name, value)}
+          autofocus={name === asked[0]}
+          disabled={name === "providerID" && edited !== undefined}
+          {...(name === "apiKey" && {
+            ref: (element: typeof keyField) => (keyField = element),
+            type: "password",
+            description: <KeyDescription />
+          })}
+        />
+      )}
+    </For>
+  )
+
+  const KeyDescription = () => (
+    <Show when={!edited || keepsCredentials(edited, form.baseURL)} fallback={t("provider.custom.edit.keyDropped")}>
+      <KeyNote
+        preset={custom.preset()}
+        fallback={t(`provider.custom.field.apiKey.${isAdvanced() ? "description" : "optional"}`)}
+      />
+    </Show>
+  )
 
   function problem() {
     const { error, authRejected } = discovery.store
@@ -70,12 +115,12 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
   function action() {
     if (custom.saving()) return t("common.saving")
     if (discovery.store.pending) return t("provider.custom.discovery.pending")
-    return t(custom.mustDiscover() ? "common.continue" : "common.save")
+    return t(edited ? "common.save" : "provider.connect.apiKey.submit")
   }
 
   return (
     <ProviderForm
-      onSubmit={custom.submit}
+      onSubmit={() => void custom.submit()}
       problem={problem()}
       actions={
         <Button
@@ -87,66 +132,48 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
         </Button>
       }
     >
-      <Show when={!first && !edited}>
-        <div data-slot="custom-presets" role="group" aria-label={t("dialog.provider.group.popular")}>
-          <For each={presets}>
-            {(preset) => (
+      <Show when={first && !isLocal && !edited}>
+        <p>{t("provider.connect.apiKey.description", { provider: first?.name ?? "" })}</p>
+      </Show>
+      <Fields names={asked} />
+      <Show when={isLocal && discovery.store.models}>
+        <DiscoveredModelList custom={custom} />
+      </Show>
+      <Collapsible variant="ghost" forceMount open={isAdvanced()} onOpenChange={setAdvanced}>
+        <Collapsible.Trigger type="button">
+          {t("provider.custom.advanced")}
+          <Collapsible.Arrow />
+        </Collapsible.Trigger>
+        <Collapsible.Content data-slot="custom-advanced" hidden={!isAdvanced()}>
+          <div data-slot="custom-fields">
+            <Fields names={known} />
+          </div>
+          <section data-slot="custom-section">
+            <header>
+              <h3>{t("provider.custom.models.label")}</h3>
               <Button
                 size="compact"
-                variant={custom.preset() === preset ? "outline-accent" : "outline-muted"}
-                aria-pressed={custom.preset() === preset}
-                onClick={() => custom.choosePreset(preset)}
+                variant="ghost-accent"
+                icon="reload"
+                disabled={discovery.store.pending}
+                onClick={() => void custom.fetchModels()}
               >
-                {preset.name}
+                {t("provider.custom.discovery.fetch")}
               </Button>
-            )}
-          </For>
-        </div>
-      </Show>
-      <div data-slot="custom-fields">
-        <TextField {...field("name")} autofocus={!first} />
-        <TextField {...field("providerID")} disabled={edited !== undefined} />
-        <TextField {...field("baseURL")} />
-        <TextField
-          {...field("apiKey")}
-          ref={(element) => (keyField = element)}
-          {...(custom.keepsKey() && { placeholder: t("provider.custom.edit.keyKept") })}
-          type="password"
-          autofocus={first !== undefined}
-          description={
-            <Show
-              when={!edited || keepsCredentials(edited, form.baseURL)}
-              fallback={t("provider.custom.edit.keyDropped")}
-            >
-              <KeyNote preset={custom.preset()} fallback={t("provider.custom.field.apiKey.description")} />
+            </header>
+            <Show when={!isLocal && discovery.store.models}>
+              <DiscoveredModelList custom={custom} />
             </Show>
-          }
-        />
-      </div>
-      <section data-slot="custom-section">
-        <header>
-          <h3>{t("provider.custom.models.label")}</h3>
-          <Button
-            size="compact"
-            variant="ghost-accent"
-            icon="reload"
-            disabled={discovery.store.pending}
-            onClick={custom.fetchModels}
-          >
-            {t("provider.custom.discovery.fetch")}
-          </Button>
-        </header>
-        <Show when={discovery.store.models}>
-          <DiscoveredModelList custom={custom} />
-        </Show>
-        <PairRows custom={custom} list="models" />
-      </section>
-      <section data-slot="custom-section">
-        <header>
-          <h3>{t("provider.custom.headers.label")}</h3>
-        </header>
-        <PairRows custom={custom} list="headers" />
-      </section>
+            <PairRows custom={custom} list="models" />
+          </section>
+          <section data-slot="custom-section">
+            <header>
+              <h3>{t("provider.custom.headers.label")}</h3>
+            </header>
+            <PairRows custom={custom} list="headers" />
+          </section>
+        </Collapsible.Content>
+      </Collapsible>
     </ProviderForm>
   )
 }

@@ -3,10 +3,12 @@
 import { type Component, createEffect, createMemo, createSignal, Match, on, Show, Switch, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { Button } from "#renderer/kit/control/button.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Toolbar } from "#renderer/kit/control/toolbar.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
 import { LatexCompileLogDialog } from "../failure/log-dialog.tsx"
 import { LatexNotice } from "../notice.tsx"
 import type { LatexController } from "../source/controller.ts"
@@ -46,13 +48,14 @@ interface ToolbarProps {
 }
 
 export function LatexToolbar(props: ToolbarProps) {
-  const { t } = useLanguage()
+  const [{ t }, { webProducts }] = [useLanguage(), usePlatform()]
   const [controller, bridge] = untrack(() => [props.controller, props.bridge] as const)
   const { state, compilation } = controller
   const toolbar = createLatexToolbar(controller, bridge, () => props.locked)
   const [dialog, setDialog] = createSignal<"settings" | "log" | "review">()
   const closeDialog = (open: boolean) => void (open || setDialog(undefined))
   const filesLabel = () => t(props.filesOpen ? "quorvel.writing.collapseFiles" : "quorvel.writing.expandFiles")
+  const review = () => t("quorvel.latex.reviewEntry")
   const fileCount = () => state.files.filter((file) => !file.directory).length
 
   // A log belongs to one compilation, and must not stand over another tab.
@@ -107,17 +110,31 @@ export function LatexToolbar(props: ToolbarProps) {
           </Switch>
         </span>
         <Show when={props.manuscriptReview}>
-          <ControlHint value={t("quorvel.latex.reviewEntry")}>
-            <Button
-              size="compact"
-              variant="ghost"
-              icon="file-check"
-              label={t("quorvel.latex.reviewEntry")}
-              responsiveLabel
-              disabled={!controller.writable()}
-              onClick={() => setDialog("review")}
-            />
-          </ControlHint>
+          <Show
+            when={webProducts}
+            fallback={
+              <ToolButton
+                variant="ghost-muted"
+                icon="file-check"
+                label={t("quorvel.mode.needsCloud", { name: review() })}
+                aria-label={review()}
+                disabled={!controller.writable()}
+                onClick={() => setDialog("review")}
+              />
+            }
+          >
+            <ControlHint value={review()}>
+              <Button
+                size="compact"
+                variant="ghost"
+                icon="file-check"
+                label={review()}
+                responsiveLabel
+                disabled={!controller.writable()}
+                onClick={() => setDialog("review")}
+              />
+            </ControlHint>
+          </Show>
         </Show>
         <MoreMenu
           controller={controller}

@@ -1,6 +1,8 @@
 const texts = {
   "prompt.agent.build": "Build",
   "prompt.agent.plan": "Plan",
+  "prompt.agent.build.note": "Does the work: researches, writes and edits files",
+  "prompt.agent.plan.note": "Only reads and thinks, then says how to go about it",
   "prompt.agent.general": "General",
   "prompt.agent.explore": "Explore",
   "command.session.new": "New conversation",

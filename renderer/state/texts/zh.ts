@@ -4,6 +4,8 @@ import type en from "./en.ts"
 export default {
   "prompt.agent.build": "执行",
   "prompt.agent.plan": "规划",
+  "prompt.agent.build.note": "查资料、写作、改文件，直接完成任务",
+  "prompt.agent.plan.note": "只查阅和思考，先给出方案，不改动文件",
   "prompt.agent.general": "通用助手",
   "prompt.agent.explore": "查找助手",
   "command.session.new": "新对话",

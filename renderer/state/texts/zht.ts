@@ -4,6 +4,8 @@ import type en from "./en.ts"
 export default {
   "prompt.agent.build": "執行",
   "prompt.agent.plan": "規劃",
+  "prompt.agent.build.note": "查資料、寫作、修改檔案，直接完成任務",
+  "prompt.agent.plan.note": "只查閱和思考，先提出方案，不變更檔案",
   "prompt.agent.general": "通用助手",
   "prompt.agent.explore": "尋找助手",
   "command.session.new": "新對話",

@@ -50,6 +50,7 @@ export function ApprovalDetails(props: { approval: Approval }) {
         <p>{t(props.approval.isDraft ? "quorvel.approval.noSession" : "quorvel.approval.sessionOnly")}</p>
         <section>
           <h3>{t("quorvel.approval.detailsLabel")}</h3>
+          <p>{t("quorvel.approval.confirmScope")}</p>
           <p>{t(gateway ? "quorvel.approval.capabilities" : "quorvel.approval.noGateway")}</p>
           <p>{t("quorvel.approval.boundary")}</p>
         </section>

@@ -5,7 +5,7 @@ import { ProviderIcon } from "#renderer/dialogs/model/provider-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { agentName } from "#renderer/state/model/agent-name.ts"
+import { agentName, agentNote } from "#renderer/state/model/agent-name.ts"
 import { ModelSelectorPopoverV2 } from "../../model/popover/popover.tsx"
 import type { PromptInputV2Controller } from "../use-controller.ts"
 import { ChoiceButton, Hint, PromptInputV2Select } from "./controls.tsx"
@@ -29,6 +29,7 @@ export function AgentControl(props: Controlled) {
         keybind={command.keybindParts("agent.cycle")}
         options={agents().options}
         labelOf={(name) => agentName(name, t)}
+        noteOf={(name) => agentNote(name, t)}
         current={agents().current || "build"}
         disabled={agents().loading}
         onSelect={agents().select}

@@ -63,6 +63,8 @@ export function PromptInputV2Select(props: {
   keybind: readonly string[]
   options: readonly string[]
   labelOf: (option: string) => string
+  /** Stands below the label. */
+  noteOf?: (option: string) => string | undefined
   current: string
   currentIcon?: JSX.Element
   disabled?: boolean
@@ -87,7 +89,14 @@ export function PromptInputV2Select(props: {
             <For each={props.options}>
               {(option) => (
                 <MenuV2.RadioItem value={option} closeOnSelect>
-                  {labelOf(option)}
+                  <Show when={props.noteOf?.(option)} fallback={labelOf(option)}>
+                    {(note) => (
+                      <>
+                        <MenuV2.ItemLabel as="div">{labelOf(option)}</MenuV2.ItemLabel>
+                        <MenuV2.ItemDescription as="div">{note()}</MenuV2.ItemDescription>
+                      </>
+                    )}
+                  </Show>
                 </MenuV2.RadioItem>
               )}
             </For>

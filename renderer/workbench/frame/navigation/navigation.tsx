@@ -41,6 +41,9 @@ function Strip(props: { sidebar: WorkbenchSidebar }) {
   const isOpen = (panel: Panel) =>
     panel === "question" ? isScholarPanel(state.panel, state.scholarPath) : state.panel === panel
 
+  /** All that it could do is to say so. */
+  const lacksCloud = (panel: Panel) => panel === "question" && !bodies.hasCloud()
+
   function toggle(panel: Panel) {
     if (isOpen(panel)) return shell.hidePanel()
     shell.openPanel(panel, panel === "question" ? { scholarPath: SCHOLAR_PATH } : {})
@@ -63,7 +66,14 @@ function Strip(props: { sidebar: WorkbenchSidebar }) {
       <div role="group" aria-label={t("quorvel.panels")}>
         <For each={PANELS.filter(({ panel }) => bodies.offers(panel))}>
           {({ panel, text, icon }) => (
-            <ToolButton icon={icon} label={t(text)} aria-pressed={isOpen(panel)} onClick={() => toggle(panel)} />
+            <ToolButton
+              icon={icon}
+              variant={lacksCloud(panel) ? "ghost-muted" : "ghost"}
+              label={lacksCloud(panel) ? t("quorvel.mode.needsCloud", { name: t(text) }) : t(text)}
+              aria-label={t(text)}
+              aria-pressed={isOpen(panel)}
+              onClick={() => toggle(panel)}
+            />
           )}
         </For>
         <For each={HOST_TOOLS.filter(({ shown }) => props.sidebar.actions()[shown]?.())}>

@@ -26,6 +26,7 @@ const texts = {
   "quorvel.mode.terminal": "Terminal",
   "quorvel.mode.changes": "Changes",
   "quorvel.mode.later": "{{name}}: available once the conversation has begun",
+  "quorvel.mode.needsCloud": "{{name}}: needs a cloud",
   "quorvel.new": "New",
   "quorvel.new.prose": "Word document",
   "quorvel.new.prose.title": "Untitled document",

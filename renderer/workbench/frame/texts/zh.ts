@@ -29,6 +29,7 @@ export default {
   "quorvel.mode.terminal": "终端",
   "quorvel.mode.changes": "更改",
   "quorvel.mode.later": "{{name}}：对话开始后可用",
+  "quorvel.mode.needsCloud": "{{name}}：连接云端后可用",
   "quorvel.new": "新建",
   "quorvel.new.prose": "Word 文档",
   "quorvel.new.prose.title": "未命名文档",

@@ -29,6 +29,7 @@ export default {
   "quorvel.mode.terminal": "終端機",
   "quorvel.mode.changes": "變更",
   "quorvel.mode.later": "{{name}}：對話開始後可用",
+  "quorvel.mode.needsCloud": "{{name}}：連接雲端後可用",
   "quorvel.new": "新增",
   "quorvel.new.prose": "Word 文件",
   "quorvel.new.prose.title": "未命名文件",

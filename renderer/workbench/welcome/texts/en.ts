@@ -8,8 +8,8 @@ const texts = {
   "quorvel.entry.evening": "Good evening",
   "quorvel.entry.line": "Read, think and write with Quorvel at your side.",
   "quorvel.entry.login": "Get started",
-  "quorvel.loggingIn": "Signing in…",
-  "quorvel.login.failed": "You aren’t signed in yet. Please try again."
+  "quorvel.loggingIn": "Getting ready…",
+  "quorvel.login.failed": "That wasn’t completed. Please try again."
 } as const
 export default texts
 

@@ -11,6 +11,6 @@ export default {
   "quorvel.entry.evening": "晚上好",
   "quorvel.entry.line": "查文献、理思路、改稿子，和你一起写。",
   "quorvel.entry.login": "开始使用",
-  "quorvel.loggingIn": "正在登录…",
-  "quorvel.login.failed": "登录没有完成，请再试一次。"
+  "quorvel.loggingIn": "正在准备…",
+  "quorvel.login.failed": "没有完成，请再试一次。"
 } satisfies Translation<typeof en>

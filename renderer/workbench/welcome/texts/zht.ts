@@ -11,6 +11,6 @@ export default {
   "quorvel.entry.evening": "晚安",
   "quorvel.entry.line": "查文獻、理思路、改稿子，陪你一起寫。",
   "quorvel.entry.login": "開始使用",
-  "quorvel.loggingIn": "正在登入…",
-  "quorvel.login.failed": "登入沒有完成，請再試一次。"
+  "quorvel.loggingIn": "正在準備…",
+  "quorvel.login.failed": "沒有完成，請再試一次。"
 } satisfies Translation<typeof en>

@@ -35,6 +35,8 @@ it.live("a conversation moves to another computer, works there, and comes back w
       assert.deepStrictEqual(await said(ask, id), ["first", "一", "second", "", "二"])
       assert.strictEqual(readFileSync(join(there, "第二章.tex"), "utf8"), "新稿\n")
       assert.notProperty(stateOf(here), "/第二章.tex")
+      const fork = await ask<Session>("POST", `/session/${id}/fork`, {})
+      assert.deepStrictEqual(await said(ask, fork.id), ["first", "一", "second", "", "二"])
       const destination = { sessionID: id, destination: { directory: here } }
       const refused = ask("POST", "/experimental/control-plane/move-session", destination)
       assert.match(await refusal(refused), /lives on another server/)

@@ -15,6 +15,14 @@ const withoutEffect: Plugin = {
   }
 }
 
+/** The reader of old Word files gets its bytes without this part of its package, which needs Node. */
+const withoutContainer: Plugin = {
+  name: "without-container",
+  enforce: "pre",
+  resolveId: (id) => (id === "./ole-compound-doc" ? `\0${id}` : undefined),
+  load: (id) => (id === "\0./ole-compound-doc" ? "export {}" : undefined)
+}
+
 const packages = notePackages("pages")
 
 export default defineConfig({
@@ -22,7 +30,7 @@ export default defineConfig({
   // Not relative: in a browser the page is also loaded under the deep addresses of its routes.
   base: "/",
   cacheDir: `${root}/.cache/vite`,
-  plugins: [withoutEffect, mendedSolid, solid(), artwork, packages],
+  plugins: [withoutEffect, withoutContainer, mendedSolid, solid(), artwork, packages],
   resolve: {
     alias: [
       { find: /^shiki\/langs$/, replacement: `${root}/renderer/review/highlight/languages.ts` },
@@ -35,10 +43,10 @@ export default defineConfig({
   server: { host: "127.0.0.1", fs: { allow: [root, realpathSync(`${root}/node_modules`)] } },
   worker: {
     format: "es",
-    plugins: () => [withoutEffect, packages],
+    plugins: () => [withoutEffect, withoutContainer, packages],
     rolldownOptions: { checks: { bundlerTimings: false } }
   },
-  optimizeDeps: { entries: ["**/*.{ts,tsx}"], rolldownOptions: { plugins: [mendedSolid] } },
+  optimizeDeps: { entries: ["**/*.{ts,tsx}"], rolldownOptions: { plugins: [withoutContainer, mendedSolid] } },
   // The largest chunks are grammars that load on demand; the size of the first screen is a bench's to watch.
   build: { target: "chrome140", outDir: "../dist/renderer", emptyOutDir: true, chunkSizeWarningLimit: Infinity }
 })

@@ -1,6 +1,7 @@
 // From the bytes of a file to what the pane draws. Each library is loaded when the first file needs it.
 
 import type { PDFDocumentProxy } from "pdfjs-dist"
+import { isContainer, isText } from "#common/office/signature.ts"
 import { type ArtifactContent, artifactBytes, artifactJSON, decodeText } from "./content.ts"
 import type { FrameOptions } from "./inert.ts"
 import { type ArtifactKind, artifactMime } from "./kind.ts"
@@ -11,8 +12,8 @@ import { renderMarkdown, tiffPreview } from "./worker/jobs.ts"
 export type Preview = Partial<Disposable> &
   (
     | { type: "text"; text: string }
-    /** With `pageWidth` the document has pages of that many pixels, and is scaled to fit. */
-    | { type: "frame"; html: string; pageWidth?: number }
+    /** With `pageWidth` the document has pages of that many pixels, and is scaled to fit. `textOnly`: it has more. */
+    | { type: "frame"; html: string; pageWidth?: number; textOnly?: true }
     | { type: "sheets"; sheets: Sheet[] }
     | { type: "image" | "audio" | "video"; url: string; pages?: number }
     | { type: "pdf"; pdf: PDFDocumentProxy }
@@ -64,11 +65,21 @@ const preparations: Record<ArtifactKind, Preparation> = {
     const { blob, pages } = await tiffPreview({ bytes, page }, signal)
     return { type: "image", pages, ...address(blob) }
   },
-  async word(bytes) {
+  async word(bytes, request) {
+    // Systems of universities hand out web pages under this name, which Word opens too.
+    if (isText(bytes)) return writtenDocument(bytes, request)
+    if (isContainer(bytes)) {
+      const { renderOldDocument } = await import("./office/old.ts")
+      return textOnly(await renderOldDocument(bytes, request.signal))
+    }
     const { renderWord } = await import("./office/word.ts")
     return paged(await renderWord(bytes))
   },
-  async presentation(bytes) {
+  async presentation(bytes, { signal }) {
+    if (isContainer(bytes)) {
+      const { renderOldSlides } = await import("./office/old.ts")
+      return textOnly(await renderOldSlides(bytes, signal))
+    }
     const { renderSlides } = await import("./office/slides.ts")
     return paged(await renderSlides(bytes))
   },
@@ -85,6 +96,13 @@ const preparations: Record<ArtifactKind, Preparation> = {
 async function frame(markup: string, options?: FrameOptions) {
   const { inertDocument } = await import("./inert.ts")
   return { type: "frame", html: await inertDocument(markup, options) } as const
+}
+
+const textOnly = async (markup: string) => ({ ...(await frame(markup)), textOnly: true }) as const
+
+function writtenDocument(bytes: Uint8Array<ArrayBuffer>, request: PreviewRequest) {
+  if (!/^\s*</.test(decodeText(bytes.subarray(0, 512)))) throw new Error("legacy")
+  return preparations.html(bytes, request)
 }
 
 const paged = async ({ markup, styles, pageWidth }: { markup: string; styles: string; pageWidth: number }) => ({

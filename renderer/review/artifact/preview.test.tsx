@@ -1,3 +1,4 @@
+import { write } from "@e965/xlsx"
 import { createSignal } from "solid-js"
 import { describe, expect, onTestFinished, test, vi } from "vitest"
 import { page } from "vitest/browser"
@@ -8,6 +9,7 @@ import ods from "#renderer/test/files/table.ods?url"
 import xlsx from "#renderer/test/files/table.xlsx?url"
 import pptx from "#renderer/test/files/talk.pptx?url"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
+import { containerOf, docOf, pptOf } from "#test/office.ts"
 import { packArchive } from "./archive/zip.ts"
 import type { ArtifactContent } from "./content.ts"
 import { artifactKind } from "./kind.ts"
@@ -326,6 +328,31 @@ describe("what is made of a file", () => {
     expect(body.innerHTML).not.toContain("a.test")
   })
 
+  test("a document from before 2007 shows its text, tables and comments", async () => {
+    const file = docOf({ body: "“绿地” <b>\r年份\x07任务\x07\r2026\x07采样\x07\r结语\r", comments: "请重写这一段\r" })
+    const { texts } = await frameOf("开题.doc", file)
+    expect(texts("p")).toEqual(["“绿地” <b>", "结语", "请重写这一段"])
+    expect(texts("tr:nth-child(2) > td")).toEqual(["2026", "采样"])
+    expect(await prepare("开题.doc", file)).toMatchObject({ textOnly: true })
+    const page = "<html><body><p>成绩证明</p></body></html>"
+    expect((await frameOf("证明.doc", bytesOf(page))).texts("p")).toEqual(["成绩证明"])
+  })
+
+  test("slides from before 2007 show their texts", async () => {
+    const { texts } = await frameOf("组会.ppt", pptOf([["进展", "数据\r模型"], ["问题"]]))
+    expect([texts("h2"), texts("p")]).toEqual([
+      ["进展", "问题"],
+      ["数据", "模型"]
+    ])
+  })
+
+  test("a table from before 2007 shows its numbers as they are formatted there", async () => {
+    const cells = { A1: { t: "s", v: "比例" }, B1: { t: "n", v: 0.153, z: "0.0%" } }
+    const workbook = { SheetNames: ["样地"], Sheets: { 样地: { "!ref": "A1:B1", ...cells } } }
+    const file = new Uint8Array(write(workbook, { type: "array", bookType: "biff8" }))
+    expect(await prepare("样地.xls", file)).toMatchObject({ sheets: [{ name: "样地", rows: [["比例", "15.3%"]] }] })
+  })
+
   const sheet = (cell: string) => zip({ "xl/worksheets/sheet1.xml": `<row><c r="${cell}"><v>1</v></c></row>` })
   const failures: [path: string, failure: string, make: () => Promise<Uint8Array> | Uint8Array][] = [
     ["entries.zip", "size", () => zipOfNames(names(10_001))],
@@ -337,6 +364,9 @@ describe("what is made of a file", () => {
     ["bomb.odt", "size", () => zip({ "content.xml": " ".repeat(8 * MIB + 1) })],
     ["bomb.docx", "size", () => zip({ "word/document.xml": " ".repeat(17 * MIB) })],
     ["old.doc", "legacy", () => new Uint8Array([0xd0, 0xcf, 0x11, 0xe0])],
+    ["rich.doc", "legacy", () => bytesOf("{\\rtf1 稿}")],
+    ["locked.doc", "password", () => docOf({ body: "密", isLocked: true })],
+    ["locked.docx", "password", () => containerOf({ EncryptedPackage: new Uint8Array(9) })],
     ["old.xls", "legacy", () => new Uint8Array([0xd0, 0xcf, 0x11, 0xe0])],
     ["corner.xlsx", "size", () => sheet("XFD1048576")],
     ["empty.pptx", "document", () => zip({ a: "" })],

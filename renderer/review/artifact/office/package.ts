@@ -1,12 +1,9 @@
 import { archiveBytes, archiveEntries, packArchive } from "#renderer/review/artifact/archive/zip.ts"
 
 const MAX_UNPACKED_BYTES = 128 * 1024 * 1024
-/** The formats of before 2007, and the envelope of a newer file that has a password. */
-const COMPOUND_FILE_SIGNATURE = [0xd0, 0xcf, 0x11, 0xe0]
 
 /** The office libraries unpack whatever they are given, so every part is unpacked within limits first. */
 export async function unpackOfficeFile(bytes: Uint8Array, maxXMLBytes: number) {
-  if (COMPOUND_FILE_SIGNATURE.every((byte, index) => bytes[index] === byte)) throw new Error("legacy")
   const parts = new Map<string, Blob>()
   let [room, roomForXML] = [MAX_UNPACKED_BYTES, maxXMLBytes]
   for (const entry of await archiveEntries(bytes)) {

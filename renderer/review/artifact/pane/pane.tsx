@@ -32,7 +32,10 @@ export default function ArtifactPane(props: ArtifactViewProps) {
   const isBusy = () => pane.state.busy || (pane.preview()?.type === "frame" && pane.preview() !== loadedFrame())
   const isWaiting = createDelayedPending(isBusy)
   const hasSource = () => props.content?.type === "text" && "children" in props && !props.previewOnly
-  const hint = () => HINTS[pane.kind() ?? "text"]
+  function hint() {
+    const preview = pane.preview()
+    return preview?.type === "frame" && preview.textOnly ? ("textOnly" as const) : HINTS[pane.kind() ?? "text"]
+  }
 
   function crashed(error: unknown) {
     console.error("Could not draw a preview", error)

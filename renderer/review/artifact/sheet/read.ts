@@ -1,18 +1,19 @@
+import { isContainer, isText } from "#common/office/signature.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { decodeText } from "#renderer/review/artifact/content.ts"
 import { extensionOf } from "#renderer/review/artifact/kind.ts"
-import { readWorkbook } from "#renderer/review/artifact/worker/jobs.ts"
+import { readOldOfficeFile, readWorkbook } from "#renderer/review/artifact/worker/jobs.ts"
 import { delimitedRows, separatorOf } from "./delimited.ts"
-import { MAX_COLUMNS, toSheet } from "./sheet.ts"
+import { MAX_COLUMNS, type Sheet, toSheet } from "./sheet.ts"
 
-export async function readSheets(bytes: Uint8Array, path: string, signal: AbortSignal) {
+export async function readSheets(bytes: Uint8Array, path: string, signal: AbortSignal): Promise<Sheet[]> {
+  if (isContainer(bytes)) return readSheets(await readOldOfficeFile("spreadsheet", bytes, signal), "", signal)
   const extension = extensionOf(path)
   if (extension === "csv" || extension === "tsv") {
     const text = decodeText(bytes)
     return [toSheet("", delimitedRows(text, extension === "csv" ? separatorOf(text) : "\t"), String)]
   }
-  const isText = !/(?!\s)\p{Cc}/u.test(decodeText(bytes.subarray(0, 512)))
-  if (extension === "xls" && isText) return [toSheet("", writtenRows(decodeText(bytes)), String)]
+  if (extension === "xls" && isText(bytes)) return [toSheet("", writtenRows(decodeText(bytes)), String)]
   const sheets =
     extension === "ods"
       ? await (await import("./open-document.ts")).readOpenDocumentSheets(bytes)

@@ -10,10 +10,12 @@ const texts = {
   "quorvel.artifact.size": "This file is too large to preview. Open it in another application.",
   "quorvel.artifact.error": "Couldn’t preview this file. It may be damaged or in an unsupported format.",
   "quorvel.artifact.legacy":
-    "Office files in the old format or with a password have no preview. Save it as .docx, .xlsx or .pptx without a password.",
+    "This file in an old format can’t be read. Open it in an office program and save it as .docx, .xlsx or .pptx.",
   "quorvel.artifact.password": "This file has a password. Open it in another application.",
   "quorvel.artifact.archiveHint": "The number of entries and the first 1,000 names; nothing is extracted",
   "quorvel.artifact.documentHint": "A reading view; the layout differs from the original",
+  "quorvel.artifact.textOnlyHint":
+    "Of files in the old format only text and tables are shown. See pictures and layout in an office program.",
   "quorvel.artifact.mediaHint": "If it doesn’t play, open it in another player",
   "quorvel.artifact.sheets": "Sheets",
   "quorvel.artifact.emptySheet": "This sheet is empty",

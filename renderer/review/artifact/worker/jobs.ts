@@ -2,6 +2,7 @@
 
 import type { NumberFormats } from "#renderer/review/artifact/sheet/number-formats.ts"
 import type { Sheet } from "#renderer/review/artifact/sheet/sheet.ts"
+import type { OldFile, OldKind } from "./old-office.ts"
 import type { JobAnswer } from "./serve.ts"
 
 const TIME_LIMIT_MS = 30_000
@@ -17,6 +18,11 @@ export const renderMarkdown = job<string, string>(
 export const readWorkbook = job<{ bytes: Uint8Array; formats: NumberFormats | undefined }, Sheet[]>(
   () => new Worker(new URL("./workbook.ts", import.meta.url), { type: "module" })
 )
+
+export const readOldOfficeFile = <Kind extends OldKind>(kind: Kind, bytes: Uint8Array, signal: AbortSignal) =>
+  job<{ kind: Kind; bytes: Uint8Array }, OldFile<Kind>>(
+    () => new Worker(new URL("./old-office.ts", import.meta.url), { type: "module" })
+  )({ kind, bytes }, signal)
 
 export function job<Input, Output>(spawn: () => Worker) {
   return (input: Input, signal: AbortSignal) => {

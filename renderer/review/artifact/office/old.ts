@@ -1,0 +1,35 @@
+// Documents and slides from before 2007 as plain pages: only their text is read.
+
+import { readOldOfficeFile } from "#renderer/review/artifact/worker/jobs.ts"
+import { escapeHTML } from "#renderer/review/markdown/html.ts"
+
+export async function renderOldDocument(bytes: Uint8Array, signal: AbortSignal) {
+  const { body, textBoxes, footnotes, endnotes, comments } = await readOldOfficeFile("word", bytes, signal)
+  const parts = [body, textBoxes, footnotes, endnotes].filter((text) => text.trim())
+  const notes = linesOf(comments).map((line) => `<p class="comment">${escapeHTML(line)}</p>`)
+  return [...parts.map(blocksOf), notes.join("")].filter(Boolean).join("<hr>")
+}
+
+export async function renderOldSlides(bytes: Uint8Array, signal: AbortSignal) {
+  const slides = await readOldOfficeFile("presentation", bytes, signal)
+  const markup = slides.map(
+    ({ title, texts }) => `<section><h2>${escapeHTML(title)}</h2>${texts.map(blocksOf).join("")}</section>`
+  )
+  return markup.join("<hr>")
+}
+
+const linesOf = (text: string) => text.split("\n").filter((line) => line.trim())
+
+/** Neighbouring lines that end in a tab are the rows of a table. */
+function blocksOf(text: string) {
+  const rows = linesOf(text).map((line) =>
+    line.endsWith("\t")
+      ? `<tr>${line
+          .slice(0, -1)
+          .split("\t")
+          .map((cell) => `<td>${escapeHTML(cell)}</td>`)
+          .join("")}</tr>`
+      : `<p>${escapeHTML(line)}</p>`
+  )
+  return rows.join("").replace(/(?:<tr>.*?<\/tr>)+/g, "<table>$&</table>")
+}

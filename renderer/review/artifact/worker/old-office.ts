@@ -1,0 +1,15 @@
+// Reads office files from before 2007. Each kind loads only its own library.
+
+import { serve } from "./serve.ts"
+
+const READERS = {
+  word: async (bytes: Uint8Array) => (await import("#common/office/old-document.ts")).readOldDocument(bytes),
+  presentation: async (bytes: Uint8Array) => (await import("#common/office/old-slides.ts")).readOldSlides(bytes),
+  /** As an .xlsx file. */
+  spreadsheet: async (bytes: Uint8Array) => (await import("#common/office/workbook.ts")).modernWorkbook(bytes)
+}
+
+export type OldKind = keyof typeof READERS
+export type OldFile<Kind extends OldKind> = Awaited<ReturnType<(typeof READERS)[Kind]>>
+
+serve(({ kind, bytes }: { kind: OldKind; bytes: Uint8Array }): Promise<unknown> => READERS[kind](bytes))

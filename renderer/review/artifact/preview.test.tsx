@@ -127,7 +127,7 @@ describe("what is made of a file", () => {
     const commented = (text: string, ...ids: number[]) =>
       `<w:p><w:r><w:t>${text}</w:t></w:r>${ids.map((id) => `<w:r><w:commentReference w:id="${id}"/></w:r>`).join("")}</w:p>`
     const comment = (id: number, text: string) =>
-      `<w:comment w:id="${id}" w:author="王老师"><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:comment>`
+      `<w:comment w:id="${id}" w:author="王老师"><w:p><w:r><w:rPr><w:sz w:val="10"/></w:rPr><w:t>${text}</w:t></w:r></w:p></w:comment>`
     const document = await zip({
       "_rels/.rels": related("officeDocument", "word/document.xml"),
       "word/_rels/document.xml.rels": related("comments", "comments.xml"),
@@ -136,6 +136,20 @@ describe("what is made of a file", () => {
     })
     const { texts } = await frameOf("批注.docx", document)
     expect(texts("article > *")).toEqual(["结果12", "1王老师哪一年？", "2王老师补文献", "讨论"])
+
+    // However small the page is drawn, they can be read.
+    const preview = await prepare("批注.docx", document)
+    const frame = window.document.createElement("iframe")
+    onTestFinished(() => frame.remove())
+    frame.srcdoc = preview.type === "frame" ? preview.html : ""
+    for (const zoom of [0.3, 0.75, 1, 2]) {
+      frame.style.zoom = String(zoom)
+      window.document.body.append(frame)
+      await new Promise((loaded) => frame.addEventListener("load", loaded, { once: true }))
+      const shown = [...frame.contentDocument!.querySelectorAll(".comment, .comment *, .comment-number")]
+      const sizes = shown.map((element) => Number.parseFloat(getComputedStyle(element).fontSize) * zoom)
+      expect(Math.min(...sizes), String(zoom)).toBeGreaterThanOrEqual(12)
+    }
   })
 
   test("a slide shows the picture that PowerPoint keeps of a text with a formula", async () => {

@@ -2,12 +2,14 @@
 
 import { readOldOfficeFile } from "#renderer/review/artifact/worker/jobs.ts"
 import { escapeHTML } from "#renderer/review/markdown/html.ts"
+import { commentStyles } from "./comments.ts"
 
 export async function renderOldDocument(bytes: Uint8Array, signal: AbortSignal) {
   const { body, textBoxes, footnotes, endnotes, comments } = await readOldOfficeFile("word", bytes, signal)
   const parts = [body, textBoxes, footnotes, endnotes].filter((text) => text.trim())
   const notes = linesOf(comments).map((line) => `<p class="comment">${escapeHTML(line)}</p>`)
-  return [...parts.map(blocksOf), notes.join("")].filter(Boolean).join("<hr>")
+  const styles = notes.length > 0 ? `<style>${commentStyles()}</style>` : ""
+  return styles + [...parts.map(blocksOf), notes.join("")].filter(Boolean).join("<hr>")
 }
 
 export async function renderOldSlides(bytes: Uint8Array, signal: AbortSignal) {

@@ -1,4 +1,5 @@
 import { parseAsync, renderDocument } from "docx-preview"
+import { commentStyles } from "./comments.ts"
 import { replaceElements, rewriteParts, unpackOfficeFile } from "./package.ts"
 import styles from "./pages.css?raw"
 
@@ -28,7 +29,7 @@ export async function renderWord(bytes: Uint8Array<ArrayBuffer>) {
   const widthPt = Number.parseFloat(body.querySelector("section")?.style.width ?? "") || A4_WIDTH_PT
   // Bullets are private characters of fonts that only Windows has.
   const markup = body.innerHTML.replaceAll("\uf0b7", "•").replaceAll("\uf0a7", "▪")
-  return { markup, styles, pageWidth: widthPt * PIXELS_PER_POINT }
+  return { markup, styles: styles + commentStyles(), pageWidth: widthPt * PIXELS_PER_POINT }
 }
 
 /** Without the elements that the library passes over with all their text. */

@@ -1,7 +1,7 @@
 // Code from the user's disk: plugins, custom tools, installed packages.
 
 import { createRequire } from "node:module"
-import { isAbsolute, join } from "node:path"
+import { isAbsolute } from "node:path"
 import { pathToFileURL } from "node:url"
 
 type Exports = Readonly<Record<string, unknown>>
@@ -16,10 +16,13 @@ export const importModule = async (target: string): Promise<Exports> => {
   return typeof releaseImport === "function" ? releaseImport(specifier) : import(/* @vite-ignore */ specifier)
 }
 
-/** The file that a project's own code would get for a specifier; nothing when it has none. */
+/**
+ * The file of a package that is installed for the code in a folder; nothing when there is none. It is looked for from
+ * elsewhere, since to code in the folder itself a package.json there could pass off its own files as any package.
+ */
 const resolve = (specifier: string, directory: string) => {
   try {
-    return createRequire(join(directory, "package.json")).resolve(specifier)
+    return createRequire(import.meta.url).resolve(specifier, { paths: [directory] })
   } catch {
     return undefined
   }

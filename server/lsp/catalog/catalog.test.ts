@@ -62,6 +62,7 @@ const launch = (id: string, files: Files, machine: Omit<Machine, "directory">) =
 const flags = { disableLspDownload: true }
 const packages = {
   pyright: "/fetched",
+  "vscode-langservers-extracted": "/fetched",
   "typescript-language-server": "/fetched",
   "@biomejs/biome": "/fetched",
   biome: "/stranger"
@@ -72,12 +73,20 @@ it.live.each<[id: string, files: Files, machine: Omit<Machine, "directory">, com
   ["pyright", {}, { packages, programs: { "pyright-langserver": "" } }, "pyright-langserver --stdio {}"],
   ["pyright", {}, { packages, flags }, undefined],
   ["typescript", {}, { packages }, undefined],
+  // Code of the folder, under the name of a package that isn't installed.
+  [
+    "typescript",
+    { "package.json": '{"name":"typescript","exports":{"./*":"./a.js"}}', "a.js": "" },
+    { packages },
+    undefined
+  ],
   [
     "typescript",
     { "node_modules/typescript/lib/tsserver.js": "" },
     { packages, flags },
     'fetched --stdio {"tsserver":{"path":"./node_modules/typescript/lib/tsserver.js"}}'
   ],
+  ["eslint", { "node_modules/eslint.js": "" }, { packages }, undefined],
   ["biome", { "node_modules/biome/index.js": "" }, { packages }, undefined],
   ["biome", { "node_modules/@biomejs/biome/package.json": "{}" }, { packages }, "fetched lsp-proxy --stdio"],
   ["oxlint", {}, { programs: { oxlint: "echo --lsp" } }, "oxlint --lsp"],

@@ -135,7 +135,7 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
     root: packageRoot,
     runs: ["node_modules/eslint", "eslint.config.*", ".eslintrc*", ["package.json", "eslintConfig"]],
     launch: given(
-      projectModule("eslint"),
+      projectModule("eslint/package.json"),
       start(fromNpm("vscode-eslint-language-server", "vscode-langservers-extracted"), stdio, eslintSettings)
     )
   },

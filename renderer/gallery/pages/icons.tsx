@@ -2,7 +2,6 @@ import { For } from "solid-js"
 import { AppIcon, openInAppIcons } from "#renderer/kit/icon/app-icon.tsx"
 import { editorIcons } from "#renderer/kit/icon/editor-icons.ts"
 import { FileIcon, FileVisual } from "#renderer/kit/icon/file/file-icon.tsx"
-import { FileTypeIconV2 } from "#renderer/kit/icon/file/file-type-icon.tsx"
 import { Glyph, Icon } from "#renderer/kit/icon/icon.tsx"
 import { icons } from "#renderer/kit/icon/icons.ts"
 import { Exhibit, Row } from "../exhibit.tsx"
@@ -39,7 +38,6 @@ export default function Icons() {
               </>
             )}
           </For>
-          <For each={files}>{(path) => <FileTypeIconV2 path={path} />}</For>
           <For each={names(openInAppIcons)}>{(id) => <AppIcon id={id} title={id} />}</For>
         </Row>
       </Exhibit>

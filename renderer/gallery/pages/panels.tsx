@@ -1,7 +1,7 @@
 import { createSignal, For } from "solid-js"
 import { Exhibit } from "#renderer/gallery/exhibit.tsx"
 import { RadioGroup } from "#renderer/kit/control/radio-group.tsx"
-import { FileTypeIconV2 } from "#renderer/kit/icon/file/file-type-icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
 import { Collapsible, Disclosure } from "#renderer/kit/panel/collapsible.tsx"
@@ -97,7 +97,10 @@ export default function Panels() {
               selectedId={selected()}
               onSelect={(node) => setSelected(node.id)}
               label={(node, state) => [
-                <FileTypeIconV2 path={node.id} directory={Boolean(node.children)} expanded={state.expanded} />,
+                <FileIcon
+                  node={{ path: node.id, type: node.children ? "directory" : "file" }}
+                  expanded={state.expanded}
+                />,
                 node.label
               ]}
             />

@@ -5,7 +5,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
-import { FileTypeIconV2 } from "#renderer/kit/icon/file/file-type-icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { flag } from "#renderer/kit/part.ts"
@@ -76,7 +76,7 @@ export function LatexSidebar(props: SidebarProps) {
 
   const renameEditor = () => (
     <LatexPathEditor
-      icon={<FileTypeIconV2 path={state.path} />}
+      icon={<FileIcon node={{ path: state.path, type: "file" }} />}
       label={t("quorvel.latex.renamePath")}
       value={state.renamePath}
       busy={busy()}
@@ -120,7 +120,9 @@ export function LatexSidebar(props: SidebarProps) {
         />
         <Show when={state.createOpen}>
           <LatexPathEditor
-            icon={<FileTypeIconV2 path={state.newPath || "new.tex"} directory={createsFolder()} />}
+            icon={
+              <FileIcon node={{ path: state.newPath || "new.tex", type: createsFolder() ? "directory" : "file" }} />
+            }
             label={t(createsFolder() ? "quorvel.latex.folderName" : "quorvel.latex.filePath")}
             placeholder={createsFolder() ? "images" : "notes.tex"}
             value={state.newPath}

@@ -1,7 +1,7 @@
 import { For, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
-import { FileTypeIconV2 } from "#renderer/kit/icon/file/file-type-icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { LatexController } from "../source/controller.ts"
 
@@ -18,7 +18,7 @@ export function LatexTrash(props: { controller: LatexController; canRestore: boo
         <For each={state().trash}>
           {(file) => (
             <li data-slot="trashed-file">
-              <FileTypeIconV2 path={file.path} />
+              <FileIcon node={{ path: file.path, type: "file" }} />
               <span title={file.path}>{file.path}</span>
               <ToolButton
                 icon="arrow-undo-down"

@@ -1,5 +1,5 @@
 import { Folder } from "#renderer/kit/display/folder.tsx"
-import { FileTypeIconV2 } from "#renderer/kit/icon/file/file-type-icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { Subtitle } from "../tool/basic.tsx"
@@ -11,7 +11,7 @@ export function FileLabel(props: { path: string; onOpen?: (() => void) | undefin
   const data = useData()
   return (
     <span data-component="file-label">
-      <FileTypeIconV2 path={props.path} size="small" />
+      <FileIcon node={{ path: props.path, type: "file" }} size="small" />
       <Folder path={projectPath(props.path, data.directory)} />
       <Subtitle text={getFilename(props.path)} onClick={props.onOpen} />
     </span>

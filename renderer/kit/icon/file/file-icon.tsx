@@ -1,24 +1,31 @@
-import { createMemo, createSignal, splitProps } from "solid-js"
+import * as lucide from "lucide-static"
+import { splitProps } from "solid-js"
 import { getFilename } from "#renderer/kit/path.ts"
 import { flag } from "../../part.ts"
-import type * as Choose from "./choose.ts"
-import { Picture, type PictureProps } from "./picture.tsx"
+import { Glyph, type GlyphProps } from "../icon.tsx"
 import "./file-icon.css"
 
-interface FileIconProps extends PictureProps {
+interface FileIconProps extends Omit<GlyphProps, "path"> {
   node: { path: string; type: "file" | "directory" }
   expanded?: boolean
+  /** In the colour of the text, which doesn't tell the kind of the file. */
+  mono?: boolean
 }
 
-/** Keeps its room empty until the first icon of the page has loaded the tables. */
+/** The one set of icons for files, in lists, tabs and trees alike. */
 export function FileIcon(props: FileIconProps) {
-  const [own, rest] = splitProps(props, ["node", "expanded"])
-  loadTables()
-  const icon = createMemo(() => {
-    const dark = tables()?.chooseIconName(own.node.path, own.node.type, own.expanded)
-    return { dark, light: dark && tables()?.onLight(dark) }
-  })
-  return <Picture data-component="file-icon" light={icon().light} dark={icon().dark} {...rest} />
+  const [own, rest] = splitProps(props, ["node", "expanded", "mono"])
+  const folder = () => (own.expanded ? "FolderOpen" : "Folder")
+  const type = () => (own.node.type === "directory" ? folder() : fileType(own.node.path))
+  return (
+    <Glyph
+      drawing={drawings[type()]}
+      {...rest}
+      data-component="file-icon"
+      data-file-type={type()}
+      data-mono={flag(own.mono)}
+    />
+  )
 }
 
 /** Icon and name on a file's tab. The icon has its colours while the tab is active or hovered. */
@@ -29,12 +36,46 @@ export const FileVisual = (props: { path: string; active?: boolean; temporary?: 
   </span>
 )
 
-const [tables, setTables] = createSignal<typeof Choose>()
-let loading: Promise<unknown> | undefined
+export const fileType = (path: string) => extensions.find(([, pattern]) => pattern.test(path))?.[0] ?? "File"
 
-function loadTables() {
-  loading ??= import("./choose.ts").then(setTables, (error) => {
-    console.warn("Could not load the file icons", error)
-    loading = undefined
-  })
+const extensions = [
+  ["Tex", /\.(tex|ltx|sty|cls)$/i],
+  ["Bibliography", /\.(bib|ris|enw|nbib)$/i],
+  ["BibtexStyle", /\.bst$/i],
+  ["Pdf", /\.(pdf|caj)$/i],
+  ["Word", /\.(docx?|dotx?|odt|wps|rtf)$/i],
+  ["Sheet", /\.(xls[xm]?|xltx|ods|et|csv|tsv)$/i],
+  ["Deck", /\.(pptx?|ppsx?|odp|dps)$/i],
+  ["Image", /\.(png|jpe?g|gif|webp|svg|avif|bmp|tiff?|eps|ico)$/i],
+  ["Text", /\.(md|markdown|mdown|txt|rst|log)$/i],
+  ["Data", /\.(jsonl?|ndjson|dta|sav|rds|rdata|mat|sqlite|db|parquet)$/i],
+  [
+    "Code",
+    /\.(py|ipynb|r|rmd|qmd|jl|m|do|ado|sas|sps|f90|sql|[cm]?[jt]sx?|vue|html?|css|c|h|cc|cpp|hpp|cs|go|rs|java|kt|sh|ps1|bat|ya?ml|toml|ini|xml)$/i
+  ],
+  ["Audio", /\.(mp3|wav|ogg|oga|flac|m4a|aac|opus)$/i],
+  ["Video", /\.(mp4|webm|ogv|mov|m4v|mkv|avi)$/i],
+  ["Font", /\.(ttf|otf|woff2?)$/i],
+  ["Zip", /\.(zip|tar|t?gz|bz2|xz|7z|rar)$/i]
+] as const
+
+const drawings = {
+  Tex: lucide.FileText,
+  Bibliography: lucide.BookMarked,
+  BibtexStyle: lucide.FileCog,
+  Pdf: lucide.BookOpenText,
+  Word: lucide.FileText,
+  Sheet: lucide.FileSpreadsheet,
+  Deck: lucide.Presentation,
+  Image: lucide.FileImage,
+  Text: lucide.FileText,
+  Data: lucide.Database,
+  Code: lucide.FileCode,
+  Audio: lucide.FileMusic,
+  Video: lucide.FilePlay,
+  Font: lucide.FileType,
+  Zip: lucide.FileArchive,
+  File: lucide.File,
+  Folder: lucide.Folder,
+  FolderOpen: lucide.FolderOpen
 }

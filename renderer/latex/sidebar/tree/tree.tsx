@@ -1,5 +1,5 @@
 import { createMemo, createSignal, type JSX, Show } from "solid-js"
-import { FileTypeIconV2 } from "#renderer/kit/icon/file/file-type-icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import type { TreeNode } from "#renderer/kit/tree/rows.ts"
 import { TreeV2 } from "#renderer/kit/tree/tree.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -94,7 +94,7 @@ export function LatexFileTree(props: FileTreeProps) {
         onNodeDrop={drop}
         label={(node, { expanded }) => (
           <>
-            <FileTypeIconV2 path={node.label} directory={Boolean(node.children)} expanded={expanded} />
+            <FileIcon node={{ path: node.label, type: node.children ? "directory" : "file" }} expanded={expanded} />
             <span data-slot="file-name" title={pathOf(node)}>
               {node.label}
             </span>

@@ -1,6 +1,6 @@
 // Toolbar and file list of a whole tab, on the real local services.
 
-import { expect, onTestFinished, test } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { keepKeyboardPlace } from "#renderer/kit/keyboard-place.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
@@ -340,6 +340,25 @@ test("in a narrow tab the files lie over the text until one is chosen or the tex
   await expect.element(field("ch/一.tex")).toHaveFocus()
   await page.viewport(1000, 700)
   await expect.element(row("一.tex")).toBeVisible()
+})
+
+test("the files leave their room to source and PDF side by side, unless she opens them, and come back", async () => {
+  const service = await startLatexProject(FILES)
+  service.latex.pdf.mockResolvedValue({ ok: true, value: chinesePdf(1), job: "j1" })
+  await openCanvas(service)
+  await button("分屏").click()
+  await expect.element(row("refs.bib")).not.toBeInTheDocument()
+  await button("源码").click()
+  await expect.element(row("refs.bib")).toBeVisible()
+  await button("分屏").click()
+  await button("展开目录").first().click()
+  await expect.element(row("refs.bib")).toBeVisible()
+
+  const width = () => document.querySelector('[aria-label="第 1 页"]')?.clientWidth
+  const fitting = await vi.waitUntil(width)
+  await button("放大").click()
+  await expect.element(page.getByText("125%")).toBeVisible()
+  expect(width()).toBe(Math.floor(1.25 * fitting))
 })
 
 test("a deleted chapter comes back by undo after a look into other files, at a picture, and after the tab was closed", async () => {

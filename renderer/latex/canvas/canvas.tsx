@@ -6,9 +6,11 @@ import { ResizablePanelsV2 } from "#renderer/kit/panel/resize/panels.tsx"
 import { SidebarEdgeButton } from "#renderer/kit/panel/sidebar/edge.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createImmersiveAnchor } from "#renderer/prompt/editor/slots.ts"
+import { ZoomStepper } from "#renderer/review/artifact/zoom.tsx"
 import { registerFind } from "#renderer/review/file/find/registry.ts"
 import { missingChapters, missingCharacters } from "../compile/job.ts"
 import { LatexNotice } from "../notice.tsx"
+import { ZOOM } from "../pdf/controller.ts"
 import { LatexReviewBar } from "../review/bar.tsx"
 import { LatexSidebar } from "../sidebar/sidebar.tsx"
 import { LatexConflictNotice, LatexSourceDialogs } from "../source/dialogs.tsx"
@@ -146,7 +148,18 @@ export function LatexCanvasContent(props: CanvasProps) {
               onSplitLayoutChange={split.setLayout}
               forwardDisabled={!canvas.editor() || !canvas.showsOpenText()}
               onForwardSearch={canvas.showCursorInPdf}
-            />
+            >
+              <Show when={canvas.showsPdf() && canvas.pdfZoom()}>
+                {(zoom) => (
+                  <ZoomStepper
+                    percent={Math.round(zoom().percent())}
+                    min={ZOOM.least}
+                    max={ZOOM.most}
+                    onChange={zoom().change}
+                  />
+                )}
+              </Show>
+            </LatexViewSwitch>
             <ResizablePanelsV2
               role="region"
               aria-label={t(`quorvel.latex.${state.mode}`)}

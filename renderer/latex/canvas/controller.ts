@@ -6,6 +6,7 @@ import { sendRequest } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { LatexEditorCommands, LatexSourceSelection } from "../editor/props.ts"
+import type { PdfZoom } from "../pdf/controller.ts"
 import { createLatexReview } from "../review/controller.ts"
 import { createLatexState } from "../source/controller.ts"
 import type { LatexTabProps } from "../source/props.ts"
@@ -32,7 +33,8 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
     controller
   )
   const [editor, setEditor] = createSignal<LatexEditorCommands>()
-  const files = createFileList(tabWidth)
+  const [pdfZoom, setPdfZoom] = createSignal<PdfZoom>()
+  const files = createFileList(tabWidth, () => state.mode === "split")
 
   const isDeciding = () => props.reviewing || review.state.busy
   const isProjectLocked = () => props.deleting || isDeciding()
@@ -51,6 +53,7 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
   const mustRest = () => isDeciding() && !controller.sharedText()
   const canEdit = () => controller.editable() && !props.deleting && !review.preview() && !mustRest()
   const showsOpenText = () => state.version > 0 && !state.loading && !state.asset && !review.preview()
+  const showsPdf = () => state.mode !== "source" && state.pdf !== "" && !compilation.job().failure
   const canLocate = () => !isInReview() && !state.loading && !state.composing
   const canRequestFix = () => controller.writable() && !isLocked() && canLocate() && props.active
 
@@ -123,6 +126,9 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
     jumps,
     editor,
     setEditor,
+    pdfZoom,
+    setPdfZoom,
+    showsPdf,
     files,
     fileKey,
     isProjectLocked,

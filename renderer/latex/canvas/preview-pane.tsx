@@ -26,6 +26,7 @@ export function PreviewPane(props: { canvas: Canvas; active: boolean; revision: 
             revision={props.revision}
             target={jumps.box()}
             onReverseSearch={jumps.toSource}
+            registerZoom={canvas.setPdfZoom}
           />
         </div>
       </Show>

@@ -3,7 +3,9 @@ import type { PdfBox, PdfPoint } from "#common/latex/records.ts"
 import { createPdfColumn } from "#renderer/review/pdf/column.ts"
 import { createShownPdf } from "./document.ts"
 
-const ZOOM = { least: 0.5, most: 4, perWheelPixel: 0.0025 }
+/** In percent of the width that a page would just fit. */
+export const ZOOM = { least: 50, most: 400 }
+const ZOOM_PER_WHEEL_PIXEL = 0.0025
 const NARROWEST_PAGE = 160
 /** An open PDF takes some 20 MB, and a day leaves many projects open that nobody looks at. */
 const REST_AFTER_MS = 60_000
@@ -16,6 +18,13 @@ interface PdfTarget extends PdfBox {
   url: string
 }
 
+/** For the control that stands outside the view. */
+export interface PdfZoom {
+  percent: () => number
+  /** What is in the middle of the view stays there. */
+  change: (percent: number) => void
+}
+
 export interface LatexPdfViewProps {
   /** Empty while there is no PDF yet. */
   url: string
@@ -26,6 +35,7 @@ export interface LatexPdfViewProps {
   revision?: number | undefined
   target?: PdfTarget | undefined
   onReverseSearch?: ((point: PdfPoint, job: string | undefined) => void) | undefined
+  registerZoom?: ((zoom: PdfZoom) => void) | undefined
   label?: string | undefined
   failedMessage?: string | undefined
 }
@@ -33,11 +43,11 @@ export interface LatexPdfViewProps {
 export function createPdfView(props: LatexPdfViewProps) {
   const [isResting, setResting] = createSignal(false)
   const { shown, hasFailed } = createShownPdf(props, isResting)
-  const [zoom, setZoom] = createSignal(1)
+  const [percent, setPercent] = createSignal(100)
   const [mark, setMark] = createSignal<PdfTarget>()
   const column = createPdfColumn({
     pdf: () => shown()?.pdf,
-    pageWidth: (room) => Math.max(NARROWEST_PAGE, room) * zoom()
+    pageWidth: (room) => (Math.max(NARROWEST_PAGE, room) * percent()) / 100
   })
 
   createEffect(() => {
@@ -49,8 +59,11 @@ export function createPdfView(props: LatexPdfViewProps) {
   function zoomByWheel(event: WheelEvent) {
     if (!event.ctrlKey && !event.metaKey) return
     event.preventDefault()
-    const wanted = zoom() * Math.exp(-event.deltaY * ZOOM.perWheelPixel)
-    column.keepInPlace(event, () => setZoom(Math.min(Math.max(wanted, ZOOM.least), ZOOM.most)))
+    zoomAt(event, percent() * Math.exp(-event.deltaY * ZOOM_PER_WHEEL_PIXEL))
+  }
+
+  function zoomAt(point: Pick<MouseEvent, "clientX" | "clientY">, wanted: number) {
+    column.keepInPlace(point, () => setPercent(Math.min(Math.max(wanted, ZOOM.least), ZOOM.most)))
   }
 
   function searchSource(point: PdfPoint | undefined) {
@@ -92,5 +105,5 @@ export function createPdfView(props: LatexPdfViewProps) {
   createEffect(on(shown, clearMark))
 
   const isOpening = () => props.url !== "" && !column.has(1) && !hasFailed()
-  return { column, hasFailed, isOpening, mark, clearMark, zoomByWheel, searchSource }
+  return { column, hasFailed, isOpening, mark, clearMark, percent, zoomAt, zoomByWheel, searchSource }
 }

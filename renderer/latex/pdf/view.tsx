@@ -1,6 +1,6 @@
 // The compiled PDF beside its source.
 
-import { Show } from "solid-js"
+import { onMount, Show } from "solid-js"
 import type { PdfBox } from "#common/latex/records.ts"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -16,8 +16,16 @@ export function LatexPdfView(props: LatexPdfViewProps) {
   const { t } = useI18n()
   const view = createPdfView(props)
   const isSlow = createDelayedPending(view.isOpening)
+  let root!: HTMLDivElement
+
+  function change(percent: number) {
+    const { left, top, width, height } = root.getBoundingClientRect()
+    view.zoomAt({ clientX: left + width / 2, clientY: top + height / 2 }, percent)
+  }
+  onMount(() => props.registerZoom?.({ percent: view.percent, change }))
+
   return (
-    <div data-component="latex-pdf" on:wheel={{ handleEvent: view.zoomByWheel, passive: false }}>
+    <div ref={root} data-component="latex-pdf" on:wheel={{ handleEvent: view.zoomByWheel, passive: false }}>
       <PdfScroller
         column={view.column}
         role="region"

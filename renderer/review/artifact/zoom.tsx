@@ -3,23 +3,36 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 
 const [MIN, MAX, STEP] = [25, 300, 25]
 
+interface ZoomStepperProps {
+  percent: number
+  min?: number
+  max?: number
+  disabled?: boolean
+  onChange: (percent: number) => void
+}
+
 /** How large a page is, in percent of the width that it would just fit. */
-export function ZoomStepper(props: { percent: number; disabled?: boolean; onChange: (percent: number) => void }) {
+export function ZoomStepper(props: ZoomStepperProps) {
   const { t } = useI18n()
+  const min = () => props.min ?? MIN
+  const max = () => props.max ?? MAX
+  /** The wheel stops between two steps. */
+  const next = (direction: number) =>
+    direction > 0 ? Math.floor(props.percent / STEP + 1) * STEP : Math.ceil(props.percent / STEP - 1) * STEP
   return (
     <Stepper
       value={`${props.percent}%`}
       lower={{
         icon: "minus",
         label: t("quorvel.artifact.zoomOut"),
-        disabled: props.disabled === true || props.percent === MIN
+        disabled: props.disabled === true || props.percent <= min()
       }}
       raise={{
         icon: "plus",
         label: t("quorvel.artifact.zoomIn"),
-        disabled: props.disabled === true || props.percent === MAX
+        disabled: props.disabled === true || props.percent >= max()
       }}
-      onStep={(direction) => props.onChange(props.percent + direction * STEP)}
+      onStep={(direction) => props.onChange(Math.min(Math.max(next(direction), min()), max()))}
     />
   )
 }

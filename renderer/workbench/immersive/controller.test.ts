@@ -5,7 +5,7 @@ import { immersiveLayout } from "./layout.ts"
 
 test.each([
   [[800, 400, 320, false], { width: 776, max: 228, expanded: false, height: 42 }],
-  [[2000, 900, Number.NaN, false], { width: 1040, max: 621, expanded: true, height: 320 }],
+  [[2000, 900, Number.NaN, false], { width: 1040, max: 621, expanded: true, height: 240 }],
   [[800, 500, 900, true], { max: 328, expandedHeight: 328, height: 42 }]
 ] as const)("the dock for %j is %j", ([width, height, preferred, collapsed], expected) => {
   expect(immersiveLayout(width, height, preferred, collapsed)).toMatchObject(expected)

@@ -1,7 +1,8 @@
 // The size of the conversation while it floats over the bottom of an editor, in pixels.
 
 export const immersiveMinHeight = 240
-export const immersiveDefaultHeight = 320
+/** The text comes first: in a window of the usual size a higher one would cover more than half of it. */
+export const immersiveDefaultHeight = immersiveMinHeight
 const immersiveCollapsedHeight = 42
 /** Between the dock and the edges of the editor. */
 export const immersiveGap = 12

@@ -10,6 +10,8 @@ import { createSidebarWidth, SHELL_MOBILE_WIDTH } from "./width.ts"
 const OPEN_KEY = "quorvel.sidebar.open"
 /** The sidebar, the conversation and a panel beside it need this much. */
 const WIDTH_FOR_ALL = 1100
+/** A LaTeX project shows its source and its PDF side by side. */
+const WIDTH_FOR_ALL_WITH_LATEX = 1480
 
 export type WorkbenchSidebar = ReturnType<typeof createShellSidebar>
 
@@ -22,9 +24,10 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
   const [areConversationsListed, setConversationsListed] = createSignal(false)
   // The documents home takes the conversation's place, and so needs no more room.
   const isSplit = () => isSidePanelOpen() || (shell.state.panel !== null && shell.state.panel !== "documents")
+  const neededWidth = () => (shell.state.panel === "latex" ? WIDTH_FOR_ALL_WITH_LATEX : WIDTH_FOR_ALL)
   const ui = createSidebarState({
     get crowded() {
-      return areConversationsListed() || (isSplit() && windowWidth() < WIDTH_FOR_ALL)
+      return areConversationsListed() || (isSplit() && windowWidth() < neededWidth())
     },
     get defaultOpen() {
       return hasBeenWide()

@@ -136,7 +136,7 @@ test("a page that loads in the welcome screen's small window has its sidebar ope
   await expect.poll(sidebar.expanded).toBe(true)
 })
 
-test("it gives way to a second list, and in a narrow window to either panel, for as long as that is open, unless she opens it", async () => {
+test("it gives way to a second list, and without room for it to either panel and to a LaTeX project, for as long as that is open, unless she opens it", async () => {
   localStorage.setItem("quorvel.sidebar.open", "true")
   await page.viewport(900, 600)
   const { value } = await mountValue(() => {
@@ -153,6 +153,15 @@ test("it gives way to a second list, and in a narrow window to either panel, for
   expect(sidebar.expanded()).toBe(false)
   sidebar.toggle()
   expect(sidebar.expanded()).toBe(true)
+  shell.hidePanel()
+
+  await page.viewport(1272, 600)
+  shell.openPanel("files")
+  expect(sidebar.expanded()).toBe(true)
+  shell.workspace.open({ module: "latex", targetID: "p" })
+  expect(sidebar.expanded()).toBe(false)
+  await page.viewport(1480, 600)
+  await expect.poll(sidebar.expanded).toBe(true)
   shell.hidePanel()
 
   await page.viewport(1440, 600)

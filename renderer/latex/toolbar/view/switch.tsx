@@ -1,4 +1,4 @@
-import { createSignal, For } from "solid-js"
+import { createSignal, For, type ParentProps } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -9,7 +9,7 @@ import { createLatexSplitLayoutMenu, LatexSplitLayoutMenu } from "./layout-menu.
 import type { SplitLayout } from "./split.ts"
 import "./switch.css"
 
-interface ViewSwitchProps {
+interface ViewSwitchProps extends ParentProps {
   mode: LatexState["mode"]
   onModeChange: (mode: LatexState["mode"]) => void
   splitLayout: SplitLayout
@@ -18,7 +18,7 @@ interface ViewSwitchProps {
   onForwardSearch: () => void
 }
 
-/** Source, PDF or both, and the jump from the one to the other. */
+/** Source, PDF or both, and the jump from the one to the other. The children are for what is shown. */
 export function LatexViewSwitch(props: ViewSwitchProps) {
   const { t } = useLanguage()
   const menu = createLatexSplitLayoutMenu()
@@ -68,6 +68,7 @@ export function LatexViewSwitch(props: ViewSwitchProps) {
           onClick={() => props.onForwardSearch()}
         />
       </ControlHint>
+      {props.children}
     </div>
   )
 }

@@ -4,6 +4,7 @@ import { createMemo } from "solid-js"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { indexOfTab, tabKey, type WindowTab } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { createTabWarmUp } from "#renderer/state/tabs/warm-up.ts"
@@ -15,6 +16,7 @@ export type TabStrip = ReturnType<typeof createTabStrip>
 
 export function createTabStrip() {
   const [tabs, warmUp, command, { t }] = [useTabs(), createTabWarmUp(), useCommand(), useLanguage()]
+  const workbench = useShellSidebar()
 
   // A session's tab waits until there is something to call it.
   const isShown = (tab: WindowTab) => tab.type === "draft" || tabKey(tab) in tabs.info || warmUp.isMissing(tab)
@@ -32,9 +34,13 @@ export function createTabStrip() {
     if (document.activeElement === document.body) focusEditor(activeEditor())
   }
 
+  /** Also of the tab whose conversation is open: the list of documents may cover it, or it may be folded. */
   function select(key: string | undefined) {
     const tab = key && find(key)
-    if (tab) tabs.select(tab)
+    if (!tab) return
+    workbench?.showConversation(tab.type === "draft" ? { draftID: tab.draftID } : { sessionID: tab.sessionId })
+    if (key === currentKey()) workbench?.reveal()
+    tabs.select(tab)
   }
 
   function move(key: string, to: number) {

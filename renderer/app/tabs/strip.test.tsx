@@ -1,8 +1,9 @@
-import { createRoot } from "solid-js"
+import { createRoot, type ParentProps } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { registerEditor } from "#renderer/prompt/composer/handle.ts"
+import { type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
 import { type Tabs, useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
@@ -17,7 +18,7 @@ const shown = () => document.querySelector('[aria-current="page"]')?.textContent
 const tab = (name: string) => page.getByRole("link", { name })
 const field = page.getByRole("textbox", { name: "对话标题" })
 
-async function openStrip(names: string[], options?: ServerOptions) {
+async function openStrip(names: string[], options?: ServerOptions, workbench?: ShellSidebar) {
   await page.viewport(1000, 500)
   const server = await startServer(options)
   const renames = { sent: 0, refused: false }
@@ -35,7 +36,16 @@ async function openStrip(names: string[], options?: ServerOptions) {
     tabs = useTabs()
     return [<Titlebar />, <ToastRegion />, <input aria-label="输入" />]
   }
-  await mount(view, { platform, wrapper: pageOn(server) })
+  const Page = pageOn(server)
+  const wrapper = (props: ParentProps) =>
+    workbench ? (
+      <ShellSidebarProvider value={workbench}>
+        <Page>{props.children}</Page>
+      </ShellSidebarProvider>
+    ) : (
+      <Page>{props.children}</Page>
+    )
+  await mount(view, { platform, wrapper })
 
   const add = (sessionId: string) => tabs.addSessionTab({ server: ServerConnection.key(server.connection), sessionId })
   const ids: string[] = []
@@ -165,6 +175,16 @@ test("a button that the keyboard came back to lets go of the focus when a tab is
   expect(button.matches(":focus-visible")).toBe(true)
   await tab("乙").click()
   expect(document.activeElement).toBe(document.body)
+})
+
+test("the tab of the open conversation brings it out from under the documents, another tab leaves the layout alone", async () => {
+  const workbench = { showConversation: vi.fn(), reveal: vi.fn() }
+  const { ids } = await openStrip(["引言", "方法"], {}, workbench as Partial<ShellSidebar> as ShellSidebar)
+  await tab("引言").click()
+  await expect.poll(shown).toContain("引言")
+  expect([workbench.showConversation.mock.lastCall, workbench.reveal.mock.calls]).toEqual([[{ sessionID: ids[0] }], []])
+  await tab("引言").click()
+  expect([workbench.showConversation.mock.calls.length, workbench.reveal.mock.calls.length]).toEqual([2, 1])
 })
 
 test("a session that is gone gets a tab that can be closed", async () => {

@@ -59,6 +59,16 @@ test.each<[string, Partial<RowsInput>, string]>([
       }
     },
     "pinned b section:s c projects project:/甲 d project:/乙 empty:/乙 archived a"
+  ],
+  [
+    "an archived session that was deleted elsewhere",
+    { sessions: [], organization: { ...nothing, archived: { gone: at("gone", "/甲") } } },
+    "projects"
+  ],
+  [
+    "an archive before the sessions are read",
+    { sessions: [], organization: { ...nothing, archived: { a: at("a", "/甲") } }, loaded: false },
+    "projects archived a"
   ]
 ])("the rows of %s", (_, input, keys) => {
   expect(rowsOf(input).map(({ key }) => key)).toEqual(keys.split(" "))

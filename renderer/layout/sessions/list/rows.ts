@@ -30,7 +30,7 @@ export interface RowsInput {
   expanded: (directory: string) => boolean
   limit: (directory: string) => number
   showsArchive: boolean
-  /** Until the sessions have been read, no project is called empty. */
+  /** Until the sessions have been read, no project is called empty, and no archived session missing. */
   loaded: boolean
 }
 
@@ -42,7 +42,10 @@ export function sidebarRows(input: RowsInput): SidebarRow[] {
   const take = (candidates: readonly ListedSession[]) =>
     candidates.filter(({ id }) => !placed.has(id) && placed.add(id))
 
-  const arranged = Object.values(organization.archived).map((stored) => known.get(stored.id) ?? stored)
+  // The server lists all its sessions. One that is missing there was deleted while no window heard of it.
+  const arranged = Object.values(organization.archived).flatMap(
+    (stored) => known.get(stored.id) ?? (input.loaded ? [] : stored)
+  )
   const archived = take([...arranged, ...input.archived])
   const pinned = take(organization.pinned.flatMap((id) => known.get(id) ?? []))
   const bySection = Map.groupBy(sessions, ({ id }) => organization.placements[id])

@@ -35,9 +35,9 @@ export const createTabsHost = () => ({
   completeSelection: vi.fn<TabsHost["completeSelection"]>(async () => {})
 })
 
-/** Signed in, unless `info` says otherwise. Starts with an empty local storage. */
-export async function mountShell(groups: Partial<ShellBridge> = {}) {
-  localStorage.clear()
+/** Signed in, unless `info` says otherwise. Only a restarted one finds what an earlier one has stored. */
+export async function mountShell(groups: Partial<ShellBridge> = {}, isRestart = false) {
+  if (!isRestart) localStorage.clear()
   onTestFinished(() => localStorage.clear())
   const listeners = new Set<(account: DesktopAccount | null) => void>()
   const stages: string[] = []

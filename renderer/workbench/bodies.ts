@@ -30,7 +30,10 @@ interface TabGroup {
   Provider?: ParentComponent<{ visible: boolean }>
 }
 
-export interface LatexCanvasProps extends Pick<WorkspaceTab, "revision" | "jobID" | "pdfPage" | "renamedFile"> {
+export interface LatexCanvasProps extends Pick<
+  WorkspaceTab,
+  "revision" | "jobID" | "pdfPage" | "renamedFile" | "place"
+> {
   projectID: string
   projectTitle: string | undefined
   preferredPath: string | undefined

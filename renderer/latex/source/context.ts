@@ -1,3 +1,4 @@
+import { untrack } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { LatexTabProps } from "./props.ts"
@@ -11,5 +12,5 @@ export function createTabContext(props: LatexTabProps) {
   const account = () => JSON.stringify([props.accountID, props.backend])
   /** False once the tab has ended or the account is another: no answer counts any more. */
   const isCurrent = createFreshness({ account }).hold()
-  return { ...createLatexStore(), t, props, isCurrent }
+  return { ...createLatexStore(untrack(() => props.place?.mode)), t, props, isCurrent }
 }

@@ -1,6 +1,7 @@
 import type { QuorvelApi } from "#common/bridge.ts"
 import type { ReviewOutcome } from "#common/latex/records.ts"
 import type { RenamedFile } from "#renderer/platform/event/tool.ts"
+import type { LatexPlace } from "./state.ts"
 
 export type LatexBridge = Pick<QuorvelApi, "latex"> & { projectManager?: { hide(): Promise<unknown> } }
 
@@ -18,6 +19,8 @@ export interface LatexTabProps {
   revision?: number | undefined
   jobID?: string | undefined
   pdfPage?: number | undefined
+  /** Where the user was when the tab was last open. */
+  place?: LatexPlace | undefined
   active: boolean
   deleting: boolean
   /** A decision on the agent's edits is being applied to the project. */
@@ -36,6 +39,7 @@ export interface LatexTabProps {
 export interface TabReport {
   title?: string
   targetPath?: undefined
+  place?: LatexPlace
   loading?: boolean
   dirty?: boolean
   failed?: boolean

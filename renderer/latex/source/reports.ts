@@ -17,6 +17,9 @@ export function reportToWorkbench({ state, props, isCurrent }: TabContext, edito
 
   // Between two files the agent keeps the first, so that it never finds nothing open.
   const shownPath = createMemo((before: string) => (state.loading ? before : state.path), "")
+  createEffect(
+    on([shownPath, () => state.mode], ([path, mode]) => path && props.onWorkspaceState({ place: { path, mode } }))
+  )
   const scope = createMemo(() => (props.selectionActive && shownPath() ? props.selectionScope : undefined))
   createEffect(
     on(scope, (scope) => {

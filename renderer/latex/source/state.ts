@@ -8,6 +8,12 @@ import type { SessionStatus } from "./shared/session.ts"
 
 export type LatexMode = "source" | "split" | "preview"
 
+/** Where the user is in a project. */
+export interface LatexPlace {
+  path: string
+  mode: LatexMode
+}
+
 export interface LatexState {
   /** Empty until the tab is first shown. */
   projectID: string
@@ -71,7 +77,7 @@ export const NO_FILE = {
   renamePath: ""
 } satisfies Partial<LatexState>
 
-export function createLatexStore() {
+export function createLatexStore(mode: LatexMode = "source") {
   const [state, update] = createState<LatexState>({
     ...NO_FILE,
     projectID: "",
@@ -80,7 +86,7 @@ export function createLatexStore() {
     loading: false,
     saving: false,
     error: "",
-    mode: "source",
+    mode,
     pdf: "",
     pdfJob: "",
     pdfPage: undefined,

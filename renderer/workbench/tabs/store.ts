@@ -20,6 +20,11 @@ import { recordTabVisit } from "./visits.ts"
 
 export type WorkspaceTabStore = ReturnType<typeof createWorkspaceTabs>
 
+/** What a tab is made of again at the next start. */
+export interface RememberedTab extends Pick<WorkspaceTab, "module" | "targetID" | "title" | "place"> {
+  active: boolean
+}
+
 interface TabsState {
   /** Of all scopes, oldest first. */
   tabs: WorkspaceTab[]
@@ -205,6 +210,29 @@ export function createWorkspaceTabs(
     set(snapshot(INITIAL))
   }
 
+  /** The documents of the conversation on screen. A review's tab shows what only this page knows. */
+  function remembered() {
+    return visible().flatMap(({ id, module, targetID, title, place, manuscriptReview }): RememberedTab[] =>
+      targetID && !manuscriptReview
+        ? [{ module, targetID, title, place: place && { ...place }, active: id === state.activeID }]
+        : []
+    )
+  }
+
+  /** Leaves it to the caller to show the panel. */
+  function restore(tabs: readonly RememberedTab[]) {
+    for (const { active, place, ...target } of tabs) {
+      const id = crypto.randomUUID()
+      scopes.own(id, state.scope)
+      memory().recent.set(target.module, id)
+      const tab = { ...target, place, targetPath: place?.path, id, dirty: false, loading: true, failed: false }
+      update((draft) => draft.tabs.push(tab))
+      if (active) set({ activeID: id })
+    }
+    const shown = active()
+    if (shown) memory().recent.set(shown.module, shown.id)
+  }
+
   /** The tab of that module that the conversation on screen used last. */
   function recent(module: WorkspaceModule) {
     // See `isLatexSelected`.
@@ -239,6 +267,8 @@ export function createWorkspaceTabs(
     switchScope,
     adoptScope,
     clear,
+    remembered,
+    restore,
     isLatexSelected,
     scopeOf: scopes.ownerOf,
     matchesCurrentScope: (scope: string) => scope === state.scope || scopes.memoryOf(scope).adoptedBy === state.scope,

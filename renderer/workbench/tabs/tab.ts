@@ -1,5 +1,6 @@
 // A tab of the workspace, and what makes two targets the same tab.
 
+import type { LatexPlace } from "#renderer/latex/source/state.ts"
 import type { RenamedFile, WorkspaceModule } from "#renderer/platform/event/tool.ts"
 
 export interface WorkspaceTarget {
@@ -20,6 +21,8 @@ export interface WorkspaceTab extends WorkspaceTarget {
   /** The compile job to follow. */
   jobID?: string | undefined
   pdfPage?: number | undefined
+  /** What a LaTeX tab shows of its project, for the next start. */
+  place?: LatexPlace | undefined
   renamedFile?: RenamedFile | undefined
   dirty: boolean
   loading: boolean

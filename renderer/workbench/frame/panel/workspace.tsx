@@ -125,6 +125,7 @@ function LatexTab(props: { bodies: NonNullable<WorkbenchBodies["latex"]>; tab: W
           jobID={props.tab.jobID}
           pdfPage={props.tab.pdfPage}
           renamedFile={props.tab.renamedFile}
+          place={props.tab.place}
           active={props.active}
           deleting={deletion.locked(projectID)}
           selectionScope={workspace.scopeOf(props.tab.id)}

@@ -40,6 +40,47 @@ test("each conversation has its own panels and tabs, and nobody sees them half c
   expect(browser.setDownloadPath.mock.calls.flat()).toEqual([DIRECTORY, "/实验", DIRECTORY])
 })
 
+test("after a restart each conversation has what stood beside it, and a damaged record is none", async () => {
+  const first = await mountShell()
+  await first.show("a")
+  first.shell.openPanel("files", { openFile: "图/热岛.png" })
+  first.shell.workspace.open({ ...PROJECT, title: "博士论文" })
+  first.shell.workspace.patch(first.shell.workspace.state.activeID, { place: { path: "方法.tex", mode: "split" } })
+  first.shell.workspace.open({ module: "latex", targetID: "q" }, false)
+  first.shell.toggleDock()
+  await first.show("b")
+  first.shell.openDocuments("latex")
+  await first.show("c")
+  first.unmount()
+
+  const { shell, show, unmount } = await mountShell({}, true)
+  await show("a")
+  expect(shell.state).toMatchObject({
+    panel: "latex",
+    utilityTabs: ["files"],
+    openFile: "图/热岛.png",
+    dockCollapsed: true
+  })
+  expect(shell.workspace.active()).toMatchObject({
+    title: "博士论文",
+    targetPath: "方法.tex",
+    place: { mode: "split" }
+  })
+  expect(shell.workspace.visible().map(({ targetID }) => targetID)).toEqual(["p", "q"])
+  await show("b")
+  expect(shell.state).toMatchObject({ panel: "documents", documentFilter: "latex", dockCollapsed: false })
+  await show("c")
+  expect([shell.state.panel, shell.workspace.visible()]).toEqual([null, []])
+
+  unmount()
+  const key = "quorvel.conversations.beside"
+  const damaged = localStorage.getItem(key)!.replaceAll('"latex"', "7").replaceAll('"split"', "null")
+  localStorage.setItem(key, damaged)
+  const { shell: third, show: showThere } = await mountShell({}, true)
+  await showThere("a")
+  expect([third.state.panel, third.workspace.visible()]).toEqual([null, []])
+})
+
 test("a conversation whose document was deleted meanwhile comes back without an empty panel", async () => {
   const { shell, show } = await mountShell()
   const { state, workspace } = shell

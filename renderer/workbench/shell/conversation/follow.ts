@@ -16,6 +16,7 @@ import { newBrowserDraftID } from "../state/conversation.ts"
 import type { ShellStore } from "../state/state.ts"
 import { createSessionPanels } from "./panels.ts"
 import { createSessionScopeQueue } from "./queue.ts"
+import { createConversationMemory } from "./remembered.ts"
 
 /** A session, and the scope of the draft that it was made from. */
 type Succession = CreatedSession & { draftScope: string }
@@ -23,6 +24,7 @@ type Succession = CreatedSession & { draftScope: string }
 export function followConversation(store: ShellStore, workspace: WorkspaceTabStore, native: ShellBridge | undefined) {
   const { state, setState } = store
   const panels = createSessionPanels(store)
+  const memory = createConversationMemory(state, workspace)
   /** The draft on screen has become this session, whose page is not there yet. */
   let created: Succession | undefined
 
@@ -59,8 +61,11 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
   }
 
   function enterShownScope() {
-    panels.switchTo(shownScope())
-    workspace.switchScope(shownScope())
+    const scope = shownScope()
+    const remembered = panels.isKnown(scope) ? undefined : memory.read(scope)
+    panels.switchTo(scope, remembered?.panels)
+    workspace.switchScope(scope)
+    if (remembered) workspace.restore(remembered.tabs)
     // The document beside it may have been deleted or closed meanwhile, and would leave an empty panel.
     const { panel, panelDetail } = state
     if (!isWorkspaceModule(panel) || !opensAsTab(panel, native) || panelDetail) return
@@ -71,6 +76,7 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
     const scope = conversationScope(state, { id })
     const draftKey = draftSessionDocumentKey(draftID)
     if (draftKey) SessionDocumentRegistry.adoptSessionDocuments(draftKey, id)
+    memory.handOver(draftScope, scope)
     panels.adopt(draftScope, scope)
     workspace.adoptScope(draftScope, scope)
   }

@@ -7,12 +7,16 @@ export function createSessionPanels({ state, setState }: ShellStore) {
   const kept = new Map<string, Partial<ShellState>>()
   let current = ""
 
-  function switchTo(scope: string) {
+  /** False for a conversation that this page has not shown yet. */
+  const isKnown = (scope: string) => scope === current || kept.has(scope)
+
+  /** `first` is for a conversation that is not known. */
+  function switchTo(scope: string, first: Partial<ShellState> = {}) {
     if (scope === current) return
     const own = Object.entries(snapshot(state)).filter(([field]) => field in NEW_CONVERSATION)
     kept.set(current, Object.fromEntries(own))
     current = scope
-    setState({ ...NEW_CONVERSATION, ...kept.get(scope) })
+    setState({ ...NEW_CONVERSATION, ...(kept.get(scope) ?? first) })
   }
 
   /** Hands a draft's panels to its session. If the draft is on screen, they just stay. */
@@ -29,5 +33,5 @@ export function createSessionPanels({ state, setState }: ShellStore) {
     setState({ ...NEW_CONVERSATION, keepsKnowledge: false })
   }
 
-  return { switchTo, adopt, clear }
+  return { isKnown, switchTo, adopt, clear }
 }

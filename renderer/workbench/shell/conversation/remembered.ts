@@ -1,0 +1,84 @@
+// What stands beside each conversation, for the next start. In local storage, as the first layout can't wait for a store.
+
+import { createEffect } from "solid-js"
+import { isRecord } from "#common/json.ts"
+import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
+import type { RememberedTab, WorkspaceTabStore } from "../../tabs/store.ts"
+import { isUtilityPanel, isWorkspaceModule } from "../modules.ts"
+import { accountKey } from "../state/account.ts"
+import type { ShellState } from "../state/state.ts"
+
+interface Remembered {
+  panels: Partial<ShellState>
+  tabs: readonly RememberedTab[]
+}
+
+/** The last changed conversation comes first. */
+type Entries = [name: string, record: unknown][]
+
+const KEY = "quorvel.conversations.beside"
+const MAX_CONVERSATIONS = 200
+
+/** Writes every change of the conversation on screen, until the owner ends. */
+export function createConversationMemory(state: Readonly<ShellState>, workspace: WorkspaceTabStore) {
+  // A scope names the user, but not the service that knows her by that name.
+  const nameOf = (scope: string) => JSON.stringify([accountKey(state), scope])
+
+  createEffect(() => {
+    if (!state.account || !workspace.state.scope) return
+    const { panelDetail, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile } = state
+    // A scholar's panel with a tool's result has nothing to show without it.
+    const panel = panelDetail && state.panel === "question" ? null : state.panel
+    const tabs = workspace.remembered()
+    const record = { panel, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile, tabs }
+    const name = nameOf(workspace.state.scope)
+    replace(name, panel || tabs.length > 0 ? [[name, record]] : [])
+  })
+
+  /** Empty for a conversation that had nothing beside it. */
+  function read(scope: string) {
+    const name = nameOf(scope)
+    return parse(readEntries().find(([known]) => known === name)?.[1])
+  }
+
+  /** The draft has become a session. */
+  function handOver(draftScope: string, scope: string) {
+    const name = nameOf(draftScope)
+    const entry = readEntries().find(([known]) => known === name)
+    if (entry) replace(name, [[nameOf(scope), entry[1]]])
+  }
+
+  return { read, handOver }
+}
+
+function parse(stored: unknown): Remembered {
+  if (!isRecord(stored)) return { panels: {}, tabs: [] }
+  const { panel, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile, tabs } = stored
+  return {
+    panels: {
+      panel: isWorkspaceModule(panel) || isUtilityPanel(panel) ? panel : null,
+      utilityTabs: itemsOf(utilityTabs).filter(isUtilityPanel),
+      dockCollapsed: dockCollapsed === true,
+      documentFilter: documentFilter === "word" || documentFilter === "latex" ? documentFilter : "all",
+      fileFilter: fileFilter === "all" ? fileFilter : "generated",
+      openFile: typeof openFile === "string" ? openFile : ""
+    },
+    tabs: itemsOf(tabs).filter(isTab)
+  }
+}
+
+const replace = (name: string, entries: Entries) =>
+  writeLocal(KEY, [...entries, ...readEntries().filter(([known]) => known !== name)].slice(0, MAX_CONVERSATIONS))
+
+const readEntries = (): Entries =>
+  itemsOf(readLocal(KEY)).filter((entry): entry is Entries[number] => Array.isArray(entry) && entry.length === 2)
+
+const itemsOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+function isTab(value: unknown): value is RememberedTab {
+  if (!isRecord(value) || !isWorkspaceModule(value["module"]) || typeof value["targetID"] !== "string") return false
+  const { place } = value
+  return place === undefined || (isRecord(place) && typeof place["path"] === "string" && isLatexMode(place["mode"]))
+}
+
+const isLatexMode = (value: unknown) => value === "source" || value === "split" || value === "preview"

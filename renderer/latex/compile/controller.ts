@@ -69,6 +69,8 @@ export function createLatexCompileController(props: CompileProps, source: Compil
 
   async function compile(mainFile?: string, reviewed = false) {
     const project = jobs()
+    // Whoever asks for a compile is shown the decision that it waits for.
+    if (state.conflict) void source.save()
     if (!project || isBlocked(reviewed) || project.job.id) return false
     source.setState({ error: "" })
     if (changeCount() > 0 && !reviewed) {

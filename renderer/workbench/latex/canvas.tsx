@@ -1,11 +1,12 @@
 // A LaTeX project's tab, with what it needs of the shell.
 
-import { createEffect, on, Show } from "solid-js"
+import { createEffect, on, onMount, Show } from "solid-js"
 import { LatexManuscriptReviewWindow } from "#renderer/documents/review/latex.tsx"
 import { LatexCanvasContent } from "#renderer/latex/canvas/canvas.tsx"
 import { useLatexReviewCoordinator } from "#renderer/latex/review/coordinator.ts"
 import { LatexRecovery } from "#renderer/latex/source/recovery.tsx"
 import type { ManuscriptReviewWindowProps } from "#renderer/latex/toolbar/toolbar.tsx"
+import { failed } from "#renderer/platform/failed.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import type { LatexCanvasProps } from "../bodies.ts"
@@ -25,6 +26,13 @@ export default function LatexCanvas(props: LatexCanvasProps) {
   const nameInConversations = () =>
     SessionDocumentRegistry.updateSessionDocument(props.projectID, { title: props.projectTitle })
   createEffect(on([() => props.projectTitle, () => props.revision], nameInConversations))
+
+  // The project of a tab in the background is read once it is shown. Until then its tab must say which one it is.
+  async function nameTab({ latex }: NonNullable<typeof bridge>) {
+    const answer = await latex.project(props.projectID).catch(failed("read the title of a LaTeX project"))
+    if (answer?.ok && !props.projectTitle) props.onWorkspaceState({ title: answer.value.title })
+  }
+  onMount(() => props.active || props.projectTitle || void nameTab(bridge))
 
   const ManuscriptReview = (window: ManuscriptReviewWindowProps) => (
     <Show when={state.account}>

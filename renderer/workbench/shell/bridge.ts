@@ -5,6 +5,7 @@ import type { DesktopResult } from "#common/bridge/result.ts"
 import type { LatexSelection } from "#common/latex/records.ts"
 import type { DocumentsBridge } from "#renderer/documents/bridge.ts"
 import type { KnowledgeBridge, MarketBridge } from "#renderer/knowledge/bridge.ts"
+import type { CompileBridge } from "#renderer/latex/compile/jobs.ts"
 
 /** What the views get. */
 export type WorkbenchBridge = QuorvelApi & ShellBridge & DocumentsBridge
@@ -35,7 +36,7 @@ export interface ShellBridge
 
 type WordBridge = Pick<QuorvelApi["word"], "execute" | "select">
 
-export interface LatexBridge {
+export interface LatexBridge extends Partial<CompileBridge> {
   select(selection: LatexSelection | null, sessionID: string, accountID: string): Promise<DesktopResult<unknown>>
   deleteProject?(projectID: string, accountID: string): Promise<DesktopResult<unknown>>
 }

@@ -7,6 +7,7 @@ import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createImmersiveController } from "../immersive/controller.ts"
+import { createCompileFollower } from "../latex/compile.ts"
 import { createLatexProjectDeletion } from "../latex/deletion.ts"
 import { registerLatexSessionSync } from "../latex/selection.ts"
 import { createLatexTaskNavigation } from "../latex/task-navigation.ts"
@@ -62,7 +63,8 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
 
   followConversation(store, workspace, native)
   registerLatexSessionSync({ state, native, t: language.t })
-  routeToolEvents(store, { workspace, latexTasks }, native)
+  const compiles = createCompileFollower(state, native)
+  routeToolEvents(store, { workspace, latexTasks, compiles }, native)
   routeScholarPages(store, native)
   takeInterjections(store, native, language.t)
   claimBrowserRequests(state, native, actions.openBrowser)
@@ -105,7 +107,10 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
       backend: () => state.account?.backend,
       tabs: workspace
     }),
-    running: () => runningActivity(state),
+    running() {
+      const activity = runningActivity(state)
+      return activity?.compile && !compiles.isRunning(activity.compile) ? null : activity
+    },
     showConversation: navigation.show
   }
 }

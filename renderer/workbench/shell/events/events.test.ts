@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { InterjectionAnswer } from "#common/bridge/views.ts"
+import type { LatexJobStatus } from "#common/latex/records.ts"
 import { registerConversationRecorder, submitConversationInput } from "#renderer/platform/event/conversation.ts"
 import type { ToolResultEvent } from "#renderer/platform/event/tool.ts"
 import { answerRequests, sendEvent, sendRequest } from "#renderer/platform/event/window.ts"
@@ -59,6 +60,26 @@ test("knowledge opens its panel only with something to show", async () => {
   expect(shell.state.panel).toBeNull()
   result({ module: "knowledge", summary })
   expect(shell.state).toMatchObject({ panel: "knowledge", utilityTabs: ["knowledge"], panelDetail: { summary } })
+})
+
+test("a compile whose project has no tab on screen shows as running until it has ended, also beside another conversation", async () => {
+  let status: LatexJobStatus = "compiling"
+  const latex = {
+    select: async () => ok(null),
+    compile: async () => ok({}),
+    cancelCompile: async () => ok({ status: "cancelled" }),
+    log: async () => ok(""),
+    status: async () => ok([{ id: "j", status }])
+  }
+  const { shell, show } = await inSession({ latex })
+  result({ module: "latex", projectID: "p" })
+  await shell.workspace.close(shell.workspace.state.activeID)
+  result({ module: "latex", projectID: "p", jobID: "j", submitted: true })
+  expect([shell.workspace.visible(), shell.running()?.title]).toEqual([[], "结果"])
+  await show("b")
+  status = "success"
+  await show("a")
+  await expect.poll(shell.running).toBeNull()
 })
 
 test("LaTeX tools lead to a new project and its first edit, and later only where they point", async () => {

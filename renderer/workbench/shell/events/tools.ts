@@ -6,6 +6,7 @@ import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { lambrekDocumentType } from "#renderer/session/documents/document.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
+import type { createCompileFollower } from "../../latex/compile.ts"
 import type { LatexTaskNavigation } from "../../latex/task-navigation.ts"
 import type { WorkspaceTabStore } from "../../tabs/store.ts"
 import { opensAsTab } from "../actions.ts"
@@ -20,7 +21,15 @@ type Change = Partial<ShellState>
 
 export function routeToolEvents(
   { state, setState }: ShellStore,
-  { workspace, latexTasks }: { workspace: WorkspaceTabStore; latexTasks: LatexTaskNavigation },
+  {
+    workspace,
+    latexTasks,
+    compiles
+  }: {
+    workspace: WorkspaceTabStore
+    latexTasks: LatexTaskNavigation
+    compiles: ReturnType<typeof createCompileFollower>
+  },
   native: ShellBridge | undefined
 ) {
   /** Also for a conversation that is not on screen. */
@@ -48,13 +57,17 @@ export function routeToolEvents(
   }
 
   function showResult(event: ToolResultEvent) {
-    const { module, title, summary, knowledge, jobID, pdfPage, renamedFile } = event
+    const { module, title, summary, knowledge, projectID, jobID, pdfPage, renamedFile } = event
     if (!isWorkspaceModule(module)) {
       if (summary) setState({ ...panelForResult(state, event), panelDetail: { title, summary, knowledge } })
       return
     }
     const steps = state.activity?.module === module ? state.activity.steps : []
-    const activity: Activity = { module, title, status: event.submitted ? "submitted" : "done", steps }
+    const compile = module === "latex" && event.submitted && projectID && jobID ? { projectID, jobID } : undefined
+    // Without a job to follow, nobody would hear of the end.
+    const isUnderWay = event.submitted && (module !== "latex" || compile)
+    const activity: Activity = { module, title, status: isUnderWay ? "submitted" : "done", steps, compile }
+    if (compile) compiles.follow(compile)
     if (!opensAsTab(module, native)) return setState({ ...panelForResult(state, event), activity })
 
     const tabID = openTab(module, event)

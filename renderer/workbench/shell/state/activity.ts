@@ -16,6 +16,8 @@ export interface Activity {
   /** "submitted" when the tool has returned and its task runs on in the cloud. */
   status: "pending" | "running" | "submitted" | "done"
   steps: readonly string[]
+  /** The compile job that a "submitted" LaTeX tool has left running. */
+  compile?: { projectID: string; jobID: string } | undefined
 }
 
 export const NO_ACTIVITY: ActivityState = {

@@ -1,0 +1,29 @@
+// The compile jobs that the agent has left running. They are followed here, as their project may have no tab on screen.
+
+import { LOCAL_BACKEND } from "#common/product.ts"
+import { windowAccount } from "#renderer/latex/account.ts"
+import { type CompileBridge, latexCompileJobs } from "#renderer/latex/compile/jobs.ts"
+import type { ShellBridge } from "../shell/bridge.ts"
+import type { AccountState } from "../shell/state/account.ts"
+import type { Activity } from "../shell/state/activity.ts"
+
+type Compile = NonNullable<Activity["compile"]>
+
+export function createCompileFollower(state: Readonly<AccountState>, native: Pick<ShellBridge, "latex"> | undefined) {
+  const bridge = native?.latex
+  const jobsOf = (latex: CompileBridge, projectID: string) =>
+    latexCompileJobs(latex, {
+      account: windowAccount(),
+      projectID,
+      isLocal: state.account?.backend === LOCAL_BACKEND
+    })
+
+  return {
+    follow({ projectID, jobID }: Compile) {
+      if (canFollow(bridge)) jobsOf(bridge, projectID).adopt(jobID)
+    },
+    isRunning: ({ projectID, jobID }: Compile) => canFollow(bridge) && jobsOf(bridge, projectID).job.id === jobID
+  }
+}
+
+const canFollow = (latex: Partial<CompileBridge> | undefined): latex is CompileBridge => latex?.status !== undefined

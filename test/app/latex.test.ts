@@ -23,7 +23,7 @@ const MAIN = "\\documentclass{ctexart}\n\\begin{document}\n绿地可以降温。
 texTest("a paper is written, compiled, repaired by the agent, and still there after a restart", async () => {
   const desk = await sharedDesk()
   const { page } = desk
-  const { canvas, source, pdf, button, row } = partsOf(desk)
+  const { canvas, source, pdf, button } = partsOf(desk)
   desk.model.say("好")
   await desk.send("开始写论文")
   await page.getByText("好", { exact: true }).waitFor()
@@ -38,7 +38,6 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await source.click()
   await page.keyboard.press("Control+a")
   await page.keyboard.insertText(MAIN)
-  await button("分屏").click()
 
   // Only a real drop has file system entries.
   const dropped = { "章/方法.tex": "\\section{方法}\n\n权重取距离的倒数\n", "章/.DS_Store": "", "章/表/a.csv": "1" }
@@ -52,6 +51,7 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await dropFiles(canvas.locator("aside"), join(desk.home, "章"))
   await expect.poll(() => canvas.getByText("已有同名文件").count()).toBe(2)
 
+  await button("分屏").click()
   await button("编译").first().click()
   await pdf.getByText("绿地可以降温").waitFor()
   // PDF.js measures a letter like this. A scroll bar for that moment would shift the tabs.
@@ -66,7 +66,7 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await pdf.evaluate((scroller) => scroller.scrollTo(0, scroller.scrollHeight))
   const word = pdf.getByText("权重取距离的倒数")
   await word.dblclick()
-  await row("方法.tex").and(page.locator('[aria-selected="true"]')).waitFor()
+  await canvas.getByTitle("章/方法.tex").waitFor()
   await expect.poll(() => source.locator(".cm-activeLine").textContent()).toBe("权重取距离的倒数")
   await button("定位到 PDF").click()
   const [mark, text] = [await pdf.locator('[data-slot="mark"]').boundingBox(), await word.boundingBox()]
@@ -102,9 +102,9 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await canvas.getByText("已保存").waitFor()
   await desk.restart()
   await desk.page.getByText("请看建议").waitFor()
-  await press(desk, "我的文档")
-  await desk.page.getByRole("button", { name: /^绿地/ }).click()
-  await partsOf(desk).source.waitFor()
+  // She finds the chapter and the PDF as she has left them.
+  await partsOf(desk).source.getByText("并按行标准化最后一句").waitFor()
+  await partsOf(desk).pdf.getByText("绿地可以降温").waitFor()
 
   await press(desk, "我的文档", "项目选项", "重命名")
   await desk.page.getByRole("textbox", { name: "名称" }).fill("终稿")
@@ -317,7 +317,7 @@ texTest("the agent's calls move the workbench once, and never again when their c
   await expect.poll(pdfTop).toBeGreaterThan(300)
 
   await pdf.evaluate((scroller) => scroller.scrollTo(0, 0))
-  await tabs.filter({ hasNotText: "绿地" }).click()
+  await tabs.filter({ hasText: "附录" }).click()
   await expect.poll(selectedTab).toContain("附录")
   await app.press("Control+t")
   await expect.poll(() => tabs.count()).toBe(0)
@@ -334,8 +334,7 @@ function partsOf({ page }: Desk) {
     canvas,
     source: canvas.locator(".cm-content:not([aria-readonly])"),
     pdf: canvas.locator('[data-slot="pdf-scroller"]'),
-    button: (name: string) => canvas.getByRole("button", { name, exact: true }),
-    row: (name: string) => canvas.getByRole("treeitem", { name })
+    button: (name: string) => canvas.getByRole("button", { name, exact: true })
   }
 }
 

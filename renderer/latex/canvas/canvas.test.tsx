@@ -233,6 +233,22 @@ test("an archive is downloaded only once it holds what was typed, and a failed d
   expect(await service.stored()).toBe("正文续")
 })
 
+test("Ctrl+S asks again for the decision on a conflict that was put off", async () => {
+  const service = await startLatexProject(FILES)
+  service.latex.collaboration.mockResolvedValue(REFUSED)
+  await openCanvas(service)
+  await field("main.tex").click()
+  await userEvent.keyboard("{End}续")
+  await service.write("main.tex", "别处")
+  for (const _ of ["found", "put off"]) {
+    await userEvent.keyboard("{Control>}s{/Control}")
+    await button("稍后决定").click()
+    await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+    await field("main.tex").click()
+  }
+  expect(await service.stored()).toBe("别处")
+})
+
 test("the PDF that can be downloaded after a failed compile is called an earlier one", async () => {
   const service = await startLatexProject(FILES)
   service.latex.pdf.mockResolvedValue({ ok: true, value: chinesePdf(1), job: "j1" })

@@ -79,12 +79,13 @@ export async function writeThesisByKeyboard(desk: Desk) {
   await canvas.getByText("编译失败").waitFor({ state: "detached", ...slow })
 
   const row = page.locator("li, [data-slot]").filter({ has: page.locator('a[data-slot="item"][aria-current="page"]') })
+  await enter(page.getByRole("button", { name: "展开侧栏" }), "Shift+Tab")
   await enter(row.last().getByRole("button", { name: "对话操作" }))
   await open(page.getByRole("menuitem", { name: "打开方式" }))
   await enter(page.getByRole("menuitem", { name: "新窗口" }), "ArrowDown")
   const second = await app.windowAt(1)
-  await enter(second.getByRole("button", { name: "博士论文", exact: true }))
-  await openChapter(second)
+  // The conversation brings its documents along.
+  await partsOf(second).source.getByText("空间权重矩阵").waitFor(slow)
   await goTo(second, "距离阈值")
   await goTo(page, "平方倒数")
   await typeTogether(page, second)
@@ -112,8 +113,10 @@ async function open(submenu: Locator) {
 }
 
 async function openChapter(page: Page) {
-  const { source, row } = partsOf(page)
+  const { source, row, button } = partsOf(page)
   await source.waitFor(slow)
+  // Source and PDF side by side have taken the list's room.
+  await enter(button("展开目录"))
   await reach(page, row("论文.tex"))
   await reach(page, row("章节"), "ArrowUp")
   await page.keyboard.press("ArrowRight")

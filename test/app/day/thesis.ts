@@ -57,21 +57,21 @@ export async function writeThesis(desk: Desk) {
     await canvas.locator('[aria-current="true"]').getByRole("button", { name: decision }).click()
   }
   await canvas.getByText("编译失败").waitFor({ state: "detached", ...slow })
+  // Source and PDF side by side have taken the list's room.
+  await button("展开目录").click()
   await row("第二章").click()
   await source.getByText("平方倒数").click()
   await button("编译").waitFor(slow)
   await button("定位到 PDF").click()
   await expectMarked(page, "平方倒数")
 
+  await page.getByRole("button", { name: "展开侧栏" }).click()
   await page.locator('a[data-slot="item"][aria-current="page"]').click({ button: "middle" })
   const second = await app.windowAt(1)
   const other = partsOf(second)
-  // A folder of this name would have its path as title.
-  await second.getByTitle("博士论文", { exact: true }).click(slow)
-  await other.row("章节").click()
-  await other.row("第二章").click()
   await source.getByText("平方倒数").click()
-  await other.source.getByText(THRESHOLD).click()
+  // The conversation brings its documents along.
+  await other.source.getByText(THRESHOLD).click(slow)
   await typeTogether(page, second)
 
   await button("更多").click()

@@ -83,7 +83,9 @@ export function SessionParts(props: Display & { sessionID: string }) {
     <For each={[...rows().keys()]}>
       {(key) => (
         <Show when={key.startsWith("part:") && itemsOf(key)[0]} fallback={<RegisteredToolGroup parts={calls(key)} />}>
-          {(item) => <PartDisplay deferToolContent {...props} part={item().part} message={item().message} />}
+          {(item) => (
+            <PartDisplay deferToolContent {...props} cardKey={key} part={item().part} message={item().message} />
+          )}
         </Show>
       )}
     </For>

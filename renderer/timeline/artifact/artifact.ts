@@ -15,9 +15,13 @@ export interface ArtifactSource extends FileAccess {
   revision: string
 }
 
-export interface ArtifactView {
+/** What the user has chosen on a card. It stays when a later call on the same file takes the card over. */
+export interface CardView {
   tab?: "preview" | "code"
   expanded?: boolean
+}
+
+export interface ArtifactView {
   /** After a refresh the file is shown as it is on disk. */
   refreshes?: number
   /** Not asked for again until a refresh: each attempt would show its error anew. */
@@ -26,16 +30,15 @@ export interface ArtifactView {
   allowed?: "run" | "online"
 }
 
-export type ArtifactViews = ReturnType<typeof createArtifactViews>
+export type ArtifactViews = ReturnType<typeof createViews<ArtifactView>>
 export type Artifact = ReturnType<typeof createArtifact>
 
-/** By call, so that it outlives a card whose row scrolls out of the list. */
-export function createArtifactViews() {
-  const [views, update] = createState<Record<string, ArtifactView>>({})
+/** By card or by call, so that they outlive a card whose row scrolls out of the list. */
+export function createViews<View extends object>() {
+  const [views, update] = createState<Record<string, Partial<View>>>({})
   return {
-    of: (revision: string): ArtifactView => views[revision] ?? {},
-    change: (revision: string, change: ArtifactView) =>
-      update((draft) => (draft[revision] = { ...draft[revision], ...change }))
+    of: (key: string): Partial<View> => views[key] ?? {},
+    change: (key: string, change: Partial<View>) => update((draft) => (draft[key] = { ...draft[key], ...change }))
   }
 }
 

@@ -93,6 +93,22 @@ test("the full screen and the chosen tab outlive the card, and the full screen f
   await expect.element(page.getByTestId("file")).toHaveTextContent("第二稿")
 })
 
+test("what the agent reads is a line until it is opened, and stays as the user left it when the file is edited", async () => {
+  const edit = (id: string, after: string) =>
+    toolPart(id, "edit", { filePath: "p.html" }, { metadata: { filediff: { file: "p.html", after } } })
+  const told = listenToFrames()
+  const { update } = await mountParts([toolPart("a", "read", { filePath: "p.html" }), write("b", "图", "图.svg")])
+  await expect.poll(() => frames().map((frame) => frame.title)).toEqual(["图.svg"])
+  await button("展开").click()
+  update((draft) => draft.part["m"]!.push(edit("c", tell('"二"')), edit("d", tell('"三"'))))
+  await expect.poll(() => told.at(-1)).toBe("三")
+
+  await button("改动").click()
+  update((draft) => draft.part["m"]!.push(edit("e", tell('"四"'))))
+  await expect.element(page.getByTestId("file").first()).toBeVisible()
+  expect(frames().map((frame) => frame.title)).toEqual(["图.svg"])
+})
+
 test("a source that was read in part is loaded when it is expanded; after a failure only on request", async () => {
   const [content, setContent] = createSignal<FileContent>()
   const loadFile = vi.fn(async () => {})

@@ -4,14 +4,16 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { MessageActionButton } from "../part/action.tsx"
 import { isPending, type ToolStatus } from "../tool/call.ts"
-import { type ArtifactSource, type ArtifactView, createArtifact } from "./artifact.ts"
-import { collapseReadArtifact, getArtifactKind } from "./kind.ts"
+import { type ArtifactSource, type CardView, createArtifact } from "./artifact.ts"
+import { getArtifactKind } from "./kind.ts"
 import { FileLabel } from "./label.tsx"
 import { ArtifactPreview, PreviewActions } from "./preview.tsx"
 import { useArtifactStage } from "./stage.tsx"
 import "./card.css"
 
 interface ArtifactCardProps extends ArtifactSource {
+  /** The same for all calls that one card stands for; by default the card has a single call. */
+  cardKey?: string | undefined
   status: ToolStatus
   codeView: JSX.Element
   /** Of added and deleted lines. */
@@ -26,15 +28,18 @@ const tabs = [
 /** A file that the agent has read, written or edited, shown in place. */
 export function InlineArtifactCard(props: ArtifactCardProps) {
   const [stage, { t }] = [useArtifactStage(), useI18n()]
-  const view = () => stage.views.of(props.revision)
-  const change = (next: ArtifactView) => stage.views.change(props.revision, next)
+  const key = () => props.cardKey ?? props.revision
+  const view = () => stage.cards.of(key())
+  const change = (next: CardView) => stage.cards.change(key(), next)
   const pending = () => isPending(props.status)
-  const collapsible = () => collapseReadArtifact(props.filePath, props.source)
+  // The agent reads for its own sake. What it writes is to be seen.
+  const collapsible = () => props.source === "read"
   const expanded = createMemo(() => !collapsible() || Boolean(view().expanded))
   // Of an edited text the writer wants to see what has changed.
   const firstTab = () =>
     props.source === "edit" && getArtifactKind(props.filePath) === "document" ? "code" : "preview"
-  const tab = createMemo(() => view().tab ?? firstTab())
+  // Who has opened the preview of a file keeps it when the file is edited.
+  const tab = createMemo(() => view().tab ?? (view().expanded ? "preview" : firstTab()))
   const previewing = () => expanded() && !pending() && tab() === "preview"
   const artifact = createArtifact(props, stage.views, previewing)
   const openBeside = () => props.onOpenFile?.(props.filePath)

@@ -18,9 +18,6 @@ export function getArtifactKind(path: string): InlineKind | undefined {
 
 export const isArtifactFile = (path: string) => getArtifactKind(path) !== undefined
 
-/** Source and data files are read for the agent's sake, not to be shown. */
-export const collapseReadArtifact = (path: string, source?: string) => source === "read" && isSource(getFilename(path))
-
 /** What a tool gives as the text of such a file is a remark about it. */
 export const isBinaryDocument = (path: string) =>
   !["csv", "tsv"].includes(extensionOf(path)) && BINARY_KINDS.has(artifactKind(path))

@@ -8,7 +8,14 @@ import { DialogOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { MessageActionButton } from "../part/action.tsx"
-import { type ArtifactSource, type ArtifactViews, createArtifact, createArtifactViews } from "./artifact.ts"
+import {
+  type ArtifactSource,
+  type ArtifactView,
+  type ArtifactViews,
+  type CardView,
+  createArtifact,
+  createViews
+} from "./artifact.ts"
 import { FileLabel } from "./label.tsx"
 import { ArtifactPreview, PreviewActions } from "./preview.tsx"
 import "#renderer/kit/dialog/stack.css"
@@ -36,7 +43,7 @@ export function ArtifactStage(props: ParentProps) {
 
 function createStage() {
   const [enlarged, enlarge] = createSignal<ArtifactSource>()
-  return { views: createArtifactViews(), enlarged, enlarge }
+  return { cards: createViews<CardView>(), views: createViews<ArtifactView>(), enlarged, enlarge }
 }
 
 function Fullscreen(props: ArtifactSource & { views: ArtifactViews; onClose: () => void }) {

@@ -17,6 +17,8 @@ export interface FileAccess {
 export interface PartProps<Shown extends Part = Part> extends FileAccess {
   part: Shown
   message: Message
+  /** Stays when a later call takes the place of the part. */
+  cardKey?: string | undefined
   /** Of the same file, which have no card of their own. */
   earlierEdits?: readonly ToolPart[] | undefined
   hideDetails?: boolean | undefined

@@ -16,6 +16,7 @@ for (const [name, render] of Object.entries(builtInCards)) ToolRendererRegistry.
 /** The registered card of a call; no card draws a failure itself. */
 export function ToolPartDisplay(props: PartProps<ToolPart>) {
   const [passed] = splitProps(props, [
+    "cardKey",
     "earlierEdits",
     "hideDetails",
     "defaultOpen",

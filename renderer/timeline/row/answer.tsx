@@ -68,6 +68,7 @@ function SinglePart(props: Props & { partRef: PartRef }) {
               {...props.scope.files}
               part={part()}
               message={message()}
+              cardKey={props.row.group.key}
               earlierEdits={earlierEdits()}
               showAssistantCopyPartID={copyPartID()}
               turnDurationMs={turnDurationMs(props.turn)}

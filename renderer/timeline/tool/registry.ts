@@ -18,6 +18,8 @@ export interface ToolRendererProps extends FileAccess, OpenStateProps {
   sessionID: string
   /** The same for all updates of one call; that of a later call sorts after it. */
   revision: string
+  /** Stays when a later call takes the place of this one. */
+  cardKey?: string | undefined
   /** Of the same file, which have no card of their own. */
   earlierEdits?: readonly ToolPart[] | undefined
   hideDetails?: boolean | undefined

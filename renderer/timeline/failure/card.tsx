@@ -1,6 +1,6 @@
 // A turn that has failed or waits to try again: what is wrong, the provider's own words, and a way on.
 
-import { createEffect, createSignal, Match, onCleanup, Show, Switch } from "solid-js"
+import { createEffect, createMemo, createSignal, Match, onCleanup, Show, Switch } from "solid-js"
 import type { SessionStatus } from "#common/session.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Card, CardDescription, CardTitle } from "#renderer/kit/display/card.tsx"
@@ -13,7 +13,6 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
 import { useLocal } from "#renderer/state/model/local.ts"
 import { createRevert, type MessageActions } from "../message/user.tsx"
-import { saysNothing } from "../model/construct.ts"
 import type { ProjectedTurn } from "../model/projection.ts"
 import { causeOfWords, type FailureCause, remedies } from "./cause.ts"
 import "./card.css"
@@ -27,9 +26,10 @@ export function TurnFailure(props: {
   revert: MessageActions["revert"]
 }) {
   const { t } = useLanguage()
-  const revert = createRevert(props, () => props.turn.user)
-  // Taking the turn back would also undo what it has done.
-  const isUntouched = () => saysNothing(props.turn.shown())
+  // To take back a turn that has done something would undo that, too.
+  const question = createMemo(() => (props.turn.isActive() ? props.turn.unanswered() : undefined))
+  const revert = createRevert(props, () => question() ?? props.turn.user)
+  const goOn = () => (props.turn.summaryRequest()?.auto === false ? "ui.failure.summary" : "ui.failure.continue")
   return (
     <Card variant="error" data-failure={props.cause} role={props.turn.isActive() ? "alert" : undefined}>
       <CardTitle>
@@ -42,7 +42,7 @@ export function TurnFailure(props: {
       <Show when={props.turn.isActive()}>
         <div data-slot="failure-actions">
           <Remedy cause={props.cause} />
-          <Show when={props.revert && isUntouched()} fallback={<span>{t("ui.failure.continue")}</span>}>
+          <Show when={props.revert && question()} fallback={<span>{t(goOn())}</span>}>
             <Button size="compact" disabled={revert.isBusy()} onClick={() => void revert.run()}>
               {t("ui.failure.action.resend")}
             </Button>

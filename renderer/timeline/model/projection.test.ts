@@ -179,3 +179,24 @@ test.each([
 
 test("a heading with very many blanks is found at once", () =>
   expect(reasoningHeading(`# 核对${" ".repeat(200_000)}引用`)).toBe("核对 引用"))
+
+const asksFor = (messageID: string, auto: boolean): Part => ({ ...compaction, id: `c${messageID}`, messageID, auto })
+const failedSummary = failed(answer("a3", 5, "u2"), "UnknownError")
+
+test.each<[string, Case, string | undefined]>([
+  ["its own question", { messages: [u1, failed(a1, "UnknownError")] }, "u1"],
+  [
+    "one that an automatic summary has put off",
+    { messages: [u1, u2, failedSummary], parts: [asksFor("u2", true)] },
+    "u1"
+  ],
+  ["none that has an answer", { messages: [u1, a1, u2, failedSummary], parts: [p1, asksFor("u2", true)] }, undefined],
+  [
+    "none for a summary that was asked for",
+    { messages: [u1, u2, failedSummary], parts: [asksFor("u2", false)] },
+    undefined
+  ]
+])("after a failure, the user can send again %s", (_, given, expected) => {
+  const { turn, activeMessageID } = project(given)
+  expect(turn(activeMessageID()!)?.unanswered()?.id).toBe(expected)
+})

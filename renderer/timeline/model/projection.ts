@@ -5,7 +5,7 @@ import type { AssistantMessage, Message, Part, UserMessage } from "#common/messa
 import type { SessionStatus } from "#common/session.ts"
 import { readPartText, type SessionData } from "#renderer/sync/session/data.ts"
 import { renderable } from "../part/group.ts"
-import { constructMessageRows } from "./construct.ts"
+import { constructMessageRows, saysNothing } from "./construct.ts"
 import { reasoningHeading } from "./heading.ts"
 import { reuseTimelineRows, rowKey, type TimelineRow } from "./row.ts"
 import { assembleTurns, sameItems } from "./turns.ts"
@@ -31,6 +31,7 @@ export function createTimelineProjection(input: ProjectionInput) {
   const isFirst = createSelector(() => users()[0]?.id)
   const answersTo = (user: UserMessage): readonly AssistantMessage[] => turns().get(user.id)?.answers ?? []
   const partsOf = (message: Message): readonly Part[] => input.data().part[message.id] ?? []
+  const summaryRequest = (user: UserMessage) => partsOf(user).find((part) => part.type === "compaction")
   const textOf = (part: Part) => readPartText(input.data().part_text_accum_delta, part)
 
   /** A text delta wakes this memo of its own part and nothing behind it, unless it is the part's first text. */
@@ -55,6 +56,17 @@ export function createTimelineProjection(input: ProjectionInput) {
       for (const part of parts()) {
         const found = part.type === "reasoning" && reasoningHeading(textOf(part))
         if (found) return found
+      }
+      return undefined
+    }
+
+    /** The question that still has no answer: this one, or one before it that an automatic summary has put off. */
+    function unanswered() {
+      for (const turn of [...turns().values()].slice(0, users().indexOf(user) + 1).reverse()) {
+        const shown = turn.answers.flatMap(partsOf).filter((part) => renderable(part))
+        const summary = summaryRequest(turn.user)
+        if (!saysNothing(shown) || summary?.auto === false) return undefined
+        if (!summary) return turn.user
       }
       return undefined
     }
@@ -85,6 +97,8 @@ export function createTimelineProjection(input: ProjectionInput) {
       rows,
       shown,
       userParts: () => partsOf(user),
+      unanswered,
+      summaryRequest: () => summaryRequest(user),
       isActive: () => isActive(user.id),
       isWorking: () => status() !== "idle"
     }

@@ -16,6 +16,7 @@ const texts = {
   "ui.failure.unknown": "The answer could not be completed.",
   "ui.failure.row": "This part of the conversation can’t be shown. It is still saved.",
   "ui.failure.continue": "To go on from here, send “continue”.",
+  "ui.failure.summary": "To try again, send /compact.",
   "ui.failure.action.provider": "Set up provider",
   "ui.failure.action.model": "Change model",
   "ui.failure.action.resend": "Edit and resend",

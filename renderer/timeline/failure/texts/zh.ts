@@ -18,6 +18,7 @@ export default {
   "ui.failure.unknown": "无法完成这次回答。",
   "ui.failure.row": "无法显示这段内容，对话记录仍然完好。",
   "ui.failure.continue": "发送“继续”可以从这里接着做。",
+  "ui.failure.summary": "发送 /compact 可以再压缩一次。",
   "ui.failure.action.provider": "设置服务商",
   "ui.failure.action.model": "更换模型",
   "ui.failure.action.resend": "编辑后重发",

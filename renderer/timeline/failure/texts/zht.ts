@@ -18,6 +18,7 @@ export default {
   "ui.failure.unknown": "無法完成這次回答。",
   "ui.failure.row": "無法顯示這段內容，對話紀錄仍然完好。",
   "ui.failure.continue": "傳送「繼續」可以從這裡接著做。",
+  "ui.failure.summary": "傳送 /compact 可以再壓縮一次。",
   "ui.failure.action.provider": "設定供應商",
   "ui.failure.action.model": "更換模型",
   "ui.failure.action.resend": "編輯後重送",

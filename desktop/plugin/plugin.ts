@@ -3,6 +3,7 @@
 import { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { settings } from "#desktop/cloud/settings.ts"
+import { showTypedCommand } from "./command.ts"
 import { gatewayProvider, type ProviderEntry } from "./provider/provider.ts"
 import type { Project } from "./provider/reopen.ts"
 import { takeBridge } from "./tool/browser.ts"
@@ -22,7 +23,11 @@ const tool = serverTools(client, toolsFor(client, takeBridge()))
 
 export default {
   id: "quorvel",
-  server: (project: Project) => ({ config: (config: Config) => configure(config, project), tool })
+  server: (project: Project) => ({
+    config: (config: Config) => configure(config, project),
+    tool,
+    "command.execute.before": showTypedCommand
+  })
 }
 
 async function configure(config: Config, project: Project) {

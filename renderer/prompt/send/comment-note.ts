@@ -1,5 +1,6 @@
 // How a comment on a file travels in a message: as words for the model, and as metadata for the interface.
 
+import { COMMENT_OPENING, FORMER_TEXT_OPENING } from "#common/comment-note.ts"
 import { isRecord } from "#common/json.ts"
 import { isAnchor, type LineAnchor } from "#renderer/state/file/anchor.ts"
 import type { FileSelection } from "../state/parts.ts"
@@ -14,15 +15,16 @@ export interface SentComment {
   origin?: "review" | "file" | undefined
 }
 
-const OPENING = "The user made the following comment regarding "
-const NOTE = new RegExp(`^${OPENING}(?:this file|line (\\d+)|lines (\\d+) through (\\d+)) of ([^\\r\\n]+?): (.+)$`, "s")
+const NOTE = new RegExp(
+  `^${COMMENT_OPENING}(?:this file|line (\\d+)|lines (\\d+) through (\\d+)) of ([^\\r\\n]+?): (.+)$`,
+  "s"
+)
 
 export const formatCommentNote = ({ path, selection, comment }: SentComment) =>
-  `${OPENING}${describeRange(selection)} of ${path}: ${comment}`
+  `${COMMENT_OPENING}${describeRange(selection)} of ${path}: ${comment}`
 
 /** Stands behind the note: whatever the agent finds in the place of the text is not what the user meant. */
-export const formatFormerText = (path: string, text: string) =>
-  `The user selected the following text, which is no longer in ${path} as it was:\n\n${text}`
+export const formatFormerText = (path: string, text: string) => `${FORMER_TEXT_OPENING}${path} as it was:\n\n${text}`
 
 export function parseCommentNote(text: string): SentComment | undefined {
   const [, line, startLine = line, endLine = line, path, comment] = NOTE.exec(text) ?? []

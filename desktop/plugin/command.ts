@@ -1,0 +1,42 @@
+// A slash command stands in the conversation as the user typed it. The prompt that it stands for is for the model.
+
+import { COMMENT_OPENING, splitNotes } from "#common/comment-note.ts"
+import type { RequestPart } from "#common/message.ts"
+
+export function showTypedCommand(
+  sent: { command: string; arguments: string },
+  output: { parts: readonly RequestPart[] }
+) {
+  const { typed, notes } = splitNotes(sent.arguments)
+  const text = `/${sent.command} ${typed}`.trim()
+  output.parts = [
+    { type: "text", text },
+    ...output.parts.map((part) => (part.type === "text" ? { ...part, synthetic: true } : atItsMention(part, text))),
+    // The model has them in its prompt. The window shows each as a card, and gives it back when the command is undone.
+    ...notes
+      .filter((note) => note.startsWith(COMMENT_OPENING))
+      .map((note) => ({ type: "text", text: note, synthetic: true, ignored: true }) as const)
+  ]
+}
+
+/** What the text mentions is marked there. All other files are shown below it. */
+function atItsMention(part: RequestPart, text: string): RequestPart {
+  if (part.type === "file" && part.source?.type !== "resource") {
+    const { source: _, ...file } = part
+    const mention = findMention(text, part.filename)
+    return mention ? { ...file, source: { type: "file", path: part.url, text: mention } } : file
+  }
+  if (part.type !== "agent") return part
+  const { source: _, ...agent } = part
+  const mention = findMention(text, part.name)
+  return mention ? { ...agent, source: mention } : agent
+}
+
+/** A file may be named with its folders. */
+function findMention(text: string, name: string | undefined) {
+  const found = name ? text.indexOf(name) : -1
+  const start = text.lastIndexOf("@", found)
+  if (!name || found < 0 || start < 0 || /\s/.test(text.slice(start, found))) return undefined
+  const end = found + name.length
+  return { value: text.slice(start, end), start, end }
+}

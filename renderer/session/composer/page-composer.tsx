@@ -100,13 +100,7 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
     const reclaimFocus = () => document.activeElement === document.body && !getSelection()?.toString() && focusPrompt()
     createEffect(on(docks, () => queueMicrotask(reclaimFocus), { defer: true }))
 
-    return (
-      <SessionComposerRegion
-        controller={controller}
-        promptInput={<Editor />}
-        ceiling={() => ceilingOf(scroll.element())}
-      />
-    )
+    return <SessionComposerRegion controller={controller} promptInput={<Editor />} />
   }
 
   const handleKeyDown = createTypeToFocus({
@@ -127,11 +121,4 @@ function createTodoFold(kept: () => { get(): boolean; set(collapsed: boolean): v
   const isFloating = () => Boolean(workbench?.immersive?.enabled())
   const collapsed = () => (isFloating() ? !isOpened() : kept().get())
   return { collapsed, onToggle: () => void (isFloating() ? setOpened(collapsed()) : kept().set(!collapsed())) }
-}
-
-/** The top of the timeline, below its header where that sticks. */
-function ceilingOf(scroller: HTMLElement | undefined) {
-  const header = scroller?.firstElementChild
-  const isSticky = header && getComputedStyle(header).position === "sticky"
-  return isSticky ? header.getBoundingClientRect().bottom : scroller?.getBoundingClientRect().top
 }

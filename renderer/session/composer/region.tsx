@@ -21,12 +21,16 @@ interface Props {
   controller: SessionComposerRegionController
 }
 
-export function SessionComposerRegion(props: Props & { promptInput: JSX.Element; ceiling?: () => number | undefined }) {
+export function SessionComposerRegion(props: Props & { promptInput: JSX.Element }) {
   const followup = () => (props.controller.followup()?.items.length ? props.controller.followup() : undefined)
   return (
-    <div data-component="session-prompt-dock" data-centered={flag(props.controller.centered())}>
+    <div
+      data-component="session-prompt-dock"
+      data-centered={flag(props.controller.centered())}
+      data-asking={flag(props.controller.state.blocked())}
+    >
       <div data-slot="session-prompt-column">
-        <Asks controller={props.controller} ceiling={() => props.ceiling?.()} />
+        <Asks controller={props.controller} />
         <Show when={props.controller.showComposer()}>
           <div style={{ "--dock-progress": props.controller.dockProgress() }}>
             <Show when={!props.controller.child()}>
@@ -56,7 +60,7 @@ export function SessionComposerRegion(props: Props & { promptInput: JSX.Element;
 }
 
 /** Keyed by id: a reconnect brings new records of the same requests, which must not wipe what is half typed. */
-function Asks(props: Props & { ceiling: () => number | undefined }) {
+function Asks(props: Props) {
   const state = () => props.controller.state
   const onSubmit = () => props.controller.onResponseSubmit()
   return (
@@ -67,7 +71,7 @@ function Asks(props: Props & { ceiling: () => number | undefined }) {
             {(request) => (
               <Show
                 when={isLatexEngineQuestion(request())}
-                fallback={<SessionQuestionDock request={request()} ceiling={props.ceiling} onSubmit={onSubmit} />}
+                fallback={<SessionQuestionDock request={request()} onSubmit={onSubmit} />}
               >
                 <SessionLatexEngineDock request={request()} onSubmit={onSubmit} />
               </Show>

@@ -1,4 +1,4 @@
-import { createEffect, createMemo, Index, on, onCleanup, onMount, Show } from "solid-js"
+import { createEffect, createMemo, Index, on, Show } from "solid-js"
 import type { QuestionRequest } from "#common/question.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -11,9 +11,6 @@ import { createQuestionController } from "./controller.ts"
 import { QuestionOptions } from "./options.tsx"
 import "./dock.css"
 
-const SMALLEST_HEIGHT = 240
-const GAP = 8
-
 const ROW_MOVES: Record<string, (row: number) => number> = {
   ArrowDown: (row) => row + 1,
   ArrowRight: (row) => row + 1,
@@ -23,12 +20,7 @@ const ROW_MOVES: Record<string, (row: number) => number> = {
   End: () => Infinity
 }
 
-export function SessionQuestionDock(props: {
-  request: QuestionRequest
-  onSubmit: () => void
-  /** The height on screen up to which the dock may grow. */
-  ceiling?: () => number | undefined
-}) {
+export function SessionQuestionDock(props: { request: QuestionRequest; onSubmit: () => void }) {
   const { t } = useLanguage()
   const controller = createQuestionController(props)
   const { state, sending, question } = controller
@@ -54,21 +46,6 @@ export function SessionQuestionDock(props: {
   const tab = createMemo(() => state.tab)
   createEffect(on(tab, () => (state.minimized ? root.focus() : focusRow(0)), { defer: true }))
   createEffect(on(sending, () => document.activeElement === document.body && root.focus(), { defer: true }))
-
-  function measure() {
-    const top = props.ceiling?.()
-    const room = top === undefined ? undefined : Math.floor(root.getBoundingClientRect().bottom - top - GAP)
-    root.style.setProperty(
-      "--question-prompt-max-height",
-      room === undefined ? null : `${Math.max(SMALLEST_HEIGHT, room)}px`
-    )
-  }
-  onMount(() => {
-    // A frame later: a size that changes inside the observer's callback is reported as an error.
-    const observer = new ResizeObserver(() => requestAnimationFrame(measure))
-    for (const element of [root, document.documentElement]) observer.observe(element)
-    onCleanup(() => observer.disconnect())
-  })
 
   const header = (
     <>

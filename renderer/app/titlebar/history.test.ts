@@ -1,14 +1,15 @@
 import { expect, test } from "vitest"
-import { applyPath, backPath, forwardPath, type RouteHistory } from "./history.ts"
+import { applyPath, backPath, forwardPath, replacePath, type RouteHistory } from "./history.ts"
 
 const exists = (path: string) => path !== "/closed"
 
-/** "<" and ">" move; "<!" moves back and is redirected to the next path. */
+/** "<" and ">" move; "<!" moves back and is redirected to the next path; one after "=" takes the shown one's place. */
 function walk(steps: string) {
   let state: RouteHistory = { stack: [], index: 0 }
   for (const step of steps.split(" ")) {
     const move = step.startsWith("<") ? backPath(state, exists) : step === ">" ? forwardPath(state, exists) : undefined
     if (step.startsWith("/")) state = applyPath(state, step, 4)
+    else if (step.startsWith("=")) state = replacePath(state, step.slice(1))
     else if (move) state = step === "<!" ? move.state : applyPath(move.state, move.to, 4)
   }
   return state.stack.map((path, index) => (index === state.index ? `[${path}]` : path)).join(" ")
@@ -22,6 +23,9 @@ test.each([
   ["/a /b < /c", "/ /a [/c]"],
   ["/a /b <! /elsewhere", "/ [/a] /b"],
   ["/a /b <! /elsewhere /c", "/ /a [/c]"],
+  ["=/a", "/ [/a]"],
+  ["/a /b =/c <", "/ [/a] /c"],
+  ["/a /b < =/c >", "/ /c [/b]"],
   ["/a /closed /b <", "/ [/a] /closed /b"],
   ["/a /closed /b < >", "/ /a /closed [/b]"],
   ["/a /closed /a <", "[/] /a /closed /a"],

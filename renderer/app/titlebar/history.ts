@@ -1,6 +1,6 @@
 // Back and forward over the addresses that this window has shown.
 
-import { useLocation, useNavigate } from "@solidjs/router"
+import { useBeforeLeave, useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createSignal } from "solid-js"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { currentRoute } from "#renderer/state/route/address.ts"
@@ -23,9 +23,16 @@ export function createRouteHistory() {
   const [location, navigate, tabs, { general }] = [useLocation(), useNavigate(), useTabs(), useSettings()]
   const [history, setHistory] = createSignal<RouteHistory>({ stack: [], index: 0 })
 
+  // An address that leads on puts the next one in its place. As an entry it would lead on again at each step back.
+  let replacing: boolean[] = []
+  useBeforeLeave(({ options }) => void replacing.push(options?.replace === true))
+
   createEffect(() => {
     const path = location.pathname + location.search + location.hash
-    setHistory((state) => applyPath(state, path))
+    // Several may have come since the last time: a new address leads on at once.
+    const apply = replacing.length > 0 && replacing.every(Boolean) ? replacePath : applyPath
+    replacing = []
+    setHistory((state) => apply(state, path))
   })
 
   const [deleted, setDeleted] = createSignal<ReadonlySet<string>>(new Set())
@@ -36,8 +43,8 @@ export function createRouteHistory() {
     const route = currentRoute(pathname, search)
     if (route.type === "session") return !deleted().has(route.sessionId)
     if (route.type === "draft") return tabs.store.some((tab) => isRouted(tab, route))
-    // Beside tabs, the start page and a folder's next conversation are no pages: they lead on, to a blank tab.
-    return !general.newLayoutDesigns()
+    // The start page leads on, to a new draft. Beside tabs, so does the address of a folder's next conversation.
+    return route.type !== "home" && !general.newLayoutDesigns()
   }
 
   function follow(move: ReturnType<typeof backPath>) {
@@ -61,6 +68,12 @@ export function applyPath(state: RouteHistory, path: string, max = MAX_TITLEBAR_
   // Wherever a move ends, also after a redirect, it is no new entry.
   if (action) return { stack, index }
   return path === stack[index] ? state : pushPath(state, path, max)
+}
+
+export function replacePath(state: RouteHistory, path: string): RouteHistory {
+  const { stack, index, action } = state
+  if (action || stack.length === 0 || path === stack[index]) return applyPath(state, path)
+  return { stack: stack.with(index, path), index }
 }
 
 export const backPath = (state: RouteHistory, exists: PathTest) => step(state, "back", exists)

@@ -117,7 +117,7 @@ test("a long paragraph is laid out in pieces that stay while it grows, and is co
   expect(getSelection()?.toString().trimEnd()).toBe(sentence.repeat(1000))
 })
 
-test.for(["latex", ""])("long %s code is laid out in pieces, and copied with its line breaks", async (language) => {
+test.for(["latex", "r", ""])("long %s code is laid out in pieces, copied with its line breaks", async (language) => {
   const line = (index: number) => (index % 7 === 1 ? "" : `\\x{第${index}行} <- f(${index}) # "甲"`)
   const code = Array.from({ length: 169 }, (_, index) => line(index)).join("\n")
   const view = await show(`\`\`\`${language}\n${code.slice(0, 2000)}`)
@@ -136,6 +136,21 @@ test.for(["latex", ""])("long %s code is laid out in pieces, and copied with its
     getSelection()?.selectAllChildren(container.querySelector("code")!)
     expect(getSelection()?.toString()).toBe(code)
   }
+})
+
+test("the browser leaves out code that is far from the screen, and knows its size all the same", async () => {
+  const line = (index: number) =>
+    `${index === 320 ? "\t# 最宽的一行：" : ""}数据_${index} <- f("第${index}行", ${index})\n`
+  const code = Array.from({ length: 500 }, (_, index) => line(index)).join("")
+  const view = await show(`\`\`\`r\n${code}\`\`\``, { streaming: false })
+  view.container.style.width = "200px"
+  const isDrawn = (piece: number) =>
+    view.all("code > *")[piece]?.firstElementChild?.checkVisibility({ contentVisibilityAuto: true })
+  await expect.poll(() => [isDrawn(0), isDrawn(6)]).toEqual([true, false])
+  const size = () => view.all("pre").map(({ scrollWidth, scrollHeight }) => [scrollWidth, scrollHeight])
+  const reserved = size()
+  for (const piece of view.all("code > *")) piece.style.contentVisibility = "visible"
+  expect(size()).toEqual(reserved)
 })
 
 test("growing code only gains spans, and its one button copies exactly the code", async () => {

@@ -51,12 +51,27 @@ function appendInPieces(code: Element, tokens: Iterable<Node>) {
   let lines = piece ? countLineBreaks(piece) : 0
   for (const token of tokens) {
     if (!piece || (lines >= PIECE_LINES && piece.lastChild?.textContent?.endsWith("\n"))) {
+      piece?.setAttribute("style", `contain-intrinsic-size: ${widthOfLines(piece.textContent)} ${PIECE_LINES}lh`)
       piece = code.appendChild(document.createElement("span"))
       lines = 0
     }
     piece.append(token)
     lines += countLineBreaks(token)
   }
+}
+
+/**
+ * What the browser reserves for a piece that it doesn't draw. Exact in a monospaced font, where a letter is as wide as "0"
+ * and a Chinese character as wide as it is high; in any other, the drawn piece corrects it.
+ */
+function widthOfLines(text: string) {
+  let [letters, wide] = [0, 0]
+  for (const line of text.replaceAll("\t", "    ").split("\n")) {
+    const wideInLine = line.match(/[\u2e80-\ud7ff\uf900-\uff60]/g)?.length ?? 0
+    const lettersInLine = line.length - wideInLine
+    if (lettersInLine * 0.6 + wideInLine > letters * 0.6 + wide) [letters, wide] = [lettersInLine, wideInLine]
+  }
+  return `calc(${letters}ch + ${wide}em)`
 }
 
 const countLineBreaks = ({ textContent }: Node) => (textContent ?? "").split("\n").length - 1

@@ -1,4 +1,4 @@
-// What a service is called until the user gives it a name of her own.
+// What a service is called until the user gives it another name.
 
 import { parseBaseURL } from "#common/model-discovery.ts"
 

@@ -3,6 +3,7 @@ import type { WebContents } from "electron"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { downloadBrowserFile } from "./download.ts"
 import { openBrowserPage } from "./load.ts"
+import { withRequests } from "./protocol.ts"
 import { waitForBrowser } from "./wait.ts"
 
 const ADDRESS = "http://doi.test/1"
@@ -115,4 +116,13 @@ test("the panel has ten seconds to come, not counting those in which a dialog li
   now = 0
   const replaced = { current: () => (now < 1000 ? first : second), occluded: () => false, visible: () => now > 2000 }
   expect(await waitForBrowser({ ...base, ...replaced })).toBeUndefined()
+})
+
+test("a page that hangs doesn't keep the agent from leading it elsewhere", async () => {
+  const silent = Object.assign(new EventEmitter(), { isAttached: () => true, sendCommand: () => new Promise(() => {}) })
+  const work = vi.fn(async () => {})
+  const working = withRequests({ debugger: silent } as unknown as WebContents, AbortSignal.any([]), work)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(work).toHaveBeenCalled()
+  await working
 })

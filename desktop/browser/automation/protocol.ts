@@ -1,8 +1,16 @@
 import type { WebContents } from "electron"
 import { protocolOf } from "#desktop/workbench/view/protocol.ts"
+import { sleep } from "./wait.ts"
+
+/** A page that hangs answers nothing, and must still be left for another one. */
+const ANSWER_MS = 2000
 
 /** Tells whether the page still waits for data that it has asked for since. It shows its results only then. */
-export async function withRequests<Value>(page: WebContents, work: (isWaiting: () => boolean) => Promise<Value>) {
+export async function withRequests<Value>(
+  page: WebContents,
+  signal: AbortSignal,
+  work: (isWaiting: () => boolean) => Promise<Value>
+) {
   const protocol = protocolOf(page)
   const waiting = new Set<string>()
   const onMessage = (_event: unknown, method: string, { requestId, type }: { requestId: string; type?: string }) => {
@@ -11,7 +19,7 @@ export async function withRequests<Value>(page: WebContents, work: (isWaiting: (
   }
   protocol.on("message", onMessage)
   try {
-    await protocol.sendCommand("Network.enable")
+    await Promise.race([protocol.sendCommand("Network.enable"), sleep(ANSWER_MS, signal)])
     return await work(() => waiting.size > 0)
   } finally {
     protocol.off("message", onMessage)

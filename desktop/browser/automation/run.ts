@@ -38,7 +38,7 @@ const POLL_MS = 50
 
 const ACTIONS: Record<BrowserAction, Run> = {
   open: ({ page, signal, downloads }, { url }) =>
-    withRequests(page, async (isWaiting) => {
+    withRequests(page, signal, async (isWaiting) => {
       const opened = await openBrowserPage(page, url, signal, downloads)
       return "status" in opened ? told(opened) : follow(page, signal, { site: url, isWaiting })
     }),
@@ -81,7 +81,7 @@ export const runBrowserAction: Run = async (context, command) => {
 /** Does it, and then tells what the page has made of it. */
 function acting(act: Act): Run {
   return ({ page, signal, downloads, shown }, command) =>
-    withRequests(page, async (isWaiting) => {
+    withRequests(page, signal, async (isWaiting) => {
       const known = new Set(downloads.recent().map(({ id }) => id))
       const loaded = () => downloads.recent().filter(({ id }) => !known.has(id))
       const leadsOn = () => page.isDestroyed() || shown() !== page || loaded().length > 0

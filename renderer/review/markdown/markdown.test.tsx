@@ -147,6 +147,9 @@ test("the browser leaves out code that is far from the screen, and knows its siz
   const isDrawn = (piece: number) =>
     view.all("code > *")[piece]?.firstElementChild?.checkVisibility({ contentVisibilityAuto: true })
   await expect.poll(() => [isDrawn(0), isDrawn(6)]).toEqual([true, false])
+  // The browser remembers the size of what it has drawn, but not that of a copy.
+  const [block] = view.all("[data-markdown-block]")
+  block!.replaceWith(block!.cloneNode(true))
   const size = () => view.all("pre").map(({ scrollWidth, scrollHeight }) => [scrollWidth, scrollHeight])
   const reserved = size()
   for (const piece of view.all("code > *")) piece.style.contentVisibility = "visible"

@@ -10,6 +10,7 @@ import type {
   KnowledgeOriginal,
   KnowledgeQuery,
   KnowledgeSelection,
+  KnowledgeUpload,
   MarketOrder,
   ResourceProgress
 } from "../cloud/knowledge.ts"
@@ -34,6 +35,9 @@ export const KNOWLEDGE_REQUESTS = {
   /** Without `pdf` when the source is something else. */
   "quorvel.resources.original":
     request<(target: KnowledgeOriginal) => Result<{ pdf?: Uint8Array<ArrayBuffer> }>>("quorvel-knowledge-original"),
+  /** Only local services take papers from the panel. Their text is read afterwards. */
+  "quorvel.resources.add":
+    request<(collection: string, file: KnowledgeUpload) => Result<void>>("quorvel-knowledge-add"),
   /** For good. Only local services do it. */
   "quorvel.resources.remove": request<(document: string) => Result<void>>("quorvel-knowledge-remove"),
   "quorvel.resources.progress":

@@ -13,6 +13,8 @@ export interface KnowledgeCollection {
   /** The account's own, or one that is shared with it and can only be searched. */
   kind: "mine" | "public"
   description: string
+  /** How many it holds, where the service tells. */
+  documents?: number
 }
 
 /** The most files that a selection, a reading or (unless the account's quota says otherwise) an upload takes. */
@@ -116,6 +118,11 @@ export interface KnowledgeContent {
   content: string
   /** The text goes on. */
   truncated: boolean
+}
+
+export interface KnowledgeUpload {
+  name: string
+  bytes: Uint8Array<ArrayBuffer>
 }
 
 export type KnowledgeOriginal = { identifier: string } | { kb: string; doc: string }

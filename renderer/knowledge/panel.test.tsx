@@ -94,6 +94,23 @@ describe("search", () => {
   })
 })
 
+test("an empty library offers to add papers, takes them in the order of their names, and names those it can't take", async () => {
+  const library = { knowledge: [{ ...collection("文献"), documents: 0 }] }
+  const names = ["10.pdf", "2.pdf", "坏.pdf", "1.pdf"]
+  const files = names.map((name) => ({ name, size: 1, read: async () => new File(["x"], name) }))
+  const bridge = createKnowledgeBridge(library)
+  bridge.add.mockImplementation(async (_, { name }) => (name === "坏.pdf" ? REFUSED : ok(undefined)))
+  await openKnowledge({ bridge, isLocal: true, choosePapers: async (_, onFiles) => void (await onFiles(files)) })
+  await expect.element(page.getByText(/知识库还是空的/).first()).toBeVisible()
+  await expect.element(page.getByText(/搜索只认词/)).not.toBeInTheDocument()
+  await button("添加文献").click()
+  await expect.element(page.getByRole("alert")).toHaveTextContent(/没有加入坏\.pdf/)
+  await expect.element(page.getByRole("heading", { name: "文献", exact: true })).toBeVisible()
+  expect(bridge.add.mock.calls.map(([target, { name }]) => `${target}/${name}`)).toEqual(
+    ["1.pdf", "2.pdf", "10.pdf", "坏.pdf"].map((name) => `文献/${name}`)
+  )
+})
+
 describe("an open work", () => {
   const work = knowledgeHit({
     title: "<em>示例</em>研究综述",
@@ -191,6 +208,8 @@ describe("browse", () => {
     await expect.element(button("下一页")).toBeDisabled()
 
     await button("b2").click()
+    await button("复制引用").click()
+    await expect.element(page.getByText(/没有注明作者、期刊或出版社和年份/)).toBeVisible()
     await button("阅读正文").click()
     await expect.element(page.getByText(/暂时没有可阅读的正文/)).toBeVisible()
     bridge.read.mockResolvedValueOnce(ok({ content: "引言……", truncated: true }))

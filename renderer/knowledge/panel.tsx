@@ -5,6 +5,7 @@ import { LibraryFailure, LibraryLoading } from "#renderer/documents/library/noti
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { DesktopAbilities } from "#renderer/platform/platform.ts"
 import type { KnowledgeBridge, MarketBridge } from "./bridge.ts"
 import { KnowledgeBrowse } from "./browse/view.tsx"
 import type { CitedWork } from "./cited.ts"
@@ -16,6 +17,8 @@ import { KnowledgeMarket } from "./market/view.tsx"
 import { KnowledgeScopeMenu } from "./scope/menu.tsx"
 import type { KnowledgeScope } from "./scope/scope.ts"
 import { KnowledgeSearchView } from "./search/view.tsx"
+import { AddPapersFailure } from "./upload/add-button.tsx"
+import { createAddPapers } from "./upload/add.ts"
 import "./panel.css"
 
 export interface KnowledgePanelProps {
@@ -29,6 +32,8 @@ export interface KnowledgePanelProps {
   active: boolean
   /** What an answer cites, which the panel opens. */
   cited: CitedWork | undefined
+  /** Lets the user choose files. Absent where papers can't be added from here. */
+  choosePapers: DesktopAbilities["openAttachmentPickerDialog"] | undefined
   /** Shows where further knowledge bases are found. Absent where there is no such page. */
   onDiscover: (() => void) | undefined
 }
@@ -51,6 +56,18 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
     })
   )
   const { state } = panel
+  const papers = untrack(
+    () =>
+      props.choosePapers &&
+      createAddPapers({
+        bridge: props.bridge,
+        choose: props.choosePapers,
+        onAdded(isFirst) {
+          if (isFirst && state.mode !== "browse") panel.setMode("browse")
+          void props.scope.load()
+        }
+      })
+  )
   const library = () => props.scope.state.library
   const isCovered = () => Boolean(panel.item() || panel.marketItem())
   const isHidden = (mode: KnowledgeMode) => isCovered() || state.mode !== mode
@@ -83,6 +100,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
         </Show>
       </header>
       <Problem scope={props.scope} />
+      <Show when={papers}>{(papers) => <AddPapersFailure papers={papers()} />}</Show>
       <Show
         when={library()}
         fallback={
@@ -97,6 +115,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
               bridge={props.bridge}
               scope={props.scope}
               isLocal={props.isLocal}
+              papers={papers}
               active={activeID()}
               focusRequests={state.searchFocus}
               onOpen={(hit) => panel.openHit(hit)}
@@ -107,6 +126,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
               bridge={props.bridge}
               scope={props.scope}
               isLocal={props.isLocal}
+              papers={papers}
               active={activeID()}
               onOpen={(doc, target) => panel.open({ kind: "doc", doc, target })}
               onSearchLibrary={panel.searchIn}

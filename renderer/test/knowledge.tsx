@@ -84,12 +84,15 @@ export function createKnowledgeBridge(library: Partial<KnowledgeLibrary> = {}) {
     browse: vi.fn<KnowledgeBridge["browse"]>(async () => ok({ folders: [], documents: [], total: 0 })),
     read: vi.fn<KnowledgeBridge["read"]>(async () => ({ ok: false, code: "service" })),
     original: vi.fn<KnowledgeBridge["original"]>(async () => ok({})),
+    add: vi.fn<KnowledgeBridge["add"]>(async () => ok(undefined)),
     remove: vi.fn<KnowledgeBridge["remove"]>(async () => ok(undefined)),
     progress: vi.fn<KnowledgeBridge["progress"]>(async () => ok([]))
   }
 }
 
-interface PanelOptions extends Partial<Pick<KnowledgePanelProps, "market" | "isLocal" | "cited" | "onDiscover">> {
+interface PanelOptions extends Partial<
+  Pick<KnowledgePanelProps, "market" | "isLocal" | "cited" | "choosePapers" | "onDiscover">
+> {
   library?: Partial<KnowledgeLibrary>
   bridge?: ReturnType<typeof createKnowledgeBridge>
 }
@@ -112,6 +115,7 @@ export async function openKnowledge({
         isLocal={options.isLocal ?? false}
         active={state.active}
         cited={cited()}
+        choosePapers={options.choosePapers}
         onDiscover={options.onDiscover}
       />
     )

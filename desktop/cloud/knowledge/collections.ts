@@ -12,6 +12,8 @@ export interface KnowledgeBase {
   type?: string
   role?: string
   description?: string
+  /** How many documents it holds, where the service tells. */
+  doc_count?: number
 }
 
 /** One folder's page. Without a folder, that of the root. */
@@ -40,7 +42,8 @@ export async function knowledge(cloud: Cloud, options?: CallOptions): Promise<Kn
     const [id, type] = [firstText(row["id"]), textOf(row["type"])]
     if (!id || row["deleted"] || type === "temporary") return []
     const [name, role, description] = [row["name"], row["role"], row["description"]].map(textOf)
-    return { id, ...withoutAbsent({ name, type, role, description }) }
+    const doc_count = typeof row["doc_count"] === "number" ? row["doc_count"] : undefined
+    return { id, ...withoutAbsent({ name, type, role, description, doc_count }) }
   })
 }
 

@@ -35,6 +35,9 @@ export type NewDocument = Pick<Document, "name" | "hash" | "size">
 /** So many are stored in one go: editors of LaTeX wait for the same thread. */
 const BATCH = 100
 
+/** A longer one parts two uploads. */
+const PAUSE_S = 10
+
 const SELECT = `
   SELECT sequence, id, base_id AS baseID, name, hash, size, created_at AS createdAt, attempts, status, message,
     work
@@ -77,10 +80,15 @@ export function createDocuments(database: Database) {
       return id
     },
 
-    /** Newest first. */
+    /** What was added last comes first. Files that were added together keep their order, though each came by itself. */
     list: (baseID: string | null, { offset, limit }: { offset: number; limit: number }) =>
       database.all<Document>(
-        `${SELECT} WHERE base_id IS ? ORDER BY sequence DESC LIMIT ? OFFSET ?`,
+        `WITH step AS (
+           SELECT sequence AS place, base_id AS base,
+             unixepoch(created_at) - lag(unixepoch(created_at), 1, 0) OVER (ORDER BY sequence) > ${PAUSE_S} AS begins
+           FROM knowledge_document WHERE base_id IS ?
+         ), batch AS (SELECT place, sum(begins) OVER (ORDER BY place) AS number FROM step)
+         ${SELECT} JOIN batch ON place = sequence ORDER BY number DESC, sequence LIMIT ? OFFSET ?`,
         baseID,
         limit,
         offset

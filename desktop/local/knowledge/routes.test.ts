@@ -195,6 +195,19 @@ test("a paper is known by what its file declares, also one that an earlier versi
   expect(await documents("扫描")).toMatchObject({ items: [{ title: "扫描 2", title_is_file_name: true }] })
 })
 
+test("papers that are added together are listed in their order, though each comes by itself, above earlier ones", async () => {
+  const local = await openLocal()
+  const { add, post } = libraryOf(local)
+  await add({ "旧.txt": "旧" })
+  local.services.database.run("UPDATE knowledge_document SET created_at = '2026-01-01T00:00:00.000Z'")
+  for (const name of ["1", "2", "10"]) await add({ [`${name}.txt`]: name })
+  const { data } = z
+    .object({ data: z.array(z.object({ title: z.string() })) })
+    .parse((await post("/knowledgebase/doc/list", { kb_id: BASE })).body)
+  expect(data.map(({ title }) => title)).toEqual(["1", "2", "10", "旧"])
+  expect((await post("/knowledgebase/list", {})).body).toMatchObject([{ id: BASE, doc_count: 4 }])
+})
+
 test("a removed document is found no more, also when it was just being taken in, and its copy is gone", async () => {
   const local = await openLocal()
   const { add, send, post, passages } = libraryOf(local)

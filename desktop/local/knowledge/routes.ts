@@ -100,7 +100,9 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
   return [
     route("POST", "/knowledgebase/list", () =>
-      documents.bases().map((base) => ({ ...base, type: "personal", role: "owner" }))
+      documents
+        .bases()
+        .map((base) => ({ ...base, type: "personal", role: "owner", doc_count: documents.count(base.id) }))
     ),
 
     route("POST", "/knowledgebase/doc/list", async ({ json }) => {

@@ -75,6 +75,9 @@ export function knowledgeOperations(started: Promise<KnowledgeRuntime>) {
       // A copy: a small buffer is a view of Node's pool, all of which would travel to the page.
       return isPdf(bytes) ? { pdf: new Uint8Array(bytes) } : {}
     }),
+    "quorvel.resources.add": serve(async (client, options, kb_id, { name, bytes }) => {
+      await client.upload([{ name, data: new Blob([bytes]) }], { kb_id }, options)
+    }),
     "quorvel.resources.remove": serve(async (client, options, doc_id) => {
       await client.request("POST", "/knowledgebase/doc/delete", { ...options, payload: { doc_id } })
     }),

@@ -12,11 +12,18 @@ import type { KnowledgeBase } from "#desktop/cloud/knowledge/collections.ts"
 import { mayPreview } from "#desktop/cloud/knowledge/content.ts"
 import { placeOf } from "#desktop/cloud/knowledge/search.ts"
 
-export const collectionOf = ({ id, name, type, description = "" }: KnowledgeBase): KnowledgeCollection => ({
+export const collectionOf = ({
+  id,
+  name,
+  type,
+  description = "",
+  doc_count: documents
+}: KnowledgeBase): KnowledgeCollection => ({
   id,
   name: name || id,
   kind: type === "public" ? "public" : "mine",
-  description
+  description,
+  ...withoutAbsent({ documents })
 })
 
 export const fileOf = ({ id, file_name, doc_name, name }: JsonRecord & { id: string }) => ({

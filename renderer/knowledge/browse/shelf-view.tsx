@@ -11,6 +11,7 @@ export function ShelfView<Document>(props: {
   shelf: Shelf<Document>
   /** Said of an empty folder. */
   empty: string
+  emptyAction?: JSX.Element
   /** Draws a list item. */
   children: (document: Document) => JSX.Element
 }) {
@@ -50,7 +51,9 @@ export function ShelfView<Document>(props: {
           <LibraryLoading />
         </Match>
         <Match when={isEmpty()}>
-          <LibraryEmpty icon="library">{props.empty}</LibraryEmpty>
+          <LibraryEmpty icon="library" action={props.emptyAction}>
+            {props.empty}
+          </LibraryEmpty>
         </Match>
       </Switch>
       <Show when={state().pages > 1}>

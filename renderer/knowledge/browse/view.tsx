@@ -13,6 +13,8 @@ import type { KnowledgeDocumentTarget } from "../detail/item.ts"
 import { WorkLine } from "../paper/line.tsx"
 import { DocumentState } from "../paper/state.tsx"
 import type { KnowledgeScope } from "../scope/scope.ts"
+import { AddPapersButton } from "../upload/add-button.tsx"
+import type { AddPapers } from "../upload/add.ts"
 import { createKnowledgeBrowser, FILES, type KnowledgeBrowser } from "./controller.ts"
 import { KnowledgeFiles } from "./files.tsx"
 import { ShelfView } from "./shelf-view.tsx"
@@ -22,6 +24,7 @@ interface KnowledgeBrowseProps {
   bridge: KnowledgeBridge
   scope: KnowledgeScope
   isLocal: boolean
+  papers: AddPapers | undefined
   /** The document that is open. */
   active: string | undefined
   onOpen: (document: KnowledgeDocument, target: KnowledgeDocumentTarget) => void
@@ -129,6 +132,9 @@ function Head(props: Browsed & { collection: KnowledgeCollection }) {
         {props.collection.name}
         <Show when={shelf.folder()}>{(folder) => <> / {folder().name}</>}</Show>
       </h3>
+      <Show when={shelf.state.documents?.length ? props.papers : undefined}>
+        {(papers) => <AddPapersButton papers={papers()} collection={props.collection.id} quiet />}
+      </Show>
       <span title={props.scope.state.selection.auto ? t("quorvel.knowledge.scopeAutoNote") : undefined}>
         <Checkbox
           checked={props.scope.chosen(props.collection.id)}
@@ -171,7 +177,15 @@ function Listing(props: Browsed) {
   }
 
   return (
-    <ShelfView shelf={shelf} empty={t("quorvel.knowledge.emptyFolder")}>
+    <ShelfView
+      shelf={shelf}
+      empty={t(props.papers ? "quorvel.knowledge.emptyLibrary" : "quorvel.knowledge.emptyFolder")}
+      emptyAction={
+        <Show when={props.papers}>
+          {(papers) => <AddPapersButton papers={papers()} collection={props.browser.listed() ?? ""} />}
+        </Show>
+      }
+    >
       {(document) => (
         <li aria-current={document.id === props.active || undefined}>
           <button type="button" onClick={() => open(document)}>

@@ -12,6 +12,8 @@ import type { KnowledgeBridge } from "../bridge.ts"
 import { WorkLine } from "../paper/line.tsx"
 import { Marked } from "../paper/marked.tsx"
 import type { KnowledgeScope } from "../scope/scope.ts"
+import { AddPapersButton } from "../upload/add-button.tsx"
+import type { AddPapers } from "../upload/add.ts"
 import { createKnowledgeSearch, type KnowledgeSearch } from "./controller.ts"
 import "./view.css"
 
@@ -20,6 +22,7 @@ interface KnowledgeSearchViewProps {
   scope: KnowledgeScope
   /** It finds words, not meanings, and knows neither years nor types. */
   isLocal: boolean
+  papers: AddPapers | undefined
   /** The hit that is open. */
   active: string | undefined
   /** Each increase moves the focus into the field. */
@@ -84,6 +87,16 @@ export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
             {t("quorvel.knowledge.emptyScope")}
           </LibraryEmpty>
         </Match>
+        <Match when={props.papers && emptyLibrary(props.scope)}>
+          {(collection) => (
+            <LibraryEmpty
+              icon="library"
+              action={<AddPapersButton papers={props.papers!} collection={collection().id} />}
+            >
+              {t("quorvel.knowledge.emptyLibrary")}
+            </LibraryEmpty>
+          )}
+        </Match>
         <Match when={state.hits.length > 0}>
           <p data-slot="count" role="status">
             {plural("quorvel.knowledge.found", state.total)}
@@ -130,6 +143,12 @@ export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
     </div>
   )
 }
+
+/** Where the first papers go, while there are none at all. */
+const emptyLibrary = ({ state }: KnowledgeScope) =>
+  state.library?.knowledge.every(({ documents }) => documents === 0)
+    ? state.library.knowledge.find(({ kind }) => kind === "mine")
+    : undefined
 
 function Failure(props: { search: KnowledgeSearch; of: "search" | "more" }) {
   const { t } = useLanguage()

@@ -47,6 +47,12 @@ const texts = {
   "quorvel.knowledge.searchHere": "Search here",
   "quorvel.knowledge.emptyFolder":
     "No works here yet. Put PDFs into the project’s folder and ask the assistant to add them.",
+  "quorvel.knowledge.emptyLibrary":
+    "No papers yet. Add some to search them here, and for the assistant to read and cite.",
+  "quorvel.knowledge.add": "Add papers",
+  "quorvel.knowledge.adding": "{{done}} of {{total}} added",
+  "quorvel.knowledge.notAdded":
+    "Not added: {{names}}. Empty files and those over 100 MB can’t be added. Try again with others.",
   "quorvel.knowledge.waiting": "Being read…",
   "quorvel.knowledge.previous": "Previous page",
   "quorvel.knowledge.next": "Next page",

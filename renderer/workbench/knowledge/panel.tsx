@@ -9,7 +9,7 @@ const DISCOVERY_PATH = "/subscription/requests"
 
 export default function KnowledgeBody() {
   const [{ state, setState, native, knowledge }, { cited, forget }] = [useShell(), useCitedWork()]
-  const { webProducts } = usePlatform()
+  const { webProducts, openAttachmentPickerDialog } = usePlatform()
   const discover = () => setState({ sourcePath: DISCOVERY_PATH })
   // A panel that is opened anew begins without it.
   onCleanup(forget)
@@ -23,6 +23,7 @@ export default function KnowledgeBody() {
           isLocal={!webProducts}
           active={state.panel === "knowledge" && !state.panelDetail && !state.sourcePath}
           cited={cited()}
+          choosePapers={webProducts ? undefined : openAttachmentPickerDialog}
           onDiscover={webProducts && discover}
         />
       )}

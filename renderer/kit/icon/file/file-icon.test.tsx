@@ -16,7 +16,7 @@ test.for([
   expect(fileType(path)).toBe(type)
 })
 
-test("an icon follows its path, and tells the kind by its colour unless it is to be quiet", () => {
+test("a file has an icon like all others, whose colour tells the kind unless it is to be quiet", () => {
   const [path, setPath] = createSignal("正文.tex")
   const icons = () => (
     <>
@@ -31,6 +31,8 @@ test("an icon follows its path, and tells the kind by its colour unless it is to
   expect(colours()).toEqual(["rgb(0, 128, 128)", "rgb(128, 128, 128)"])
   setPath("正文.docx")
   expect(colours()).toEqual(["rgb(0, 0, 255)", "rgb(128, 128, 128)"])
+  const { width, height, fill } = getComputedStyle(document.querySelector("[data-component=file-icon]")!)
+  expect([width, height, fill]).toEqual(["16px", "16px", "none"])
 })
 
 test("the icons of programs are in the set", async () => {

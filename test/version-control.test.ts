@@ -49,6 +49,23 @@ it.live("makes a repository of a plain folder, and shows its files before the fi
   })
 })
 
+it.live("notices a repository that is made in a terminal, and its first commit", () => {
+  const folder = newFolder("echo 一 > 论文.tex")
+  return serving(folder, async (server) => {
+    const known = [await server.request("GET", "/vcs")]
+    for await (const { type } of server.events()) {
+      if (type === "server.connected") sh(folder, "git init -qb 初稿")
+      if (type !== "vcs.branch.updated") continue
+      known.push(await server.request("GET", "/vcs"))
+      if (known.length === 3) break
+      sh(folder, "git add .; git commit -qm 1")
+    }
+    assert.deepStrictEqual(known, [{}, { branch: "初稿" }, { branch: "初稿", default_branch: "初稿" }])
+    sh(folder, "echo 二 > 论文.tex")
+    assert.deepStrictEqual(await diff(server, "mode=git"), ["论文.tex modified 1 -一 +二"])
+  })
+})
+
 it.live("a file that only the index has lost counts as what it is on the disk", () => {
   const folder = newRepository("printf '1\\n2\\n' | tee 旧稿 改过 没了")
   return serving(folder, async (server) => {

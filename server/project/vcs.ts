@@ -62,7 +62,7 @@ const MAX_TOTAL_PATCH_BYTES = 10_000_000
 const MAX_UNLISTED = 200
 
 function* make() {
-  const { change } = yield* Git
+  const { change, repo } = yield* Git
   const git = yield* GitCommands
   const currentBranch = yield* perInstance(followBranch)
 
@@ -128,12 +128,21 @@ function* make() {
     })
   })
 
+  /** The open folder, or a path in it; nothing outside of git. A repository may be younger than the instance. */
+  const currentScope = Effect.fnUntraced(function* (path?: string) {
+    const { directory, project, ...instance } = yield* currentInstance
+    const worktree = project.vcs === "git" ? instance.worktree : (yield* repo.discover(directory))?.worktree
+    if (worktree === undefined || worktree === "/") return undefined
+    const target = path === undefined ? directory : resolve(worktree, path)
+    return contains(directory, target) ? ({ worktree, path: scopeOf(worktree, target) } satisfies Scope) : undefined
+  })
+
   return Vcs.of({
     init: Effect.fn("Vcs.init")(function* () {
       const { project, scope } = yield* currentInstance
-      if (project.vcs !== "git") return
       // The first turn comes first. Whoever asks for the branch before that begins the watch by asking.
-      const follow = Effect.ignoreCause(Effect.flatten(currentBranch), { log: "Warn" })
+      const watching = project.vcs === "git" ? Effect.flatten(currentBranch) : currentBranch
+      const follow = Effect.ignoreCause(watching, { log: "Warn" })
       yield* Effect.forkIn(Effect.delay(follow, "1 second"), scope)
     }),
     branch: Effect.fn("Vcs.branch")(function* () {
@@ -141,7 +150,10 @@ function* make() {
     }),
     defaultBranch: Effect.fn("Vcs.defaultBranch")(function* () {
       const scope = yield* currentScope()
-      return scope && (yield* git.defaultBranch(scope.worktree))?.name
+      if (scope === undefined) return undefined
+      const { name } = (yield* git.defaultBranch(scope.worktree)) ?? {}
+      // Without a usual name it is the one at hand, so that none means: there is no commit yet.
+      return name ?? ((yield* git.hasHead(scope.worktree)) ? yield* git.branch(scope.worktree) : undefined)
     }),
     status: Effect.fn("Vcs.status")(function* () {
       const scope = yield* currentScope()
@@ -171,17 +183,23 @@ function* make() {
   })
 }
 
-/** Gives what reads the branch and announces a new one. It asks git each time, since watching may be switched off. */
+/**
+ * Gives what reads the branch and announces a new one, and its first commit. It asks git each time, since watching may be
+ * switched off.
+ */
 const followBranch = Effect.gen(function* () {
   const events = yield* EventV2Bridge
   const git = yield* GitCommands
   const instance = yield* currentInstance
   const oneAtATime = Semaphore.makeUnsafe(1)
-  let known: { readonly branch?: string } | undefined
+  let known: { readonly branch?: string } | undefined = instance.project.vcs === "git" ? undefined : {}
+  let hasCommit = false
 
   const read = Effect.gen(function* () {
     const branch = yield* git.branch(instance.directory)
-    const isNews = known !== undefined && known.branch !== branch
+    const hadCommit = hasCommit
+    hasCommit ||= yield* git.hasHead(instance.directory)
+    const isNews = known !== undefined && (known.branch !== branch || hadCommit !== hasCommit)
     known = branch === undefined ? {} : { branch }
     if (isNews) yield* events.publish(Event.BranchUpdated, known)
     return branch
@@ -197,14 +215,6 @@ const followBranch = Effect.gen(function* () {
   yield* (yield* LocationServiceMap).get(yield* currentLocation)
   return read
 }).pipe(Effect.withSpan("Vcs.state"))
-
-/** The open folder, or a path in it; nothing outside of git. */
-const currentScope = (path?: string) =>
-  Effect.map(currentInstance, ({ directory, worktree, project }): Scope | undefined => {
-    const target = path === undefined ? directory : resolve(worktree, path)
-    const isUnderGit = project.vcs === "git" && worktree !== "/"
-    return isUnderGit && contains(directory, target) ? { worktree, path: scopeOf(worktree, target) } : undefined
-  })
 
 const isShown = ({ worktree }: Scope, file: string, counts: LineCounts | undefined) =>
   Effect.promise(async () => {

@@ -134,7 +134,7 @@ test("she reviews the changes line by line, and her comments go with the next pr
   const chapters = Array.from({ length: 30 }, (_, at) => `章 ${at}/稿.md`)
   const files = { "a.md": paragraphs(500), ...Object.fromEntries(chapters.map((name) => [name, "旧稿\n"])) }
   const desk = await sharedDesk(files)
-  const { page, project, model } = desk
+  const { page, project, model, client } = desk
   const git = (...args: string[]) =>
     execFileSync("git", ["-c", "user.name=林", "-c", "user.email=lin@example.org", ...args], { cwd: project })
   const review = page.locator('[data-component="session-review-panel"]')
@@ -179,17 +179,20 @@ test("she reviews the changes line by line, and her comments go with the next pr
     export default async () => (appendFileSync(${JSON.stringify(loads)}, "loaded\\n"), {})`
   )
   const comparisons = async () => {
-    await review.getByRole("button", { name: "未提交的更改" }).click()
+    await review.getByRole("button", { name: /的更改$/ }).click()
     const names = await page.getByRole("option").allInnerTexts()
     await page.keyboard.press("Escape")
     await page.getByRole("option").first().waitFor({ state: "detached" })
     return names
   }
-  await review.getByRole("button", { name: "创建 Git 仓库" }).click()
-  await review.and(page.locator(":focus")).waitFor()
-  await expect.poll(comparisons).toEqual(["未提交的更改", "上一轮的更改"])
+  await client.instance.dispose()
+  git("init")
+  await expect.poll(async () => (await client.vcs.get()).data.branch).toBeDefined()
+  // Without a commit every file of hers would count as new.
+  expect(await comparisons()).toEqual(["上一轮的更改"])
   git("add", ".")
   git("commit", "-m", "初稿")
+  await expect.poll(comparisons).toEqual(["未提交的更改", "上一轮的更改"])
   git("switch", "-c", "改写")
   await expect.poll(comparisons).toEqual(["未提交的更改", "本分支的更改", "上一轮的更改"])
 

@@ -21,19 +21,8 @@ export default function ReviewPanel(props: { review: Review }) {
 
   createEffect(on(comments.focus, (focus) => focus && review.selectFile(focus.file)))
 
-  // With the repository, the button that has made it goes away.
-  let root!: HTMLDivElement
-  createEffect(on(review.hasGit, () => document.activeElement === document.body && root.focus(), { defer: true }))
-
   return (
-    <div
-      ref={(element) => {
-        root = element
-        layout.observe(element)
-      }}
-      data-component="session-review-panel"
-      tabIndex={-1}
-    >
+    <div ref={layout.observe} data-component="session-review-panel">
       <Show when={review.hasReview()}>
         <LoadFailure review={review} />
       </Show>

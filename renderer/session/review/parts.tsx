@@ -4,7 +4,7 @@ import { Match, Show, Switch } from "solid-js"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { SessionReviewEmptyChangesV2, SessionReviewEmptyNoGitV2 } from "#renderer/review/panel/empty.tsx"
+import { SessionReviewEmptyChangesV2 } from "#renderer/review/panel/empty.tsx"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { SessionDocumentsEmpty } from "../documents/views.tsx"
@@ -32,7 +32,14 @@ export function EmptyReview(props: { review: Review }) {
   const [{ t }, { params }] = [useLanguage(), useSessionLayout()]
   const isSlow = createDelayedPending(() => !props.review.diffsReady())
   return (
-    <Switch fallback={<SessionDocumentsEmpty sessionID={params.id} fallback={<SessionReviewEmptyChangesV2 />} />}>
+    <Switch
+      fallback={
+        <SessionDocumentsEmpty
+          sessionID={params.id}
+          fallback={<SessionReviewEmptyChangesV2 ofLastTurn={props.review.mode() === "turn"} />}
+        />
+      }
+    >
       <Match when={props.review.failure()}>
         <LoadFailure review={props.review} />
       </Match>
@@ -40,9 +47,6 @@ export function EmptyReview(props: { review: Review }) {
         <Show when={isSlow()}>
           <LoadingStatusV2>{t("session.review.loadingChanges")}</LoadingStatusV2>
         </Show>
-      </Match>
-      <Match when={!props.review.hasGit()}>
-        <SessionReviewEmptyNoGitV2 pending={props.review.gitInit.pending()} onInitGit={props.review.gitInit.run} />
       </Match>
     </Switch>
   )

@@ -2,7 +2,7 @@
 
 import { watch } from "node:fs"
 import { join } from "node:path"
-import { Cause, Context, Effect, FiberSet, Layer } from "effect"
+import { Cause, Context, Effect, FiberSet, Latch, Layer, Schedule } from "effect"
 import { Event } from "#common/event.ts"
 import { ConfigV2, documents } from "#server/config/v2/config.ts"
 import { Git } from "#server/project/git/git.ts"
@@ -39,8 +39,24 @@ function* make() {
   const fork = yield* FiberSet.makeRuntime<never, unknown, never>()
   const report = (change: Change) => void fork(events.publish(Event.FileChanged, change, { location }))
 
-  /** Every repository that is opened has this watch, so it does without the native package. */
+  /** Waits until the folder has become a repository, as by a command in a terminal. */
+  const repositoryMade = Effect.scoped(
+    Effect.gen(function* () {
+      const made = Latch.makeUnsafe()
+      yield* Effect.acquireRelease(
+        Effect.try(() => watch(directory, { persistent: false }, (_, name) => name === ".git" && made.openUnsafe())),
+        (watcher) => Effect.sync(() => watcher.close())
+      )
+      if (!(yield* fs.exists(join(directory, ".git")))) yield* made.await
+      // The folder ".git" is there a moment before git can read it.
+      const isReadable = Effect.map(git.repo.discover(directory), (found) => found !== undefined)
+      yield* Effect.repeat(isReadable, { until: Boolean, schedule: Schedule.spaced("200 millis"), times: 20 })
+    })
+  )
+
+  /** Every folder that is opened has this watch, so it does without the native package. */
   const watchHead = Effect.fnUntraced(function* (ignored: ReadonlyArray<string>) {
+    if (vcs === undefined) yield* repositoryMade
     const found = (yield* git.repo.discover(directory))?.gitDirectory
     if (found === undefined) return
     const folder = yield* Effect.orElseSucceed(fs.realPath(found), () => found)
@@ -54,7 +70,7 @@ function* make() {
     )
     watcher.on("error", (error) => fork(logFailure(error)))
     // Whoever has read the branch before the watch began must not miss a change.
-    if ((yield* fs.stat(change.file)).modifiedMs >= builtAt) report(change)
+    if (vcs === undefined || (yield* fs.stat(change.file)).modifiedMs >= builtAt) report(change)
     yield* Effect.never
   }, Effect.scoped)
 
@@ -62,9 +78,9 @@ function* make() {
     Effect.logError("failed to subscribe", { directory, cause: errorMessage(innermost(error)) })
 
   const start = Effect.gen(function* () {
-    if (vcs === undefined || (yield* Flag.KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER)) return
+    if (yield* Flag.KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER) return
     const ignored = documents(yield* config.entries()).flatMap(({ watcher }) => watcher?.ignore ?? [])
-    if (yield* Flag.KESTRUNE_EXPERIMENTAL_FILEWATCHER) {
+    if (vcs !== undefined && (yield* Flag.KESTRUNE_EXPERIMENTAL_FILEWATCHER)) {
       fork(Effect.catch(watchTree(directory, ignoreList(directory, ignored), report), logFailure))
     }
     fork(Effect.catch(watchHead(ignored), logFailure))

@@ -12,11 +12,7 @@ const texts = {
   "ui.sessionReviewV2.toggleSidebar": "Show or hide the file list",
   "ui.sessionReviewV2.empty.changes.title": "No changes yet",
   "ui.sessionReviewV2.empty.changes.description": "Changed files appear here, for you to review line by line.",
-  "ui.sessionReviewV2.empty.noGit.title": "The last turn changed no files",
-  "ui.sessionReviewV2.empty.noGit.description":
-    "In a Git repository you can also review everything that changed since the last commit.",
-  "ui.sessionReviewV2.empty.noGit.action": "Create Git repository",
-  "ui.sessionReviewV2.empty.noGit.actionLoading": "Creating…"
+  "ui.sessionReviewV2.empty.turn.title": "The last turn changed no files"
 } as const
 export default texts
 

@@ -15,8 +15,5 @@ export default {
   "ui.sessionReviewV2.toggleSidebar": "显示或隐藏文件列表",
   "ui.sessionReviewV2.empty.changes.title": "还没有更改",
   "ui.sessionReviewV2.empty.changes.description": "文件有更改后，可以在这里逐行查看和批注。",
-  "ui.sessionReviewV2.empty.noGit.title": "上一轮没有更改文件",
-  "ui.sessionReviewV2.empty.noGit.description": "创建 Git 仓库后，还能查看上次提交以来的全部更改。",
-  "ui.sessionReviewV2.empty.noGit.action": "创建 Git 仓库",
-  "ui.sessionReviewV2.empty.noGit.actionLoading": "正在创建…"
+  "ui.sessionReviewV2.empty.turn.title": "上一轮没有更改文件"
 } satisfies Translation<typeof en>

@@ -15,8 +15,5 @@ export default {
   "ui.sessionReviewV2.toggleSidebar": "顯示或隱藏檔案清單",
   "ui.sessionReviewV2.empty.changes.title": "還沒有變更",
   "ui.sessionReviewV2.empty.changes.description": "檔案有變動後，可以在這裡逐行檢視和註解。",
-  "ui.sessionReviewV2.empty.noGit.title": "上一輪沒有變更檔案",
-  "ui.sessionReviewV2.empty.noGit.description": "建立 Git 儲存庫後，還能檢視上次提交以來的所有變更。",
-  "ui.sessionReviewV2.empty.noGit.action": "建立 Git 儲存庫",
-  "ui.sessionReviewV2.empty.noGit.actionLoading": "正在建立…"
+  "ui.sessionReviewV2.empty.turn.title": "上一輪沒有變更檔案"
 } satisfies Translation<typeof en>

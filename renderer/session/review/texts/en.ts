@@ -6,7 +6,6 @@ const texts = {
   "session.review.loadingChanges": "Loading changes…",
   "session.review.loadFailed": "Couldn’t load the changes: {{reason}}",
   "session.review.fileFailed": "Couldn’t load the whole file: {{reason}}",
-  "session.review.initGitFailed": "Couldn’t create the Git repository",
   "session.review.partial":
     "The file has changed since, or can’t be read whole. Only the lines around the changes are shown.",
   "session.review.openFile": "Open file",

@@ -9,7 +9,6 @@ export default {
   "session.review.loadingChanges": "正在加载更改…",
   "session.review.loadFailed": "无法加载更改：{{reason}}",
   "session.review.fileFailed": "无法加载完整文件：{{reason}}",
-  "session.review.initGitFailed": "无法创建 Git 仓库",
   "session.review.partial": "文件后来又有更改，或无法完整读取，只显示更改附近的行。",
   "session.review.openFile": "打开文件",
   "session.review.status.added": "新增",

@@ -9,7 +9,6 @@ export default {
   "session.review.loadingChanges": "正在載入變更…",
   "session.review.loadFailed": "無法載入變更：{{reason}}",
   "session.review.fileFailed": "無法載入完整檔案：{{reason}}",
-  "session.review.initGitFailed": "無法建立 Git 儲存庫",
   "session.review.partial": "檔案後來又有變動，或無法完整讀取，只顯示變更附近的行。",
   "session.review.openFile": "開啟檔案",
   "session.review.status.added": "新增",

@@ -188,7 +188,7 @@ test("she reviews the changes line by line, and her comments go with the next pr
   await client.instance.dispose()
   git("init")
   await expect.poll(async () => (await client.vcs.get()).data.branch).toBeDefined()
-  // Without a commit every file of hers would count as new.
+  // Without a commit every file would count as new.
   expect(await comparisons()).toEqual(["上一轮的更改"])
   git("add", ".")
   git("commit", "-m", "初稿")

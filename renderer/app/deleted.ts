@@ -9,6 +9,7 @@ import type { ServerScope } from "#renderer/platform/scope.ts"
 import { removeSessionStore } from "#renderer/platform/storage/persisted.ts"
 import { onSessionDeleted } from "#renderer/state/session/deleted.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { forgetRemembered } from "#renderer/workbench/shell/conversation/remembered.ts"
 
 export function DeletedSessions() {
   const [tabs, platform, owner] = [useTabs(), usePlatform(), getOwner()]
@@ -21,6 +22,7 @@ export function DeletedSessions() {
 
   function forget({ id, directory }: Session, scope: ServerScope) {
     removeSessionStore(scope, directory, id, platform)
+    forgetRemembered(id)
     // What the user has signed in to beside it would outlast it on a shared computer.
     for (const cookies of forgetBrowser(id))
       void platform.quorvel?.browser.forget(cookies).catch(failed("clear a deleted conversation's browser"))

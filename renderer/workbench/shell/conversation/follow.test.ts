@@ -7,6 +7,7 @@ import { ACCOUNT, DIRECTORY, infoOf, mountShell, ok } from "#renderer/test/shell
 import { selectLatex } from "../../latex/selection.ts"
 import type { LatexBridge } from "../bridge.ts"
 import { createSessionScopeQueue } from "./queue.ts"
+import { forgetRemembered } from "./remembered.ts"
 
 const PROJECT = { module: "latex", targetID: "p" } as const
 const prepareDraft = () => captureQuorvelSessionPreparation({ directory: DIRECTORY, draftID: "d1", serverURL: "" })
@@ -40,7 +41,7 @@ test("each conversation has its own panels and tabs, and nobody sees them half c
   expect(browser.setDownloadPath.mock.calls.flat()).toEqual([DIRECTORY, "/实验", DIRECTORY])
 })
 
-test("after a restart each conversation has what stood beside it, and a damaged record is none", async () => {
+test("after a restart each conversation has what stood beside it, unless it was deleted or its record is damaged", async () => {
   const first = await mountShell()
   await first.show("a")
   first.shell.openPanel("files", { openFile: "图/热岛.png" })
@@ -76,9 +77,12 @@ test("after a restart each conversation has what stood beside it, and a damaged 
   const key = "quorvel.conversations.beside"
   const damaged = localStorage.getItem(key)!.replaceAll('"latex"', "7").replaceAll('"split"', "null")
   localStorage.setItem(key, damaged)
+  forgetRemembered("b")
   const { shell: third, show: showThere } = await mountShell({}, true)
-  await showThere("a")
-  expect([third.state.panel, third.workspace.visible()]).toEqual([null, []])
+  for (const conversation of ["a", "b"]) {
+    await showThere(conversation)
+    expect([third.state.panel, third.workspace.visible()]).toEqual([null, []])
+  }
 })
 
 test("a conversation whose document was deleted meanwhile comes back without an empty panel", async () => {

@@ -1,8 +1,9 @@
 // What stands beside each conversation, for the next start. In local storage, as the first layout can't wait for a store.
 
 import { createEffect } from "solid-js"
-import { isRecord } from "#common/json.ts"
+import { isRecord, parseJson } from "#common/json.ts"
 import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
+import { scopeIdentity } from "../../scope/key.ts"
 import type { RememberedTab, WorkspaceTabStore } from "../../tabs/store.ts"
 import { isUtilityPanel, isWorkspaceModule } from "../modules.ts"
 import { accountKey } from "../state/account.ts"
@@ -50,6 +51,16 @@ export function createConversationMemory(state: Readonly<ShellState>, workspace:
 
   return { read, handOver }
 }
+
+/** For a session that was deleted. */
+export const forgetRemembered = (sessionID: string) =>
+  writeLocal(
+    KEY,
+    readEntries().filter(([name]) => {
+      const [, scope] = itemsOf(parseJson(name))
+      return typeof scope !== "string" || scopeIdentity(scope)?.sessionID !== sessionID
+    })
+  )
 
 function parse(stored: unknown): Remembered {
   if (!isRecord(stored)) return { panels: {}, tabs: [] }

@@ -104,7 +104,9 @@ test("an empty library offers to add papers, takes them in the order of their na
   await expect.element(page.getByText(/知识库还是空的/).first()).toBeVisible()
   await expect.element(page.getByText(/搜索只认词/)).not.toBeInTheDocument()
   await button("添加文献").click()
-  await expect.element(page.getByRole("alert")).toHaveTextContent(/没有加入坏\.pdf/)
+  await expect
+    .element(page.getByRole("alert"))
+    .toHaveTextContent("没有加入坏.pdf。空文件和超过 100 MB 的文件不能加入，其他文件请重试。")
   await expect.element(page.getByRole("heading", { name: "文献", exact: true })).toBeVisible()
   expect(bridge.add.mock.calls.map(([target, { name }]) => `${target}/${name}`)).toEqual(
     ["1.pdf", "2.pdf", "10.pdf", "坏.pdf"].map((name) => `文献/${name}`)

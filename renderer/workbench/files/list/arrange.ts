@@ -1,20 +1,10 @@
 // How a folder's listing is grouped and nested.
 
 import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
-import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { type ArtifactKind, artifactKind } from "#renderer/review/artifact/kind.ts"
 
 export const FILE_GROUPS = ["documents", "figures", "data", "web", "code", "other"] as const
 type FileGroup = (typeof FILE_GROUPS)[number]
-
-export const groupIcon: Record<FileGroup, IconName> = {
-  documents: "file-text",
-  figures: "photo",
-  data: "sheet",
-  web: "browser",
-  code: "code",
-  other: "file"
-}
 
 interface FolderNode {
   type: "folder"

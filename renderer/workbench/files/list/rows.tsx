@@ -3,6 +3,7 @@ import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { formatSize } from "#renderer/kit/file-size.ts"
+import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { flag } from "#renderer/kit/part.ts"
@@ -16,7 +17,7 @@ import {
 import { SessionDocumentIcon } from "#renderer/session/documents/icon.tsx"
 import { isDownload } from "../activity/generated.ts"
 import type { FilesController } from "../controller.ts"
-import { fileGroup, groupIcon, type TreeNode } from "./arrange.ts"
+import type { TreeNode } from "./arrange.ts"
 import { formatTime } from "./format.ts"
 import { FileThumbnail } from "./thumbnail.tsx"
 
@@ -68,7 +69,7 @@ export function TreeNodes(props: { panel: FilesController; nodes: TreeNode[]; de
       <For each={files()}>
         {(file) => (
           <FileRow panel={props.panel} file={file} depth={props.depth}>
-            <Icon name={groupIcon[fileGroup(file.name)]} />
+            <FileIcon node={{ path: file.name, type: "file" }} />
             <span data-slot="files-name">
               <span>{file.name}</span>
               <Show when={props.panel.generated().has(file.path)}>

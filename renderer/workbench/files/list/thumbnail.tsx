@@ -1,9 +1,8 @@
 import { createEffect, createSignal, onCleanup, onMount, Show } from "solid-js"
 import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
-import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { artifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
 import type { FilesController } from "../controller.ts"
-import { fileGroup, groupIcon } from "./arrange.ts"
 
 /** A picture crosses the bridge whole and as text, so only small ones are read, and few at a time. */
 const THUMB_LIMIT = 2 * 1024 * 1024
@@ -44,7 +43,7 @@ export function FileThumbnail(props: { panel: FilesController; file: WorkspaceFi
 
   return (
     <span ref={frame} data-slot="files-thumbnail">
-      <Show when={address()} fallback={<Icon name={groupIcon[fileGroup(props.file.name)]} />}>
+      <Show when={address()} fallback={<FileIcon node={{ path: props.file.name, type: "file" }} />}>
         <img data-paper src={address()} alt="" decoding="async" onError={() => setAddress(undefined)} />
       </Show>
     </span>

@@ -3,7 +3,7 @@
 import WordOleExtractor from "word-extractor/lib/word-ole-extractor.js"
 import { attempt, openContainer } from "./container.ts"
 
-export interface OldDocument {
+interface OldDocument {
   /** A line is a paragraph, or the row of a table: each of its cells ends in a tab. */
   body: string
   textBoxes: string

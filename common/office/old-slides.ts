@@ -4,7 +4,7 @@
 import { attempt, openContainer } from "./container.ts"
 
 /** In the order of its shapes. */
-export interface OldSlide {
+interface OldSlide {
   title: string
   texts: string[]
 }

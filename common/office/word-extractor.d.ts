@@ -1,4 +1,5 @@
-// The package has no types, so the tsconfig.json of each process includes these. Only the part that reads the text out of the streams is used.
+// The package has no types, so the tsconfig.json of each process includes these. Only the part that reads the text out of
+// the streams is used.
 
 declare module "word-extractor/lib/word-ole-extractor.js" {
   interface Options {

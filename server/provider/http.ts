@@ -89,8 +89,8 @@ const sendAsAddressed: typeof fetch = async (input, init) => {
   }
 }
 
-/** Some gateways can't stream, and send the whole answer at once. */
-const inOnePiece = (reply: JsonRecord) =>
+/** The stream of an answer that has come as a whole: some gateways can't stream. */
+export const inOnePiece = (reply: JsonRecord) =>
   new Response(`data: ${JSON.stringify(reply)}\n\ndata: [DONE]\n\n`, {
     headers: { "content-type": "text/event-stream" }
   })

@@ -110,7 +110,6 @@ export class Session extends Context.Service<
       readonly sessionID: string
       readonly agent: string
       readonly model: SessionModel
-      readonly time: number
     }) => Found<void>
   }
 >()("@kestrune/Session") {
@@ -235,12 +234,6 @@ function* make() {
       records.change(sessionID, ({ share, ...session }) => ({ ...session, ...next })),
     setSummary: ({ sessionID, ...next }) =>
       records.change(sessionID, ({ summary, ...session }) => ({ ...session, ...next })),
-    setAgentModel: ({ sessionID, agent, model, time }) =>
-      records.change(sessionID, (session) => ({
-        ...session,
-        agent,
-        model,
-        time: { ...session.time, updated: Math.max(session.time.updated, time) }
-      }))
+    setAgentModel: ({ sessionID, ...next }) => records.change(sessionID, (session) => ({ ...session, ...next }))
   })
 }

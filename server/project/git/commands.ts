@@ -123,7 +123,9 @@ function make() {
             )
           ),
     utf16: Effect.fnUntraced(function* (worktree, ref, files, options) {
-      const sides = yield* Effect.promise(() => Promise.all(files.map((item) => sidesOf(worktree, ref, item))))
+      // All at once, thousands of new pictures would use up the files that the server may open.
+      const read = (item: StatusItem) => Effect.promise(() => sidesOf(worktree, ref, item))
+      const sides = yield* Effect.forEach(files, read, { concurrency: 8 })
       return yield* utf16Changes(
         sides.filter(({ before, after }) => before !== undefined || after !== undefined),
         { cwd: worktree },

@@ -1,7 +1,7 @@
 // Snowflake Cortex: Chat Completions at the customer's own host, with three habits that have to be undone on the way.
 
 import { isRecord, parseJson } from "#common/json.ts"
-import { fetchOverride } from "#server/provider/http.ts"
+import { fetchOverride, inOnePiece } from "#server/provider/http.ts"
 import { firstText, type Loader, stored } from "#server/provider/loader/loader.ts"
 import { send } from "#server/runtime/send.ts"
 
@@ -61,8 +61,7 @@ const emptyAnswer = (body: string) => {
   if (!isRecord(request) || request["stream"] !== true) {
     return Response.json({ choices: [{ finish_reason: "stop", message: said }] })
   }
-  const chunk = JSON.stringify({ choices: [{ finish_reason: "stop", delta: said }] })
-  return new Response(`data: ${chunk}\n\ndata: [DONE]\n\n`, { headers: { "content-type": "text/event-stream" } })
+  return inOnePiece({ choices: [{ finish_reason: "stop", delta: said }] })
 }
 
 /** Read as Latin-1, the bytes of a character that is split between two pieces pass as they are. */

@@ -130,11 +130,11 @@ export const makeLoop = Effect.gen(function* () {
   return runLoop
 })
 
-/** What came of a request for a summary. While the request still waits, that is none. */
+/** What came of a request for a summary; undefined while the request still waits. */
 const answerTo = ({ messageID }: CompactionPart, history: ReadonlyArray<StoredMessage>) =>
-  history.map(({ info }) => info).find((info) => info.role === "assistant" && info.parentID === messageID) as
-    | AssistantMessage
-    | undefined
+  history
+    .map(({ info }) => info)
+    .find((info): info is AssistantMessage => info.role === "assistant" && info.parentID === messageID)
 
 /** Side work lives as long as the open folder; its failure is no failure of the turn. */
 const inBackground = <A, E>(name: string, work: Effect.Effect<A, E>) =>

@@ -48,8 +48,7 @@ export const makeUserMessage = Effect.gen(function* () {
       yield* sessions.setAgentModel({
         sessionID,
         agent: agent.name,
-        model: { id: model.modelID, providerID: model.providerID, variant: variant ?? "default" },
-        time: message.time.created
+        model: { id: model.modelID, providerID: model.providerID, variant: variant ?? "default" }
       })
     }
 

@@ -49,7 +49,7 @@ export const changes = Effect.fnUntraced(function* (comparison: Comparison, { fo
   return parseChanges(yield* gitOutput(args, inside(comparison.repository)))
 }, failingAs("list_files"))
 
-/** Three runs of git, however many files there are. */
+/** A handful of runs of git, however many files there are. */
 export const treeDiff = Effect.fnUntraced(function* (input: TreeDiffInput) {
   const { repository, paths } = input
   const wanted = paths && new Set(paths)

@@ -44,7 +44,7 @@ type SendOutcome =
 const EVENT_LIMIT_MS = 3000
 
 /** The prompts on their way. */
-const leaving = new Set<{ sessionID: string; isStopped: boolean }>()
+const leaving = new Set<{ sessionID: string; isStopped: boolean; outcome: Promise<SendOutcome> }>()
 
 /** By message id, the parts of attempts that may still arrive. A retry posts the same ones, not a second set. */
 const unconfirmedParts = new Map<string, BuiltPart[]>()
@@ -64,6 +64,11 @@ export async function stopSession(sdk: ServerSDK, session: SessionAddress) {
   await interrupt(sdk, session)
 }
 
+/** One with a scanned paper travels for seconds, and only then has the server a message that can be taken back. */
+export async function promptsArrived(sessionID: string) {
+  await Promise.allSettled([...leaving].flatMap((prompt) => (prompt.sessionID === sessionID ? prompt.outcome : [])))
+}
+
 const interrupt = (sdk: ServerSDK, { sessionID, directory }: SessionAddress) =>
   sdk
     .createApi(directory)
@@ -74,9 +79,9 @@ async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome
   // Before a session is made for it.
   if (typeof input.session === "function") await refuseTooLarge(input.outgoing)
   const session = typeof input.session === "function" ? await input.session() : input.session
-  const prompt = { sessionID: session.sessionID, isStopped: false }
+  const prompt = { sessionID: session.sessionID, isStopped: false, outcome: sendTo(session, input, undo) }
   leaving.add(prompt)
-  const outcome = await sendTo(session, input, undo).finally(() => leaving.delete(prompt))
+  const outcome = await prompt.outcome.finally(() => leaving.delete(prompt))
   // The request to stop carries no attachments, and has overtaken the prompt.
   if (prompt.isStopped && outcome.status === "sent") await interrupt(input.server.sdk, session)
   return outcome

@@ -2,7 +2,7 @@
 
 import { createComputed, createRoot, onCleanup } from "solid-js"
 import type { SendingServer, SessionAddress } from "#renderer/prompt/send/post.ts"
-import { stopSession } from "#renderer/prompt/send/send.ts"
+import { promptsArrived, stopSession } from "#renderer/prompt/send/send.ts"
 import { serverErrorBody } from "#renderer/sync/server/error.ts"
 
 const IDLE_LIMIT_MS = 5000
@@ -15,6 +15,7 @@ export async function requestRevert(server: SendingServer, session: SessionAddre
   const request = () => (messageID ? revert.stage({ sessionID, messageID }) : revert.clear({ sessionID }))
 
   if (server.sync.session.data.session_working(sessionID)) await halt(server, session)
+  await promptsArrived(sessionID)
   for (const delayMs of RETRY_DELAYS_MS) {
     try {
       return await request()

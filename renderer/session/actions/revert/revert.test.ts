@@ -113,6 +113,32 @@ test("a prompt that is sent during an undo waits for it, and takes the undone tu
   await expect.poll(sent, SLOW).toMatchObject([{ text: "一" }, { text: "二" }, { text: "新的三" }])
 })
 
+test("an undo of a message that still travels waits until the server has it", async () => {
+  const gate = Promise.withResolvers<void>()
+  const server = await startServer()
+  const sessionID = await createSession(server)
+  const fetch = intercepting(/^POST .*\/prompt_async$/, (pass) => gate.promise.then(pass))
+  const window = await openDocks(server, sessionID, { platform: createTestPlatform({ fetch }) })
+  window.type("请读这份扫描件")
+  await page.getByRole("textbox").click()
+  await userEvent.keyboard("{Enter}")
+  await expect.poll(window.actions.canUndo, SLOW).toBe(true)
+  await button("停止").click()
+  await expect.poll(window.isWorking, SLOW).toBe(false)
+
+  const undone = window.actions.undo()
+  setTimeout(gate.resolve, 500)
+  await undone
+  const asked = (await server.relay.requests()).map(({ method, url }) => `${method} ${url}`)
+  expect(asked.flatMap((request) => /^POST .*(prompt_async|revert)/.exec(request)?.[1] ?? [])).toEqual([
+    "prompt_async",
+    "revert"
+  ])
+  const { data } = await server.client.session.get({ sessionID })
+  const [sent] = await userMessages(server, sessionID)
+  expect([data.revert?.messageID, window.text(), toastTitles()]).toEqual([sent?.info.id, "请读这份扫描件", []])
+})
+
 test("a slash command behind the message that came back is no new message", async () => {
   const { actions, point, text } = await withThreeTurns()
   await actions.undo()

@@ -14,10 +14,9 @@ export async function renderOldDocument(bytes: Uint8Array, signal: AbortSignal) 
 
 export async function renderOldSlides(bytes: Uint8Array, signal: AbortSignal) {
   const slides = await readOldOfficeFile("presentation", bytes, signal)
-  const markup = slides.map(
-    ({ title, texts }) => `<section><h2>${escapeHTML(title)}</h2>${texts.map(blocksOf).join("")}</section>`
-  )
-  return markup.join("<hr>")
+  const heading = (title: string) => (title ? `<h2>${escapeHTML(title)}</h2>` : "")
+  const markup = slides.map(({ title, texts }) => heading(title) + texts.map(blocksOf).join(""))
+  return markup.filter(Boolean).join("<hr>")
 }
 
 const linesOf = (text: string) => text.split("\n").filter((line) => line.trim())

@@ -17,7 +17,7 @@ export function retire(object: EventEmitter): void {
   }
   for (let part: object = object; part !== EventEmitter.prototype; part = Object.getPrototypeOf(part))
     for (const name of Object.getOwnPropertyNames(part))
-      // Those of the emitter itself begin with a line.
+      // Those of the emitter itself begin with an underscore.
       if (!kept.has(name) && !name.startsWith("_")) Object.defineProperty(object, name, { get: refuse, set: refuse })
 }
 

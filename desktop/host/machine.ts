@@ -30,6 +30,12 @@ export function hasDisplay(): boolean {
   return platform !== "linux" || Boolean(env["DISPLAY"] || env["WAYLAND_DISPLAY"])
 }
 
+/** In which each app has a folder for its data. */
+export function appDataFolder(): string {
+  if (process.platform === "darwin") return join(homedir(), "Library", "Application Support")
+  return process.env[process.platform === "win32" ? "APPDATA" : "XDG_CONFIG_HOME"] || join(homedir(), ".config")
+}
+
 /** A Linux desktop names these folders in the user's language: 文档, 下载. */
 export function userFolder(key: string, english: string): string {
   const file = join(process.env["XDG_CONFIG_HOME"] || join(homedir(), ".config"), "user-dirs.dirs")

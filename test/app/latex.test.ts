@@ -102,7 +102,7 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await canvas.getByText("已保存").waitFor()
   await desk.restart()
   await desk.page.getByText("请看建议").waitFor()
-  // She finds the chapter and the PDF as she has left them.
+  // The chapter and the PDF are where the user has left them.
   await partsOf(desk).source.getByText("并按行标准化最后一句").waitFor()
   await partsOf(desk).pdf.getByText("绿地可以降温").waitFor()
 

@@ -3,7 +3,7 @@ import type { WebContents } from "electron"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { downloadBrowserFile } from "./download.ts"
 import { openBrowserPage } from "./load.ts"
-import { withRequests } from "./protocol.ts"
+import { withRequests } from "./requests.ts"
 import { waitForBrowser } from "./wait.ts"
 
 const ADDRESS = "http://doi.test/1"

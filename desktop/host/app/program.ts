@@ -5,7 +5,7 @@ import { homedir, tmpdir } from "node:os"
 import { join, resolve } from "node:path"
 import electron from "electron/package.json" with { type: "json" }
 import type { Like } from "../like.ts"
-import { userFolder } from "../machine.ts"
+import { appDataFolder, userFolder } from "../machine.ts"
 
 type Package = { name: string; productName?: string; version: string; main: string }
 
@@ -79,10 +79,7 @@ const usualPaths: Record<string, () => string> = {
   home: homedir,
   temp: tmpdir,
   exe: () => process.execPath,
-  appData: () => {
-    if (process.platform === "darwin") return join(homedir(), "Library", "Application Support")
-    return process.env[process.platform === "win32" ? "APPDATA" : "XDG_CONFIG_HOME"] || join(homedir(), ".config")
-  },
+  appData: appDataFolder,
   userData: () => resolve(switches.get("user-data-dir") || join(getPath("appData"), program.name)),
   sessionData: () => getPath("userData"),
   logs: () => join(getPath("userData"), "logs"),

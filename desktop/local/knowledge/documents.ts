@@ -55,6 +55,8 @@ export function createDocuments(database: Database) {
 
   function removePassages({ sequence }: Document) {
     database.transaction(() => {
+      // If storing them anew fails, the document is not taken for a searchable one.
+      database.run("UPDATE knowledge_document SET status = NULL WHERE sequence = ?", sequence)
       database.run(`DELETE FROM knowledge_index WHERE rowid ${OF_DOCUMENT}`, { sequence })
       database.run(`DELETE FROM knowledge_passage WHERE id ${OF_DOCUMENT}`, { sequence })
     })

@@ -195,6 +195,18 @@ test("a paper is known by what its file declares, also one that an earlier versi
   expect(await documents("扫描")).toMatchObject({ items: [{ title: "扫描 2", title_is_file_name: true }] })
 })
 
+test("a paper that loses its text while it is read anew doesn't count as searchable", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => undefined)
+  const local = await openLocal()
+  const { add, progress } = libraryOf(local)
+  const [paper] = await add({ "绿地.txt": "绿地" })
+  const { database } = local.services
+  database.run("UPDATE knowledge_document SET work = NULL")
+  database.run("CREATE TRIGGER full BEFORE INSERT ON knowledge_passage BEGIN SELECT RAISE(ABORT, 'full'); END")
+  await add({ "湿地.txt": "湿地" })
+  await vi.waitFor(async () => expect(await progress([paper!.id])).toMatchObject([{ status: "failed" }]), 10_000)
+})
+
 test("papers that are added together are listed in their order, though each comes by itself, above earlier ones", async () => {
   const local = await openLocal()
   const { add, post } = libraryOf(local)

@@ -4,7 +4,7 @@ import { extensionOf } from "./kind.ts"
 /** The most bytes that are decoded for a preview. */
 export const ARTIFACT_LIMIT = 32 * 1024 * 1024
 
-const SAMPLE_LENGTH = 1_000_000
+const SAMPLE_BYTES = 1_000_000
 
 export interface ArtifactContent {
   type: "text" | "binary"
@@ -21,7 +21,7 @@ export function artifactBytes({ type, content, omittedSize, encoding }: Artifact
   const base64 = encoding === "base64"
   if (content.length > (base64 ? Math.ceil(ARTIFACT_LIMIT / 3) * 4 : ARTIFACT_LIMIT)) throw new Error("size")
   if (type === "binary" && !base64) throw new Error("encoding")
-  const bytes = base64 ? decodeBase64(content) : new TextEncoder().encode(content)
+  const bytes = base64 ? Uint8Array.fromBase64(content) : new TextEncoder().encode(content)
   if (bytes.length > ARTIFACT_LIMIT) throw new Error("size")
   return bytes
 }
@@ -34,11 +34,15 @@ export const textOfFile = (file: ArtifactContent) =>
 export function decodeText(bytes: Uint8Array) {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder("utf-16le").decode(bytes)
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder("utf-16be").decode(bytes)
-  const text = new TextDecoder().decode(bytes)
-  if (!text.includes("\uFFFD")) return text
-  // A few broken characters leave it UTF-8: TeX breaks the lines of its log inside them.
-  const count = (pattern: RegExp) => text.slice(0, SAMPLE_LENGTH).match(pattern)?.length ?? 0
-  return count(/[\u4e00-\u9fff]/g) > count(/\uFFFD/g) ? text : new TextDecoder("gb18030").decode(bytes)
+  try {
+    return new TextDecoder("utf-8", { fatal: true }).decode(bytes)
+  } catch {
+    // A few broken characters leave it UTF-8: TeX breaks the lines of its log inside them.
+    const head = new TextDecoder().decode(bytes.subarray(0, SAMPLE_BYTES))
+    const count = (pattern: RegExp) => head.match(pattern)?.length ?? 0
+    const encoding = count(/[\u4e00-\u9fff]/g) > count(/\uFFFD/g) ? "utf-8" : "gb18030"
+    return new TextDecoder(encoding).decode(bytes)
+  }
 }
 
 /** JSON, JSON Lines or JSON with comments, indented. Rejects when any of it does not parse. */
@@ -57,13 +61,6 @@ export const dataAddress = (content: Blob, type: string) =>
     reader.onerror = () => reject(reader.error)
     reader.readAsDataURL(new Blob([content], { type }))
   })
-
-function decodeBase64(text: string) {
-  const binary = atob(text)
-  const bytes = new Uint8Array(binary.length)
-  for (let index = 0; index < bytes.length; index++) bytes[index] = binary.charCodeAt(index)
-  return bytes
-}
 
 /** Numbers stay as they are written: an identifier of 18 digits would be rounded to another. */
 const parseExactly = (text: string): unknown =>

@@ -16,7 +16,8 @@ const pieceBytes = 256 * 1024
 
 export const eventStreamHeaders = {
   "content-type": "text/event-stream",
-  "cache-control": "no-cache, no-transform",
+  // A browser would write a stream that it may store to its disk.
+  "cache-control": "no-cache, no-store, no-transform",
   "x-accel-buffering": "no",
   "x-content-type-options": "nosniff"
 }

@@ -55,7 +55,7 @@ function open(key: string, { url, headers }: StreamRequest) {
   }
 
   async function read() {
-    const { ok, status, body } = await fetch(url, { headers, cache: "no-store", signal })
+    const { ok, status, body } = await fetch(url, { headers, signal })
     if (!ok || !body) throw new Error(`The server refused its events: ${status}`)
     await body.pipeTo(new WritableStream({ write: pass }), { signal })
     throw new Error("The server has closed the stream")

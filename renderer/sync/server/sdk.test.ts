@@ -81,7 +81,7 @@ test("a connection that falls silent is given up for a new one, and so are the c
   onTestFinished(() => lifetime.abort())
   const onEvent = vi.fn<(event: QueuedEvent) => void>()
   const { signal } = lifetime
-  const link = createLink(fetch, signal)
+  const link = createLink(server.connection.http.url, fetch, signal)
   void subscribe({ server: server.connection.http, fetch, link, protocol: "v1", onEvent, signal, silenceMs: 1500 })
   await expect.poll(() => onEvent).toHaveBeenCalled()
   const endless = await link.fetch(new Request(`${server.connection.http.url}/event`))

@@ -25,7 +25,7 @@ export function createServerSdkContext(server: ServerConnection, scope: ServerSc
   const { signal } = lifetime
   onCleanup(() => lifetime.abort())
 
-  const link = createLink(platform.fetch, signal)
+  const link = createLink(http.url, platform.fetch, signal)
   const { fetch } = link
   const detection = createProtocolDetection(http, platform.fetch, signal)
   const createClient = <const Throws extends boolean = false>(options: { directory?: string; throwOnError?: Throws }) =>

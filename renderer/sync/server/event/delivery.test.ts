@@ -43,7 +43,7 @@ test("the wait doubles up to ten seconds, starts over after an event, and ends w
   const ended = subscribe({
     server,
     protocol: "v2",
-    link: createLink(fetch, lifetime.signal),
+    link: createLink(server.url, fetch, lifetime.signal),
     signal: lifetime.signal,
     onEvent: (event) => events.push(event),
     async fetch() {
@@ -63,11 +63,15 @@ test("the wait doubles up to ten seconds, starts over after an event, and ends w
 })
 
 test("an answered call ends the stream's wait, and silence ends every open call", async () => {
-  const signals: (AbortSignal | undefined)[] = []
-  const link = createLink(async (_, init) => {
-    signals.push(init?.signal ?? undefined)
-    return new Response()
-  }, new AbortController().signal)
+  const signals: AbortSignal[] = []
+  const link = createLink(
+    server.url,
+    async ({ url }, init) => {
+      if (!url.includes("/global/health")) signals.push(init!.signal!)
+      return new Response()
+    },
+    new AbortController().signal
+  )
   const waited = link.wait(3_600_000)
   await link.fetch(new Request(server.url))
   await waited
@@ -75,7 +79,7 @@ test("an answered call ends the stream's wait, and silence ends every open call"
   await link.fetch(new Request(server.url, { method: "POST" }))
   link.fellSilent()
   await link.fetch(new Request(server.url))
-  expect(signals.map((signal) => signal?.aborted)).toEqual([true, true, false])
+  expect(signals.map((signal) => signal.aborted)).toEqual([true, true, false])
 })
 
 /** A stream that says nothing after the given bytes, and a call that the server takes minutes to answer. */
@@ -87,6 +91,7 @@ async function openSilent(bytes?: string) {
   const hang = (ended: AbortSignal) =>
     new Promise<Response>((_, reject) => ended.addEventListener("abort", () => reject(ended.reason)))
   const link = createLink(
+    server.url,
     (request, init) => (request.method === "POST" ? hang(init!.signal!) : Promise.resolve(new Response())),
     signal
   )
@@ -122,4 +127,44 @@ test("a proxy that holds back the stream alone ends no long call", async () => {
     await vi.advanceTimersByTimeAsync(1000)
   }
   expect(ended).not.toHaveBeenCalled()
+})
+
+test("a line on which the first event takes seven seconds is opened all the same", async () => {
+  vi.useFakeTimers()
+  const lifetime = new AbortController()
+  const link = createLink(server.url, async () => new Response(), lifetime.signal)
+  const bytes = new TextEncoder().encode(`data: {"payload":{"type":"server.connected"}}\n\n`)
+  const modes = new Set<RequestCache>()
+  const fetch = ({ signal, cache }: Request) =>
+    new Promise<Response>((resolve, reject) => {
+      modes.add(cache)
+      signal.addEventListener("abort", () => reject(signal.reason))
+      setTimeout(() => resolve(new Response(new ReadableStream({ start: (body) => body.enqueue(bytes) }))), 7000)
+    })
+  void subscribe({ server, protocol: "v1", link, signal: lifetime.signal, onEvent() {}, fetch })
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(link.status()).toBe("open")
+  // In any other, each attempt begins with a preflight, which can't be ended and keeps its connection.
+  expect([...modes]).toEqual(["default"])
+  lifetime.abort()
+})
+
+test("after a silence no call gets one of the connections that the browser has kept and that are dead", async () => {
+  const limit = new AbortController()
+  vi.spyOn(AbortSignal, "timeout").mockReturnValue(limit.signal)
+  let dead = 5
+  const link = createLink(
+    server.url,
+    async (_, init) => {
+      if (dead === 0) return new Response()
+      dead--
+      return new Promise((_, reject) => init!.signal!.addEventListener("abort", reject))
+    },
+    new AbortController().signal
+  )
+  link.fellSilent()
+  const answer = link.fetch(new Request(server.url, { method: "POST" }))
+  await expect.poll(() => dead).toBe(0)
+  limit.abort()
+  expect((await answer).ok).toBe(true)
 })

@@ -11,7 +11,7 @@ import type { Link } from "./link.ts"
 /** Heartbeats come every 10 or 15 seconds. A connection that sleep or a VPN has killed never fails by itself. */
 const SILENCE_MS = 35_000
 
-/** The first event comes with the connection. */
+/** The first event comes with the connection. Each repeated attempt has more time, as some lines are slow. */
 const FIRST_EVENT_MS = 5000
 
 interface Subscription {
@@ -27,7 +27,8 @@ interface Subscription {
 /** Ends only by the signal. Nothing is replayed: each connection begins with "server.connected". */
 export async function subscribe(subscription: Subscription) {
   for (let failures = 0; !subscription.signal.aborted; failures++) {
-    const outcome = await readOnce(subscription).catch((error: unknown) => ({ wasHeard: false, error }))
+    const firstEventMs = FIRST_EVENT_MS * Math.max(failures, 1)
+    const outcome = await readOnce(subscription, firstEventMs).catch((error: unknown) => ({ wasHeard: false, error }))
     if (subscription.signal.aborted) return
     if (outcome.wasHeard) failures = 0
     // Reloading the page ends its streams too.
@@ -38,7 +39,8 @@ export async function subscribe(subscription: Subscription) {
   }
 }
 
-async function readOnce({ server, fetch, protocol, link, onEvent, signal, silenceMs = SILENCE_MS }: Subscription) {
+async function readOnce(subscription: Subscription, firstEventMs: number) {
+  const { server, fetch, protocol, link, onEvent, signal, silenceMs = SILENCE_MS } = subscription
   const outcome: { wasHeard: boolean; error?: unknown } = { wasHeard: false }
   const silence = new AbortController()
   const answersBefore = link.answers()
@@ -61,12 +63,12 @@ async function readOnce({ server, fetch, protocol, link, onEvent, signal, silenc
   }
 
   try {
-    watch(Math.min(FIRST_EVENT_MS, silenceMs))
+    watch(Math.min(firstEventMs, silenceMs))
     const { stream } = await transportFor(server, observeBytes(fetch, onBytes)).stream({
       method: "GET",
       url: streams[protocol].url,
-      // The browser's cache would make a second window wait for the first one's answer, which never ends.
-      cache: "no-store",
+      // Without `cache: "no-store"`: it sends a preflight each time. On a dead line these never end, and soon hold all the
+      // connections that a browser opens to a host.
       signal: AbortSignal.any([signal, silence.signal]),
       sseMaxRetryAttempts: 1,
       onSseError: (error) => (outcome.error = error)

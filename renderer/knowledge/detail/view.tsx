@@ -111,11 +111,11 @@ function Actions(props: KnowledgeDetailProps & { detail: KnowledgeDetailControll
 }
 
 function Notice(props: { detail: KnowledgeDetailController }) {
-  const { t, locale } = useLanguage()
+  const { t, intl } = useLanguage()
   const notice = () => props.detail.state.notice
   const isDone = () => notice() === "sent" || notice() === "copied"
   const missing = () =>
-    new Intl.ListFormat(locale()).format(props.detail.missing.map((part) => t(`quorvel.knowledge.missing.${part}`)))
+    new Intl.ListFormat(intl()).format(props.detail.missing.map((part) => t(`quorvel.knowledge.missing.${part}`)))
   return (
     <div
       role="status"

@@ -29,10 +29,8 @@ export function citation(work: Work) {
   return `${entry}.${work.doi ? ` DOI: ${work.doi}.` : ""}`
 }
 
-export type CitationPart = "title" | "authors" | "source" | "year"
-
 /** What a reference needs and nobody has declared. */
-export function missingParts(work: Work): CitationPart[] {
+export function missingParts(work: Work) {
   const has = { title: !work.isFileName, authors: work.authors.length > 0, source: sourceOf(work), year: work.year }
   return (["title", "authors", "source", "year"] as const).filter((part) => !has[part])
 }

@@ -27,12 +27,12 @@ export function AddPapersButton(props: { papers: AddPapers; collection: string; 
 
 /** Names the files that were not added. */
 export function AddPapersFailure(props: { papers: AddPapers }) {
-  const { t, locale } = useLanguage()
+  const { t, intl } = useLanguage()
   return (
     <Show when={props.papers.state.refused.length > 0}>
       <LibraryFailure>
         {t("quorvel.knowledge.notAdded", {
-          names: new Intl.ListFormat(locale()).format(props.papers.state.refused)
+          names: new Intl.ListFormat(intl()).format(props.papers.state.refused)
         })}
       </LibraryFailure>
     </Show>

@@ -109,8 +109,8 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
     if (needsKey(preset()) && !hasCredentials && !keepsKey())
       return update((draft) => (draft.err.apiKey = t("provider.connect.apiKey.required")))
 
-    if (!validate() && !(mustDiscover() && isSound() && (await fetchModels()))) return
-    const input = validate()
+    let input = validate()
+    if (!input && mustDiscover() && isSound() && (await fetchModels())) input = validate()
     if (input) await save(input)
   }
 

@@ -5,7 +5,7 @@ import { flag } from "../../part.ts"
 import { Glyph, type GlyphProps } from "../icon.tsx"
 import "./file-icon.css"
 
-interface FileIconProps extends Omit<GlyphProps, "path"> {
+interface FileIconProps extends GlyphProps {
   node: { path: string; type: "file" | "directory" }
   expanded?: boolean
   /** In the colour of the text, which doesn't tell the kind of the file. */

@@ -1,7 +1,6 @@
 // A deleted conversation takes along what this computer has kept of it.
 
 import { createEffect, createRoot, getOwner } from "solid-js"
-import type { Session } from "#common/session.ts"
 import { forgetBrowser } from "#renderer/browser/address/memory.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -20,7 +19,7 @@ export function DeletedSessions() {
     return isRouted || tabs.store.some((tab) => tab.type === "session" && tab.sessionId === id)
   }
 
-  function forget({ id, directory }: Session, scope: ServerScope) {
+  function forget(id: string, directory: string, scope: ServerScope) {
     removeSessionStore(scope, directory, id, platform)
     forgetRemembered(id)
     // What the user has signed in to beside it would outlast it on a shared computer.
@@ -34,7 +33,7 @@ export function DeletedSessions() {
       createEffect(() => {
         if (isShown(session.id)) return
         dispose()
-        forget(session, scope)
+        forget(session.id, session.directory, scope)
       })
     }, owner)
   )

@@ -25,7 +25,14 @@ const search = page.getByRole("searchbox", { name: "搜索项目" })
 
 beforeEach(() => page.viewport(1200, 800))
 
-async function openApp(server: TestServer, href: string, options: { platform?: Platform; slots?: SessionSlots } = {}) {
+interface AppOptions {
+  platform?: Platform
+  slots?: SessionSlots
+  /** The server is on another computer. */
+  remote?: boolean
+}
+
+async function openApp(server: TestServer, href: string, options: AppOptions = {}) {
   const key = ServerConnection.key(server.connection)
   const history = createMemoryHistory()
   history.set({ value: href, replace: true })
@@ -38,17 +45,22 @@ async function openApp(server: TestServer, href: string, options: { platform?: P
       <Suspense>{null}</Suspense>
       <Workbench>
         <SessionSlotsProvider {...options.slots}>
-          <AppInterface defaultServer={key} canonicalLocalServer={key} servers={[server.connection]} router={Router}>
+          <AppInterface
+            defaultServer={key}
+            canonicalLocalServer={options.remote ? undefined : key}
+            servers={[server.connection]}
+            router={Router}
+          >
             <Probe />
           </AppInterface>
         </SessionSlotsProvider>
       </Workbench>
     </DialogProvider>
   )
-  const { container } = await mount(view, { platform: options.platform ?? createTestPlatform() })
+  const { container, unmount } = await mount(view, { platform: options.platform ?? createTestPlatform() })
   container.style.height = "100vh"
   const go = (value: string) => history.set({ value })
-  return { ...(await contexts.promise), key, go, address: () => history.get() }
+  return { ...(await contexts.promise), unmount, key, go, address: () => history.get() }
 }
 
 test("an address that names only a directory ends in a draft, and those that name nothing all in one blank one", async () => {
@@ -168,6 +180,29 @@ test("a missing session says so, and neither the next one nor the page around it
   await page.getByRole("button", { name: "把未发送的文字移到新对话" }).click()
   await expect.element(editor).toHaveTextContent("只属于结论")
   await expect.poll(() => tabs.store).toMatchObject([{ type: "draft" }])
+})
+
+test.each([
+  { place: "this computer's server", remote: false, left: 0 },
+  { place: "an address where another server may answer by now", remote: true, left: 1 }
+])("a conversation deleted while no page was open, on $place, leaves $left unsent texts", async ({ remote, left }) => {
+  const [server, disk] = [await startServer(), createDisk()]
+  const id = await createSession(server, { title: "引言" })
+  const href = sessionHref(ServerConnection.key(server.connection), id)
+  const open = () => openApp(server, href, { platform: createTestPlatform({}, disk), remote })
+  const unsent = () => [...disk.drafts.values()].filter((text) => text.includes("没有发出"))
+
+  const earlier = await open()
+  await expect.element(page.getByRole("main").getByText("引言")).toBeVisible()
+  await userEvent.fill(editor, "没有发出")
+  await expect.poll(unsent).toHaveLength(1)
+  earlier.unmount()
+  await server.client.session.delete({ sessionID: id })
+
+  const { tabs } = await open()
+  await page.getByRole("alert").getByRole("button", { name: "关闭标签页" }).click()
+  await expect.poll(() => tabs.store).toMatchObject([{ type: "draft" }])
+  await expect.poll(unsent).toHaveLength(left)
 })
 
 test("a server that can't name a folder or an agent leaves a way on, and the prompt stays", async () => {

@@ -6,9 +6,11 @@ import { snapshot } from "#renderer/kit/state.ts"
 import { base64Encode, decode64 } from "#renderer/platform/base64.ts"
 import { ErrorPage } from "#renderer/platform/error/page.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { ServerScope } from "#renderer/platform/scope.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { promptStore } from "#renderer/prompt/state/state.ts"
 import { tabPrompt } from "#renderer/prompt/state/stored.ts"
+import { reportMissedDeletion } from "#renderer/state/session/deleted.ts"
 import type { SessionTab } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { serverName } from "#renderer/sync/server/connection.ts"
@@ -37,8 +39,9 @@ export function SessionRouteErrorBoundary(props: ParentProps<Place>) {
 }
 
 function SessionErrorFallback(props: Place & { error: unknown }) {
-  const [server, tabs, { general }, { t }] = [useServer(), useTabs(), useSettings(), useLanguage()]
+  const [server, closeTab, { general }, { t }] = [useServer(), useCloseMissing(), useSettings(), useLanguage()]
   const key = () => props.serverKey ?? server.key()
+  const tab = (sessionId: string): SessionTab => ({ type: "session", server: key(), sessionId })
   // Decided once: the failure doesn't become another kind when the address moves on.
   const missingID = untrack(() => isSessionNotFoundError(props.error, props.sessionID ?? "") && props.sessionID)
 
@@ -57,9 +60,9 @@ function SessionErrorFallback(props: Place & { error: unknown }) {
           <small>
             {name()} · {sessionID()}
           </small>
-          <MoveUnsent tab={{ type: "session", server: key(), sessionId: sessionID() }} />
+          <MoveUnsent tab={tab(sessionID())} />
           <Show when={general.newLayoutDesigns()} fallback={<StartAnother />}>
-            <Button icon="xmark-small" onClick={() => tabs.removeSessionTab({ server: key(), sessionId: sessionID() })}>
+            <Button icon="xmark-small" onClick={() => closeTab(tab(sessionID()))}>
               {t("session.error.notFound.closeTab")}
             </Button>
           </Show>
@@ -67,6 +70,18 @@ function SessionErrorFallback(props: Place & { error: unknown }) {
       )}
     </Show>
   )
+}
+
+/** Closes the tab of a session that is gone, with all that is stored of it. */
+function useCloseMissing() {
+  const [tabs, server] = [useTabs(), useServer()]
+  return (tab: SessionTab) => {
+    const [place, scope] = [tabs.placeOf(tab), server.scope(tab.server)]
+    // Another computer's address may lead to another server by now, which never had the session.
+    if (place && scope === ServerScope.local)
+      reportMissedDeletion({ id: tab.sessionId, directory: place.directory }, scope)
+    return tabs.removeSessionTab(tab)
+  }
 }
 
 /** Another window may have deleted the conversation while she was writing in this one. */
@@ -84,6 +99,7 @@ function MoveUnsent(props: { tab: SessionTab }) {
 
 function findUnsent(tab: SessionTab) {
   const [tabs, server, global, params] = [useTabs(), useServer(), useGlobal(), useParams<{ dir?: string }>()]
+  const closeTab = useCloseMissing()
   // The classic design lists no tab, but its address names the folder.
   const directory = decode64(params.dir)
   const place = tabs.placeOf(tab) ?? (directory ? { server: tab.server, directory } : undefined)
@@ -99,7 +115,7 @@ function findUnsent(tab: SessionTab) {
     const draft = await tabs.newDraft(place!)
     tabPrompt(tabs, draft, scope, draft).store[1]((record) => void Object.assign(record, unsent))
     prompt.store[1]((record) => void Object.assign(record, promptStore()))
-    await tabs.removeSessionTab(tab)
+    await closeTab(tab)
   }
   return { dirty: prompt.dirty, move }
 }

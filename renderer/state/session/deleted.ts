@@ -1,9 +1,19 @@
 import type { Session } from "#common/session.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
+import { createEmitter } from "#renderer/sync/server/event/emitter.ts"
 import { createServerStates } from "../route/servers.ts"
 
+type Deleted = Pick<Session, "id" | "directory">
+
+const missed = createEmitter<{ deletion: { session: Deleted; scope: ServerScope } }>()
+
+/** For a session that was deleted while no page listened: its server doesn't know it any more. */
+export const reportMissedDeletion = (session: Deleted, scope: ServerScope) =>
+  missed.emit("deletion", { session, scope })
+
 /** Calls `hear` for every session that is deleted on a listed server, in whichever window or program. */
-export function onSessionDeleted(hear: (session: Session, scope: ServerScope) => void) {
+export function onSessionDeleted(hear: (session: Deleted, scope: ServerScope) => void) {
+  missed.on("deletion", ({ session, scope }) => hear(session, scope))
   createServerStates("Deletion", ({ sdk }) =>
     sdk.event.listen(({ details }) => {
       if (details.type === "session.deleted") hear(details.properties.info, sdk.scope)

@@ -30,13 +30,13 @@ async function start() {
   return { cloud, state, dialog, window, run: () => action(window, "latex-folder") }
 }
 
-test("a window runs one import at a time, and is asked with the first twelve files", async () => {
+test("a window runs one import at a time, and is asked with the first twelve files in the order of their names", async () => {
   const { dialog, window, run } = await start()
   const [first, second] = await Promise.all([run(), run()])
   expect([first, second]).toMatchObject([{ status: "complete", documents: [{ kind: "latex" }] }, { status: "busy" }])
   const [summary, ...listed] = dialog.showMessageBox.mock.lastCall?.[1].detail?.split("\n") ?? []
   expect(summary).toContain("30")
-  expect(listed).toHaveLength(12)
+  expect(listed).toEqual(Array.from({ length: 12 }, (_, index) => `${index}.tex`))
   expect(window.listenerCount("closed")).toBe(0)
 
   dialog.showMessageBox.mockResolvedValue({ response: 1 })

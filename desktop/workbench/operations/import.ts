@@ -2,6 +2,7 @@
 
 import type { MessageBoxOptions, OpenDialogOptions, OpenDialogReturnValue } from "electron"
 import { documentImportFormats, type DocumentImportMode, type DocumentImportResult } from "#common/cloud/import.ts"
+import { compareNames } from "#common/name-order.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
@@ -79,9 +80,10 @@ function choice(mode: DocumentImportMode): OpenDialogOptions {
 const question = (name: string, files: string[]): MessageBoxOptions => ({
   type: "question",
   message: nativeT("desktop.documents.confirmImport", { name }),
-  detail: [nativeT("desktop.documents.importSummary", { count: files.length }), ...files.slice(0, LISTED_FILES)].join(
-    "\n"
-  ),
+  detail: [
+    nativeT("desktop.documents.importSummary", { count: files.length }),
+    ...files.toSorted(compareNames).slice(0, LISTED_FILES)
+  ].join("\n"),
   buttons: [nativeT("desktop.documents.import"), nativeT("desktop.documents.cancel")],
   defaultId: CANCEL,
   cancelId: CANCEL,

@@ -12,6 +12,7 @@ import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import type { PromptContextItem } from "../state/items.ts"
 import type { ImagePart } from "../state/parts.ts"
 import { AttachmentCardV2, CommentCardV2, FileLines } from "./card.tsx"
+import { Thumbnail } from "./thumbnail.tsx"
 import { typeLabel } from "./type-label.ts"
 import "./strip.css"
 
@@ -170,7 +171,7 @@ function Attachment(props: { part: ImagePart; tile: boolean | undefined; onOpen:
       >
         {(url) => (
           <button type="button" data-slot="thumbnail" onClick={() => props.onOpen(props.part)}>
-            <img data-paper src={url()} alt={props.part.filename} draggable={false} />
+            <Thumbnail id={props.part.id} src={url()} alt={props.part.filename} draggable={false} />
           </button>
         )}
       </Show>

@@ -10,6 +10,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { AttachmentCardV2, CommentCardV2 } from "#renderer/prompt/attachment/card.tsx"
 import { ImagePreview } from "#renderer/prompt/attachment/preview.tsx"
+import { Thumbnail } from "#renderer/prompt/attachment/thumbnail.tsx"
 import { typeLabel } from "#renderer/prompt/attachment/type-label.ts"
 import type { SentComment } from "#renderer/prompt/send/comment-note.ts"
 import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
@@ -166,7 +167,7 @@ function Attachment(props: { file: FilePart; onOpen: MessageActions["openAttachm
       }
     >
       <button type="button" data-slot="user-message-picture" data-type="image" onClick={preview}>
-        <img data-paper src={props.file.url} alt={name()} decoding="async" />
+        <Thumbnail id={props.file.id} src={props.file.url} alt={name()} />
       </button>
     </Show>
   )

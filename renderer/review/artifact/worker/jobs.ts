@@ -3,12 +3,17 @@
 import type { NumberFormats } from "#renderer/review/artifact/sheet/number-formats.ts"
 import type { Sheet } from "#renderer/review/artifact/sheet/sheet.ts"
 import type { OldFile, OldKind } from "./old-office.ts"
+import type { LargePicture } from "./picture.ts"
 import type { JobAnswer } from "./serve.ts"
 
 const TIME_LIMIT_MS = 30_000
 
 export const tiffPreview = job<{ bytes: Uint8Array; page: number }, { blob: Blob; pages: number }>(
   () => new Worker(new URL("./tiff.ts", import.meta.url), { type: "module" })
+)
+
+export const shrinkPicture = job<LargePicture, string>(
+  () => new Worker(new URL("./picture.ts", import.meta.url), { type: "module" })
 )
 
 export const renderMarkdown = job<string, string>(

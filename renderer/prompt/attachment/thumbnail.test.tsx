@@ -1,0 +1,56 @@
+import { render } from "solid-js/web"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { Thumbnail } from "./thumbnail.tsx"
+
+/** A JPEG whose left half is red, which a camera has marked as lying on its side. */
+async function photo(width: number, height: number) {
+  const canvas = new OffscreenCanvas(width, height)
+  const context = canvas.getContext("2d")!
+  context.fillStyle = "red"
+  context.fillRect(0, 0, width / 2, height)
+  const jpeg = await canvas.convertToBlob({ type: "image/jpeg" })
+  const [exif, tiff] = [
+    "Exif\0\0",
+    [0x4d, 0x4d, 0, 42, 0, 0, 0, 8, 0, 1, 1, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0, 0, 0, 0, 0]
+  ]
+  const mark = new Uint8Array([
+    0xff,
+    0xe1,
+    0,
+    2 + exif.length + tiff.length,
+    ...new TextEncoder().encode(exif),
+    ...tiff
+  ])
+  return URL.createObjectURL(new Blob([jpeg.slice(0, 2), mark, jpeg.slice(2)], { type: "image/jpeg" }))
+}
+
+function show(id: string, src: string) {
+  const dispose = render(() => <Thumbnail id={id} src={src} alt="地图" />, document.body)
+  onTestFinished(dispose)
+  return document.querySelector("img")!
+}
+
+const shown = (image: HTMLImageElement) =>
+  vi.waitFor(() => expect(getComputedStyle(image).visibility).toBe("visible"), 20_000)
+
+test("a very large picture is painted only as a small copy, which is made once", async () => {
+  const src = await photo(8000, 4000)
+  const image = show("large", src)
+  expect(getComputedStyle(image).visibility).toBe("hidden")
+  await shown(image)
+  expect([image.naturalWidth, image.naturalHeight]).toEqual([256, 512])
+  const canvas = new OffscreenCanvas(256, 512).getContext("2d")!
+  canvas.drawImage(image, 0, 0)
+  expect(canvas.getImageData(128, 100, 1, 1).data[0]).toBeGreaterThan(200)
+  expect(canvas.getImageData(128, 400, 1, 1).data[0]).toBeLessThan(50)
+
+  const copy = image.src
+  expect(show("large", src).src).toBe(copy)
+})
+
+test("other pictures are shown as they are", async () => {
+  const src = await photo(400, 300)
+  const image = show("small", src)
+  await shown(image)
+  expect(image.src).toBe(src)
+})

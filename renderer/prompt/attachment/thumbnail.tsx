@@ -1,0 +1,51 @@
+import { createSignal, untrack } from "solid-js"
+import { flag } from "#renderer/kit/part.ts"
+import { shrinkPicture } from "#renderer/review/artifact/worker/jobs.ts"
+import type { LargePicture } from "#renderer/review/artifact/worker/picture.ts"
+import "./thumbnail.css"
+
+/** More than most cameras' pictures. A browser decodes some 60 million pixels a second. */
+const MAX_PIXELS = 24_000_000
+
+/** Small copies by the ids of their attachments. */
+const copies = new Map<string, string>()
+let lastCopy: Promise<string | undefined> = Promise.resolve(undefined)
+
+/**
+ * The picture in an attachment's button. A very large one is replaced by a small copy before it is ever painted: whatever
+ * `decoding` says, the main thread waits with its next frame until the browser has decoded the whole picture.
+ */
+export function Thumbnail(props: { id: string; src: string; alt: string; draggable?: boolean }) {
+  const [copy, setCopy] = createSignal(untrack(() => copies.get(props.id)))
+  const [isWaiting, setWaiting] = createSignal(true)
+
+  async function loaded({ naturalWidth: width, naturalHeight: height }: HTMLImageElement) {
+    if (copy() || width * height <= MAX_PIXELS) return setWaiting(false)
+    setCopy(await copyOnce(props.id, { url: props.src, width, height }))
+  }
+
+  return (
+    <img
+      data-component="thumbnail"
+      data-paper
+      data-waiting={flag(isWaiting())}
+      data-copy={flag(copy())}
+      src={copy() ?? props.src}
+      alt={props.alt}
+      draggable={props.draggable}
+      decoding="async"
+      onLoad={(event) => void loaded(event.currentTarget)}
+      onError={() => setWaiting(false)}
+    />
+  )
+}
+
+/** One at a time, as each takes hundreds of megabytes. A message that was sent gets a second address, to try again with. */
+function copyOnce(id: string, picture: LargePicture) {
+  const making = lastCopy.then(async () => {
+    const copy = copies.get(id) ?? (await shrinkPicture(picture, new AbortController().signal))
+    copies.set(id, copy)
+    return copy
+  })
+  return (lastCopy = making.catch((error: unknown) => void console.warn("Could not make a thumbnail", error)))
+}

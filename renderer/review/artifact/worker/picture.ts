@@ -1,0 +1,25 @@
+import { serve } from "./serve.ts"
+
+export interface LargePicture {
+  url: string
+  width: number
+  height: number
+}
+
+/** Enough for a thumbnail on a dense screen, which shows the middle of a longish picture. */
+const SHORTER_SIDE = 256
+
+/** A small copy as a data URL. */
+serve(async ({ url, width, height }: LargePicture) => {
+  const scale = Math.min(1, SHORTER_SIDE / Math.min(width, height))
+  const small = await createImageBitmap(await (await fetch(url)).blob(), {
+    resizeWidth: Math.round(width * scale),
+    resizeHeight: Math.round(height * scale),
+    resizeQuality: "medium"
+  })
+  const canvas = new OffscreenCanvas(small.width, small.height)
+  // Drawn, since a transferred bitmap would lose the turn that a camera has marked.
+  canvas.getContext("2d")?.drawImage(small, 0, 0)
+  const bytes = await (await canvas.convertToBlob({ type: "image/webp", quality: 0.9 })).bytes()
+  return `data:image/webp;base64,${bytes.toBase64()}`
+})

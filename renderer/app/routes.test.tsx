@@ -205,6 +205,33 @@ test.each([
   await expect.poll(unsent).toHaveLength(left)
 })
 
+test("a draft's message waits for its file, also when another tab was shown while the file was read", async () => {
+  const [server, scan] = [await startServer(), Promise.withResolvers<File>()]
+  await server.model.say("好")
+  const files = [{ name: "扫描.pdf", size: 40_000_000, read: () => scan.promise }]
+  const platform = createTestPlatform({ openAttachmentPickerDialog: async (_, onFiles) => void onFiles(files) })
+  const { go, address } = await openApp(server, `/${base64Encode(server.directory)}/session?prompt=读`, { platform })
+  await expect.element(editor).toHaveTextContent("读")
+  const draft = address()
+  await userEvent.keyboard("{Control>}u{/Control}")
+  const reading = page.getByRole("listitem").filter({ hasText: "扫描.pdf正在读取…" })
+  await expect.element(reading).toBeVisible()
+
+  go("/new-session")
+  await expect.element(editor).toHaveTextContent("")
+  await expect.element(reading).not.toBeInTheDocument()
+  go(draft)
+  await expect.element(reading).toBeVisible()
+  await userEvent.click(editor)
+  await userEvent.keyboard("{Enter}")
+  scan.resolve(new File(["%PDF"], "扫描.pdf"))
+  async function sent() {
+    const [session] = (await server.client.session.list()).data
+    return session && (await server.client.session.messages({ sessionID: session.id })).data[0]?.parts
+  }
+  await expect.poll(sent).toMatchObject([{ text: "读" }, { filename: "扫描.pdf" }])
+})
+
 test("a server that can't name a folder or an agent leaves a way on, and the prompt stays", async () => {
   const server = await startServer()
   let broken: RegExp | undefined = /\/(path|agent)$/

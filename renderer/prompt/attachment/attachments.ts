@@ -34,10 +34,13 @@ const SLOW_FILE_BYTES = 5_000_000
 /** Word processors and slides write a vertical tab where a line ends within its paragraph. */
 const LINE_ENDS = /\r\n?|[\v\u2028\u2029]/g
 
+// What is still being read outlasts its composer: each tab that is shown gets a new one.
+const [reading, setReading] = createSignal<readonly { name: string; target: PromptState }[]>([])
+const pending = new Map<PromptState, Promise<void>>()
+
 export function createPromptInputV2Attachments(input: AttachmentsInput) {
   const [platform, dialog, { t, locale }] = [usePlatform(), useDialog(), useLanguage()]
-  const [reading, setReading] = createSignal<readonly { name: string; target: PromptState }[]>([])
-  let pending: Promise<void> | undefined
+  const isShown = (target: PromptState) => heirOf(target) === input.capture()
 
   /** Files keep the order in which they were given. Warns once, however many are not supported. */
   function addAttachments(files: readonly (PickedFile | undefined)[], target = input.capture(), fromClipboard = false) {
@@ -52,10 +55,10 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
       const description = t("prompt.toast.pasteUnsupported.description")
       showToast({ title: t("prompt.toast.pasteUnsupported.title"), description })
     }
-    const adding = (pending ?? Promise.resolve()).then(addAll).finally(() => {
-      if (pending === adding) pending = undefined
+    const adding = (pending.get(target) ?? Promise.resolve()).then(addAll).finally(() => {
+      if (pending.get(target) === adding) pending.delete(target)
     })
-    pending = adding
+    pending.set(target, adding)
     return adding
   }
 
@@ -150,14 +153,19 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
       .catch((error: unknown) => report(t("common.requestFailed"), error))
   }
 
-  /** `pending` answers the files that are still being read, if any: a prompt must not leave without them. */
+  /** The files of the shown prompt that are still being read, if any: it must not leave without them. */
+  function pendingHere() {
+    const adding = [...pending].flatMap(([target, adding]) => (isShown(target) ? adding : []))
+    return adding.length > 0 ? Promise.all(adding) : undefined
+  }
+
   return {
     handlePaste,
     listenForDrops,
     pick,
-    pending: () => pending,
+    pending: pendingHere,
     /** The names of those that take a while. */
-    reading: () => reading().flatMap(({ name, target }) => (heirOf(target) === input.capture() ? name : []))
+    reading: () => reading().flatMap(({ name, target }) => (isShown(target) ? name : []))
   }
 }
 

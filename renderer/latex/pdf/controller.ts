@@ -101,9 +101,11 @@ export function createPdfView(props: LatexPdfViewProps) {
     setMark(target)
   }
 
+  /** Nothing until the page is drawn: on a blank one the mark would fade before there is any text under it. */
+  const markOn = (page: number) => (mark()?.page === page && column.pictureOf(page) ? mark() : undefined)
   const clearMark = () => setMark(undefined)
   createEffect(on(shown, clearMark))
 
   const isOpening = () => props.url !== "" && !column.has(1) && !hasFailed()
-  return { column, hasFailed, isOpening, mark, clearMark, percent, zoomAt, zoomByWheel, searchSource }
+  return { column, hasFailed, isOpening, markOn, clearMark, percent, zoomAt, zoomByWheel, searchSource }
 }

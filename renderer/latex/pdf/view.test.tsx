@@ -115,7 +115,7 @@ test("zooming keeps what is under the pointer, and a canvas within its limit", a
   expect(canvasOf(2)!.width * canvasOf(2)!.height).toBeLessThanOrEqual(16_000_000)
 })
 
-test("a box is marked only in its own PDF, and a double click there gives its point back", async () => {
+test("a box is marked only in its own PDF, once its page is drawn, and a double click there gives its point back", async () => {
   const { props, set, container, scroller, onReverseSearch } = await showPdf(50)
   const box = { page: 30, x: 72, y: 122, width: 80, height: 40 }
   const mark = () => container.querySelector('[data-slot="mark"]')?.getBoundingClientRect()
@@ -126,7 +126,9 @@ test("a box is marked only in its own PDF, and a double click there gives its po
   const url = addressOf(chinesePdf(40))
   set({ target: { ...box, at: 2, url } })
   set({ url, job: "j2" })
-  const marked = await vi.waitUntil(mark, LOADED)
+  while (!mark()) await nextFrame()
+  expect(pageElement(30)?.textContent).toBe("中文")
+  const marked = mark()!
   const word = page.getByRole("group", { name: "第 30 页" }).getByText("中文")
   await word.dblClick()
   const { x, y, width, height } = word.element().getBoundingClientRect()

@@ -35,7 +35,7 @@ export function LatexPdfView(props: LatexPdfViewProps) {
         onDblClick={(event) => view.searchSource(view.column.pointAt(event))}
         onKeyDown={(event) => event.key === "Enter" && view.searchSource(view.column.pointInView())}
         overlay={(page) => (
-          <Show when={view.mark()?.page === page && view.mark()} keyed>
+          <Show when={view.markOn(page)} keyed>
             {(box) => (
               <div data-slot="mark" style={placeMark(box, view.column.scaleOf(page))} onAnimationEnd={view.clearMark} />
             )}

@@ -106,7 +106,9 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await partsOf(desk).source.getByText("并按行标准化最后一句").waitFor()
   await partsOf(desk).pdf.getByText("绿地可以降温").waitFor()
 
-  await press(desk, "我的文档", "项目选项", "重命名")
+  // Source and PDF side by side have taken the sidebar's room.
+  await desk.page.getByRole("tab", { name: "我的文档" }).click()
+  await press(desk, "项目选项", "重命名")
   await desk.page.getByRole("textbox", { name: "名称" }).fill("终稿")
   await press(desk, "保存")
   const tab = desk.page.getByRole("tab", { name: "终稿" })

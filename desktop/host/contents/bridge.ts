@@ -99,6 +99,8 @@ export class Bridge {
 
   async #receive({ channel, args, call }: Exclude<ToMain, { failed: unknown }>) {
     const { owner } = this.#page
+    // What a closing page has said last can arrive after its end.
+    if (owner.isDestroyed()) return
     const { ipc, mainFrame } = this.#sender
     const reply = (name: string, ...answer: unknown[]) => this.send(name, answer)
     const event = createEvent({

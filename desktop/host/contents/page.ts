@@ -6,7 +6,7 @@ import type { Channel } from "../browser/channel.ts"
 import { pageSource } from "../browser/source.ts"
 import type { Frame } from "../window/frame.ts"
 
-export type Owner = EventEmitter & { id: number }
+export type Owner = EventEmitter & { id: number; isDestroyed(): boolean }
 
 export class Page {
   readonly owner: Owner

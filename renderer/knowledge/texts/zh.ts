@@ -45,7 +45,7 @@ export default {
   "quorvel.knowledge.publicOnlySearch": "公共知识库不能浏览，可以搜索其中的文献。",
   "quorvel.knowledge.searchHere": "在这里搜索",
   "quorvel.knowledge.emptyFolder": "这里还没有文献。把 PDF 放进项目文件夹，请助手添加到知识库。",
-  "quorvel.knowledge.emptyLibrary": "知识库还是空的。加入论文后，你可以在这里搜索，助手也能查阅和引用。",
+  "quorvel.knowledge.emptyLibrary": "知识库还是空的。添加文献后，你可以在这里搜索，助手也能查阅和引用。",
   "quorvel.knowledge.add": "添加文献",
   "quorvel.knowledge.adding": "已添加 {{done}} / {{total}}",
   "quorvel.knowledge.notAdded": "没有加入 {{names}}。空文件和超过 100 MB 的文件不能加入，其他文件请重试。",

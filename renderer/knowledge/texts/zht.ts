@@ -45,7 +45,7 @@ export default {
   "quorvel.knowledge.publicOnlySearch": "公共知識庫不能瀏覽，可以搜尋其中的文獻。",
   "quorvel.knowledge.searchHere": "在這裡搜尋",
   "quorvel.knowledge.emptyFolder": "這裡還沒有文獻。把 PDF 放進專案資料夾，請助手加入知識庫。",
-  "quorvel.knowledge.emptyLibrary": "知識庫還是空的。加入論文後，你可以在這裡搜尋，助手也能查閱和引用。",
+  "quorvel.knowledge.emptyLibrary": "知識庫還是空的。新增文獻後，你可以在這裡搜尋，助手也能查閱和引用。",
   "quorvel.knowledge.add": "新增文獻",
   "quorvel.knowledge.adding": "已新增 {{done}} / {{total}}",
   "quorvel.knowledge.notAdded": "沒有加入 {{names}}。空檔案和超過 100 MB 的檔案不能加入，其他檔案請重試。",

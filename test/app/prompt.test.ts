@@ -114,7 +114,10 @@ test("beside a long question, a permission keeps its buttons in the window", asy
   const title = desk.page.locator("[data-session-title]")
   /** Whether a click at its beginning would reach it. */
   const isInView = (target: Locator) =>
-    target.click({ trial: true, position: { x: 8, y: 8 }, timeout: 1000 }).then(() => true, () => false)
+    target.click({ trial: true, position: { x: 8, y: 8 }, timeout: 1000 }).then(
+      () => true,
+      () => false
+    )
   for (const target of [title, button(desk, "提交"), button(desk, "拒绝"), button(desk, "允许一次")])
     await eventually(() => isInView(target)).toBe(true)
 })

@@ -32,7 +32,7 @@ export async function addPapers(desk: Desk) {
   await page.getByRole("menuitem", { name: "打开知识库" }).click()
   const panel = panelOf(desk)
   await panel.getByRole("button", { name: "浏览" }).click()
-  await panel.getByText("这里还没有文献").waitFor()
+  await panel.getByText("知识库还是空的").filter({ visible: true }).waitFor()
 
   model.say({ call: "quorvel_knowledge_upload", with: { paths: ["文献"], kb_id: BASE } }, "正在解析 10 篇文献。")
   await desk.send("把“文献”文件夹里的论文加入知识库")

@@ -142,6 +142,8 @@ test("a draft's documents are its session's from the first prompt on, though the
     path: "main.tex"
   })
 
+  // Source and PDF side by side have taken the sidebar's room.
+  await page.getByRole("button", { name: "展开侧栏" }).click()
   await page.getByRole("button", { name: "新建对话", exact: true }).first().click()
   await expect.poll(tabs(page)).toEqual([])
   await page.getByRole("complementary").getByText("A title").click()

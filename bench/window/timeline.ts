@@ -174,7 +174,7 @@ async function readToTheStart(desk: Desk, conversation: Conversation) {
   await show(desk, conversation)
 }
 
-export function prompt(desk: Desk, { id }: Pick<Conversation, "id">) {
+export function prompt(desk: Desk, { id }: Conversation) {
   return desk.client.session.prompt({ sessionID: id, parts: [{ type: "text", text: "还有呢？" }] })
 }
 

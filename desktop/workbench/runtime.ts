@@ -6,7 +6,7 @@ import { type Environment, productSettings } from "#common/product.ts"
 import { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { settings } from "#desktop/cloud/settings.ts"
-import { askToReplace } from "#desktop/shell/files/save.ts"
+import { askBeforeDownloadsReplace } from "#desktop/shell/files/save.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import { within } from "#desktop/shell/within.ts"
 import { registerDesktopActivity } from "./activity/foreground.ts"
@@ -144,6 +144,6 @@ function openPartition(name: string) {
   const partition = session.fromPartition(`persist:quorvel-products-${name}`)
   partition.setPermissionRequestHandler((_page, _permission, answer) => answer(false))
   partition.setPermissionCheckHandler(() => false)
-  partition.on("will-download", (_event, item) => item.setSaveDialogOptions(askToReplace))
+  askBeforeDownloadsReplace(partition)
   return partition
 }

@@ -1,6 +1,6 @@
 // Opens the app on Electron where that works, else on desktop/host with an installed browser.
 
-import { type StdioOptions } from "node:child_process"
+import type { StdioOptions } from "node:child_process"
 import { join } from "node:path"
 import { findBrowser, hasDisplay, utf8Locale } from "#desktop/host/machine.ts"
 import { withDisplayBackend } from "#desktop/shell/window/display-backend.ts"

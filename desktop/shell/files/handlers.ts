@@ -6,7 +6,7 @@ import { nativeT } from "#desktop/shell/native-text.ts"
 import { checkAppExists, resolveAppPath } from "./application.ts"
 import { openLocalFileURL, openOutside, openPath, revealPath } from "./open.ts"
 import { createPickedFileAuthorizations } from "./picked.ts"
-import { askToReplace } from "./save.ts"
+import { saveDialogOptions } from "./save.ts"
 
 export function fileHandlers() {
   const picked = createPickedFileAuthorizations()
@@ -43,7 +43,7 @@ export function fileHandlers() {
     },
     async saveFilePicker({ window }, options = {}) {
       const choice = await choose(window, () =>
-        dialog.showSaveDialog(window, { ...askToReplace, ...titleAndPlace(options, "desktop.dialog.saveFile") })
+        dialog.showSaveDialog(window, saveDialogOptions(titleAndPlace(options, "desktop.dialog.saveFile")))
       )
       return !choice || choice.canceled ? null : choice.filePath
     },

@@ -1,4 +1,14 @@
-import type { SaveDialogOptions } from "electron"
+import type { SaveDialogOptions, Session } from "electron"
+import { nativeT } from "#desktop/shell/native-text.ts"
 
 /** On Linux, the dialog may else replace an existing file without a question. */
-export const askToReplace = { properties: ["showOverwriteConfirmation"] } satisfies SaveDialogOptions
+const askToReplace = { properties: ["showOverwriteConfirmation"] } satisfies SaveDialogOptions
+
+export const saveDialogOptions = (options: SaveDialogOptions): SaveDialogOptions => ({
+  ...askToReplace,
+  title: nativeT("desktop.dialog.saveFile"),
+  ...options
+})
+
+export const askBeforeDownloadsReplace = (session: Session) =>
+  session.on("will-download", (_event, item) => item.setSaveDialogOptions(askToReplace))

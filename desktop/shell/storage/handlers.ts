@@ -5,8 +5,7 @@ import { DRAFT_STORAGE } from "#common/store-name.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
-import { askToReplace } from "#desktop/shell/files/save.ts"
-import { nativeT } from "#desktop/shell/native-text.ts"
+import { saveDialogOptions } from "#desktop/shell/files/save.ts"
 import type { Storage } from "./storage.ts"
 
 export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]) {
@@ -59,11 +58,11 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
     async "quorvel.managedWorkspace.save"({ window, folder: checkToken }, directory, path) {
       const file = await workspaces().resolveFile(directory, path)
       checkToken()
-      const options = { ...askToReplace, title: nativeT("desktop.dialog.saveFile"), defaultPath: basename(file) }
+      const options = saveDialogOptions({ defaultPath: basename(file) })
       const { canceled, filePath } = await dialog.showSaveDialog(window, options)
       checkToken()
       if (canceled) return false
-      // On a full disk, a plain copy would leave half a file in the place of the one that she replaces.
+      // On a full disk, a plain copy would leave half a file in the place of the one that the user replaces.
       await saveResponse(new Response(await openAsBlob(file)), filePath, checkToken)
       return true
     },

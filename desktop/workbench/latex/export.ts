@@ -4,9 +4,8 @@ import type { BrowserWindow, SaveDialogOptions, SaveDialogReturnValue } from "el
 import type { LatexExportFormat } from "#common/latex/records.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
-import { askToReplace } from "#desktop/shell/files/save.ts"
+import { saveDialogOptions } from "#desktop/shell/files/save.ts"
 import { shortenName } from "#desktop/shell/files/shorten.ts"
-import { nativeT } from "#desktop/shell/native-text.ts"
 import type { SignedIn } from "../as-account.ts"
 
 export interface SaveDialog {
@@ -36,12 +35,11 @@ export async function exportProject(scope: Scope, projectID: string, format: Lat
 
   const { title } = await client.latexProject(projectID, { userID })
   check()
-  const { canceled, filePath } = await dialog.showSaveDialog(window, {
-    ...askToReplace,
-    title: nativeT("desktop.dialog.saveFile"),
+  const options = saveDialogOptions({
     defaultPath: `${fileNameOf(title)}.${format}`,
     filters: [{ name: format.toUpperCase(), extensions: [format] }]
   })
+  const { canceled, filePath } = await dialog.showSaveDialog(window, options)
   check()
   if (canceled || !filePath) return { cancelled: true }
 

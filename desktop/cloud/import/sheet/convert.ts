@@ -4,6 +4,7 @@ import { isContainer, isText } from "#common/office/signature.ts"
 import { modernWorkbook } from "#common/office/workbook.ts"
 import { readableText } from "../encoding.ts"
 import { MEGABYTE, sheetInputBytes, sheetJSONBytes } from "../limits.ts"
+import { officeFailure } from "../office-failure.ts"
 import { csvToWorkbook } from "./csv.ts"
 import type { Workbook } from "./snapshot.ts"
 import { sheetXMLBytes } from "./xlsx/parts.ts"
@@ -35,18 +36,13 @@ export async function fileToWorkbook(name: string, bytes: Uint8Array) {
   throw new Error("仅支持 .csv、.xlsx 或 .xls 文件")
 }
 
-const FAILURES = new Map([
-  ["password", "表格有密码保护，请去掉密码后再导入"],
-  ["legacy", "这份旧格式表格无法读取，请用 Excel 或 WPS 另存为 .xlsx 后再导入"]
-])
-
 /** An .xls file may also hold HTML or plain text, or be an .xlsx file under another name. */
 function modern(bytes: Uint8Array) {
   if (!isContainer(bytes) && !isText(bytes)) return bytes
   try {
     return modernWorkbook(isText(bytes) ? readableText(bytes) : bytes)
   } catch (error) {
-    const message = error instanceof Error ? FAILURES.get(error.message) : undefined
+    const message = officeFailure(error)
     throw message ? new Error(message, { cause: error }) : error
   }
 }

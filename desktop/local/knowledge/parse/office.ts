@@ -6,6 +6,7 @@ import { readOldSlides } from "#common/office/old-slides.ts"
 import { isContainer, isText } from "#common/office/signature.ts"
 import { sheetTexts } from "#common/office/workbook.ts"
 import { readableText } from "#desktop/cloud/import/encoding.ts"
+import { officeFailure } from "#desktop/cloud/import/office-failure.ts"
 import { type XmlElement, parseXml } from "#desktop/cloud/import/sheet/xlsx/xml.ts"
 import { type Budget, listZip, readZipEntries } from "#desktop/cloud/import/zip.ts"
 import { ParseFailure } from "./failure.ts"
@@ -17,10 +18,6 @@ const BUDGET: Budget = {
   tooLarge: "文件解压后过大，无法解析",
   damaged: "文件已损坏，无法读取"
 }
-const REASONS = new Map([
-  ["password", "文件有密码保护，请去掉密码后再加入"],
-  ["legacy", "这份旧版文件无法读取，请用 Office 或 WPS 打开，另存为 .docx、.pptx 或 .xlsx 后再加入"]
-])
 /** A text box has a second copy for old programs, and a style has tabs of its own. */
 const SKIPPED = new Set(["Fallback", "pPr", "rPr", "sectPr"])
 const ROW_SETTINGS = new Set(["tblPrEx", "trPr", "extLst"])
@@ -58,7 +55,7 @@ async function explained<Text>(read: () => Promise<Text>) {
     return await read()
   } catch (error) {
     const message = error instanceof Error ? error.message : BUDGET.damaged
-    throw new ParseFailure(REASONS.get(message) ?? message, { cause: error })
+    throw new ParseFailure(officeFailure(error) ?? message, { cause: error })
   }
 }
 

@@ -2,7 +2,7 @@
 
 import type { BeforeSendResponse, OnBeforeSendHeadersListenerDetails, Session, WebContents } from "electron"
 import { openOutside } from "#desktop/shell/files/open.ts"
-import { askToReplace } from "#desktop/shell/files/save.ts"
+import { askBeforeDownloadsReplace } from "#desktop/shell/files/save.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { addressForLog, developmentOrigin, isAccountRenderer, isRendererUrl } from "./address.ts"
 import { DOCUMENT_POLICY } from "./scheme.ts"
@@ -33,7 +33,7 @@ export function wireSessionPolicy(session: Session, isMainPage: (page: WebConten
       PERMISSIONS.has(permission) && (!page || isMainPage(page)) && [requestingUrl, origin].some(isRendererUrl)
   )
 
-  session.on("will-download", (_event, item) => item.setSaveDialogOptions(askToReplace))
+  askBeforeDownloadsReplace(session)
   // A host that finds `always` adds the headers by itself, and holds no request up to ask.
   session.webRequest.onBeforeSendHeaders(Object.assign(allowAllOrigins, { always: ALLOW_ALL_ORIGINS }))
   // The scheme's handler sets this header itself.

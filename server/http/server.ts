@@ -12,7 +12,7 @@ import {
   type HttpServerResponse
 } from "effect/http"
 import { KEEP_ALIVE_BUFFER_MS } from "#common/keep-alive.ts"
-import { MAX_REQUEST_MIB } from "#common/request-limit.ts"
+import { MAX_REQUEST_MIB } from "#common/limits.ts"
 import { createRoutes } from "#server/http/api.ts"
 import { Access, makeAccess } from "#server/http/front/access.ts"
 import { withFront, withoutFront } from "#server/http/front/front.ts"

@@ -1,8 +1,8 @@
 // A prompt as the parts of one user message.
 
 import { generateID } from "#common/identifier.ts"
+import { MAX_REQUEST_MIB } from "#common/limits.ts"
 import type { FileRequest, Part, RequestPart } from "#common/message.ts"
-import { MAX_REQUEST_MIB } from "#common/request-limit.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { mentionedPaths } from "#renderer/review/comment/mention.ts"
 import { encodeFilePath } from "#renderer/state/file/path.ts"

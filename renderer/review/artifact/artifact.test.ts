@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
-import { ARTIFACT_LIMIT, artifactBytes, artifactJSON } from "./content.ts"
+import { MAX_SHOWN_BYTES } from "#common/limits.ts"
+import { artifactBytes, artifactJSON } from "./content.ts"
 import { artifactKind, artifactMime } from "./kind.ts"
 import { columnWidths } from "./sheet/sheet.ts"
 
@@ -25,8 +26,8 @@ test("a media type comes from the table, the fallback or the extension", () => {
 test("bytes are decoded within the limit", () => {
   expect([...artifactBytes({ type: "binary", content: "/wA=", encoding: "base64" })]).toEqual([255, 0])
   expect(() => artifactBytes({ type: "binary", content: "x" })).toThrow("encoding")
-  expect(() => artifactBytes({ type: "text", content: "文".repeat(ARTIFACT_LIMIT / 2) })).toThrow("size")
-  const undecodable = "!".repeat(ARTIFACT_LIMIT * 1.5)
+  expect(() => artifactBytes({ type: "text", content: "文".repeat(MAX_SHOWN_BYTES / 2) })).toThrow("size")
+  const undecodable = "!".repeat(MAX_SHOWN_BYTES * 1.5)
   expect(() => artifactBytes({ type: "binary", content: undecodable, encoding: "base64" })).toThrow("size")
 })
 

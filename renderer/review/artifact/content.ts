@@ -1,8 +1,6 @@
 import type { ParseError } from "jsonc-parser"
+import { MAX_SHOWN_BYTES } from "#common/limits.ts"
 import { extensionOf } from "./kind.ts"
-
-/** The most bytes that are decoded for a preview. */
-export const ARTIFACT_LIMIT = 32 * 1024 * 1024
 
 const SAMPLE_BYTES = 1_000_000
 
@@ -19,10 +17,10 @@ export interface ArtifactContent {
 export function artifactBytes({ type, content, omittedSize, encoding }: ArtifactContent) {
   if (omittedSize !== undefined) throw new Error("size")
   const base64 = encoding === "base64"
-  if (content.length > (base64 ? Math.ceil(ARTIFACT_LIMIT / 3) * 4 : ARTIFACT_LIMIT)) throw new Error("size")
+  if (content.length > (base64 ? Math.ceil(MAX_SHOWN_BYTES / 3) * 4 : MAX_SHOWN_BYTES)) throw new Error("size")
   if (type === "binary" && !base64) throw new Error("encoding")
   const bytes = base64 ? Uint8Array.fromBase64(content) : new TextEncoder().encode(content)
-  if (bytes.length > ARTIFACT_LIMIT) throw new Error("size")
+  if (bytes.length > MAX_SHOWN_BYTES) throw new Error("size")
   return bytes
 }
 

@@ -1,9 +1,9 @@
 import { createMemo, createSignal, Match, onMount, Show, Switch } from "solid-js"
+import { MAX_SHOWN_BYTES } from "#common/limits.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
-import { ARTIFACT_LIMIT } from "#renderer/review/artifact/content.ts"
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import { ArtifactView } from "#renderer/review/artifact/view.tsx"
 import type { FilesController } from "./controller.ts"
@@ -15,7 +15,7 @@ export function FileView(props: { panel: FilesController; path: string; onBack: 
   const [attempt, setAttempt] = createSignal(0)
   /** Another object when the file has changed, which reads it again. */
   const entry = createMemo(() => props.panel.listed().find(({ path }) => path === props.path))
-  const isTooLarge = () => (entry()?.size ?? 0) > ARTIFACT_LIMIT
+  const isTooLarge = () => (entry()?.size ?? 0) > MAX_SHOWN_BYTES
   /** Back from another conversation, the file is open before its size is known. */
   const isListed = createMemo(() => Boolean(props.panel.folder()?.listing() || props.panel.folder()?.failed()))
   const file = createFileContent(

@@ -16,6 +16,8 @@ export interface Agreement {
   readonly reach: Reach
   /** Undefined until the folder is opened, and what it holds then is known. */
   readonly settings?: ReadonlyArray<string>
+  /** Of a checkout: what the user had agreed to in the folder that it was made of. */
+  readonly inherited?: ReadonlyArray<string>
 }
 
 export interface FolderSetting {
@@ -65,9 +67,11 @@ export const joined = (known: Agreement, added: Agreement): Agreement => {
   // Once they were listed, everything else in a folder that nobody has looked at yet would be new.
   if (added.reach === "settings" && known.settings === undefined) return known
   const settings = known.settings ?? added.settings
+  const inherited = added.inherited ?? known.inherited
   return {
     directory: known.directory,
     reach: reaches[Math.max(reaches.indexOf(known.reach), reaches.indexOf(added.reach))]!,
-    ...(settings && { settings: [...new Set([...settings, ...(added.settings ?? [])])] })
+    ...(settings && { settings: [...new Set([...settings, ...(added.settings ?? [])])] }),
+    ...(inherited && { inherited })
   }
 }

@@ -16,9 +16,11 @@ import { folderWith } from "#test/tool.ts"
 beforeEach(() => void vi.stubEnv("KESTRUNE_PROJECT_TRUST", "ask"))
 afterEach(() => void vi.unstubAllEnvs())
 
-const provided = Effect.provide(
-  LayerNode.compile(LayerNode.group([Config.node, Skill.node, Trust.node]), [[Database.node, Database.at(":memory:")]])
-)
+const providedFrom = (database: string) =>
+  Effect.provide(
+    LayerNode.compile(LayerNode.group([Config.node, Skill.node, Trust.node]), [[Database.node, Database.at(database)]])
+  )
+const provided = providedFrom(":memory:")
 
 /** Opens a folder anew and runs an operation in it. */
 const within = <A, E, R>(directory: string, operation: Effect.Effect<A, E, R>, worktree = "/") =>
@@ -106,6 +108,7 @@ it.live("lets the user's own tools run what she has agreed to, there, below and 
     const tools = Config.use(({ mayRun }) =>
       Effect.all([mayRun("lsp", found("texlab")), mayRun("lsp", found("eslint")), mayRun("formatter", found("pint"))])
     )
+    const server = providedFrom(join(folderWith({}), "database"))
     yield* within(
       folder,
       Config.use((config) =>
@@ -114,15 +117,19 @@ it.live("lets the user's own tools run what she has agreed to, there, below and 
           const { held, fingerprint } = yield* config.trust()
           assert.deepStrictEqual(held, [{ kind: "lsp", detail: "texlab", source: join(folder, "texlab") }])
           yield* config.agree(fingerprint)
+          yield* Trust.use((trust) => trust.inherit({ from: folder, to: checkout }))
         })
       )
-    )
-    yield* Trust.use((trust) => trust.inherit({ from: folder, to: checkout }))
-    for (const place of [folder, join(folder, "章"), checkout]) {
-      assert.deepStrictEqual(yield* within(place, tools), [true, false, false])
-    }
-    assert.deepStrictEqual(yield* within(stranger, tools), [false, false, false])
-  }).pipe(provided)
+    ).pipe(server)
+
+    // The server may have been restarted before anybody opens the checkout.
+    yield* Effect.gen(function* () {
+      for (const place of [folder, join(folder, "章"), checkout]) {
+        assert.deepStrictEqual(yield* within(place, tools), [true, false, false])
+      }
+      assert.deepStrictEqual(yield* within(stranger, tools), [false, false, false])
+    }).pipe(server)
+  })
 )
 
 it.live("takes no settings from above a folder that lies in no repository", () =>

@@ -52,12 +52,9 @@ export class Trust extends Context.Service<
   })
 }
 
+const Ids = Schema.NullOr(Schema.fromJsonString(Schema.Array(Schema.String)))
 const Rows = Schema.Array(
-  Schema.Struct({
-    directory: Schema.String,
-    reach: Schema.Literals(reaches),
-    settings: Schema.NullOr(Schema.fromJsonString(Schema.Array(Schema.String)))
-  })
+  Schema.Struct({ directory: Schema.String, reach: Schema.Literals(reaches), settings: Ids, inherited: Ids })
 )
 const decodeRows = Schema.decodeUnknownEffect(Rows)
 
@@ -65,15 +62,17 @@ function* make() {
   const { db } = yield* Database
   /** What was new when a folder was last looked at. */
   const waiting = new Map<string, ReadonlyArray<FolderSetting>>()
-  /** What the user has agreed to in the folder of which a checkout was made. */
-  const inherited = new Map<string, ReadonlyArray<string>>()
   let otherPrograms = (_root: string): Effect.Effect<ReadonlyArray<Withheld>> => Effect.succeed([])
 
   const read = (condition: Statement.Fragment) =>
-    db`SELECT directory, reach, settings FROM trusted_folder WHERE ${condition}`.pipe(
+    db`SELECT directory, reach, settings, inherited FROM trusted_folder WHERE ${condition}`.pipe(
       Effect.flatMap(decodeRows),
       Effect.map((rows) =>
-        rows.map(({ settings, ...row }): Agreement => ({ ...row, ...(settings !== null && { settings }) }))
+        rows.map(({ settings, inherited, ...row }): Agreement => ({
+          ...row,
+          ...(settings && { settings }),
+          ...(inherited && { inherited })
+        }))
       ),
       Effect.orDie
     )
@@ -82,10 +81,10 @@ function* make() {
   const add = (added: Agreement) =>
     Effect.gen(function* () {
       const known = (yield* agreements).find(({ directory }) => directory === added.directory)
-      const { directory, reach, settings } = known === undefined ? added : joined(known, added)
+      const { directory, reach, settings, inherited } = known === undefined ? added : joined(known, added)
       const isSame = known?.reach === reach && known.settings?.length === settings?.length
-      if (isSame) return
-      const row = { directory, reach, settings: settings === undefined ? null : JSON.stringify(settings) }
+      if (isSame && added.inherited === undefined) return
+      const row = { directory, reach, settings: toColumn(settings), inherited: toColumn(inherited) }
       yield* db`INSERT OR REPLACE INTO trusted_folder ${db.insert({ ...row, time_created: yield* Clock.currentTimeMillis })}`
     }).pipe(db.withTransaction, Effect.orDie)
 
@@ -125,8 +124,8 @@ function* make() {
       const covering = known.filter((agreement) => covers(agreement, folder))
       if (covering.length === 0) return true
       // Nobody has looked at it yet: it is from before there was this question, or a checkout of another folder.
-      const isNew = covering.some(({ reach, settings }) => reach === "project" && settings === undefined)
-      const programs = isNew ? (inherited.get(folder.directory) ?? programKinds.map((kind) => programId(kind))) : []
+      const unseen = covering.filter(({ reach, settings }) => reach === "project" && settings === undefined)
+      const programs = unseen.flatMap(({ inherited }) => inherited ?? programKinds.map((kind) => programId(kind)))
       yield* addAll(folder, "project", [...settings, ...programs.map((id) => ({ id, folder: folder.root }))])
       return true
     }),
@@ -142,8 +141,10 @@ function* make() {
     inherit: Effect.fn("Trust.inherit")(function* ({ from, to }) {
       if (!(yield* isTrusted(from))) return
       const directory = yield* Effect.promise(() => realPath(to).catch(() => to))
-      inherited.set(directory, agreedFor({ directory: from, root: from }, yield* agreements))
-      yield* add({ directory, reach: "project" })
+      const inherited = agreedFor({ directory: from, root: from }, yield* agreements)
+      yield* add({ directory, reach: "project", inherited })
     })
   })
 }
+
+const toColumn = (ids: ReadonlyArray<string> | undefined) => (ids === undefined ? null : JSON.stringify(ids))

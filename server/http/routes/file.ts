@@ -8,6 +8,7 @@ import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { EntryType, FileContent, type FileMatch, FileNode, FileStatus, LegacyMatch } from "#common/file.ts"
 import { JsonRecord } from "#common/json-schema.ts"
+import { MAX_SHOWN_BYTES } from "#common/limits.ts"
 import { Folder, FolderMiddleware } from "#server/http/folder.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
@@ -18,8 +19,6 @@ import { mimeType, slashed } from "#server/runtime/file/path.ts"
 import { projectRoot } from "#server/runtime/instance/instance.ts"
 import { landing } from "#server/tool/external-directory.ts"
 
-/** No page shows a larger file. */
-const MAX_CONTENT_BYTES = 32 * 1024 * 1024
 const PIECE_LENGTH = 256 * 1024
 
 const FileQuery = { ...WorkspaceRoutingQuery, path: Schema.String }
@@ -101,7 +100,7 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
       const { directory } = yield* Folder
       if (yield* isMissing(directory, path)) return { type: "text" as const, content: "", mimeType: mimeType(path) }
       const omittedSize = yield* (yield* files).size({ path })
-      if (omittedSize > MAX_CONTENT_BYTES)
+      if (omittedSize > MAX_SHOWN_BYTES)
         return { type: "binary" as const, content: "", omittedSize, mimeType: mimeType(path) }
       const { content, mime } = yield* (yield* files).read({ path })
       const answer = toContent(Buffer.from(content.buffer, content.byteOffset, content.length), mime)

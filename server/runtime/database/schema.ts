@@ -187,6 +187,7 @@ export const tables = {
       directory: "text PRIMARY KEY",
       reach: "text NOT NULL", // how far the agreement goes beyond these settings
       settings: "text", // JSON; null until the folder is opened
+      inherited: "text", // JSON; of a checkout, the agreed settings of the folder that it was made of
       time_created: "integer NOT NULL"
     }
   },

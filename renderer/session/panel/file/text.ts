@@ -1,11 +1,12 @@
 import type { FileContent } from "#common/file.ts"
-import { ARTIFACT_LIMIT, artifactBytes, decodeText } from "#renderer/review/artifact/content.ts"
+import { MAX_SHOWN_BYTES } from "#common/limits.ts"
+import { artifactBytes, decodeText } from "#renderer/review/artifact/content.ts"
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import { isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 
 /** A text in an old Chinese encoding comes as bytes, and would have no lines to read and to comment on. */
 export function withText(path: string, content: FileContent): FileContent {
-  const isLarge = content.omittedSize !== undefined || content.content.length > ARTIFACT_LIMIT
+  const isLarge = content.omittedSize !== undefined || content.content.length > MAX_SHOWN_BYTES
   if (content.type === "text" || isLarge || !holdsText(path)) return content
   const text = decodeText(artifactBytes(content))
   return text.includes("\0") ? content : { type: "text", content: text }

@@ -142,11 +142,7 @@ export function AppInterface(props: InterfaceProps) {
           {/* Another window may change the design while a form is being filled in here. */}
           <SettingsProvider classicLayout keepsDesign={dialog.active !== undefined}>
             <SettingsDialogProvider load={() => import("./settings.tsx")}>
-              <ConnectionGate
-                startup={startup}
-                onMount={() => setAtGate(true)}
-                onServerChosen={(server) => props.onServerChosen?.(server)}
-              >
+              <ConnectionGate startup={startup} onMount={() => setAtGate(true)} onServerChosen={props.onServerChosen}>
                 <EachDesign>
                   {() => (
                     <Dynamic component={props.router} root={Window}>

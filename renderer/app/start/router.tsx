@@ -4,7 +4,7 @@ import type { Platform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { currentRoute } from "#renderer/state/route/address.ts"
+import { routeOf } from "#renderer/state/route/address.ts"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 
@@ -41,7 +41,6 @@ export async function createDesktopMemoryRouter(platform: Platform) {
  * on that one. A classic address is `readOn` a server, and that of a draft doesn't tell.
  */
 export function addressOn(server: ServerKey, address: string, readOn?: ServerKey) {
-  const { pathname, search } = new URL(address, "http://localhost")
-  const route = currentRoute(pathname, search)
+  const route = routeOf(address)
   return route.type === "session" && (route.server ?? readOn) === server ? address : "/"
 }

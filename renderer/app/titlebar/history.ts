@@ -3,7 +3,7 @@
 import { useBeforeLeave, useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createSignal } from "solid-js"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { currentRoute } from "#renderer/state/route/address.ts"
+import { routeOf } from "#renderer/state/route/address.ts"
 import { onSessionDeleted } from "#renderer/state/session/deleted.ts"
 import { isRouted } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -39,8 +39,7 @@ export function createRouteHistory() {
   onSessionDeleted(({ id }) => setDeleted((ids) => new Set([...ids, id])))
 
   function exists(path: string) {
-    const { pathname, search } = new URL(path, "http://localhost")
-    const route = currentRoute(pathname, search)
+    const route = routeOf(path)
     if (route.type === "session") return !deleted().has(route.sessionId)
     if (route.type === "draft") return tabs.store.some((tab) => isRouted(tab, route))
     // The start page leads on, to a new draft. Beside tabs, so does the address of a folder's next conversation.

@@ -48,13 +48,15 @@ export function StatusPopoverServerBody() {
 }
 
 function StatusCard(props: { tabs: readonly StatusTab[] }) {
-  const { t } = useLanguage()
+  const { t, plural } = useLanguage()
   return (
     <Tabs variant="alt" class="qv-status-card">
       <Tabs.List aria-label={t("status.popover.ariaLabel")}>
         <For each={props.tabs}>
           {({ id, count }) => (
-            <Tabs.Trigger value={id}>{`${count() || ""} ${t(`status.popover.tab.${id}`)}`.trim()}</Tabs.Trigger>
+            <Tabs.Trigger value={id}>
+              {`${count() || ""} ${plural(`status.popover.tab.${id}`, count())}`.trim()}
+            </Tabs.Trigger>
           )}
         </For>
       </Tabs.List>

@@ -1,7 +1,6 @@
 // The session's own operations in the palette, under shortcut keys and as slash words.
 
 import { useMcpCommand } from "#renderer/dialogs/mcp/command.tsx"
-import { getFilename } from "#renderer/kit/path.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -14,6 +13,7 @@ import { useFile } from "#renderer/state/file/file.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { createSessionTabs } from "#renderer/state/panel/session-tabs.ts"
 import { usePermission } from "#renderer/state/permission/permission.ts"
+import { displayName } from "#renderer/state/project/avatar.ts"
 import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSessionArchive } from "#renderer/state/session/archive.ts"
@@ -76,10 +76,11 @@ function useTurnCommands(actions: SessionPageActions) {
     const key = `toast.permissions.autoaccept.${isAutoAccepting() ? "on" : "off"}` as const
     // A folder that the app has made belongs to one conversation.
     const isForOne = params.id || isManagedFolder(directory)
-    const folder = getFilename(directory) || directory
     showToast({
       title: t(`${key}.title`),
-      description: isForOne ? t(`${key}.description`) : t(`${key}.folder`, { folder })
+      description: isForOne
+        ? t(`${key}.description`)
+        : t(`${key}.folder`, { folder: displayName({ worktree: directory }) })
     })
   }
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { base64Encode } from "#renderer/platform/base64.ts"
-import { currentRoute, draftHref, legacyNewSessionHref, legacySessionHref, sessionHref } from "./address.ts"
+import { draftHref, legacyNewSessionHref, legacySessionHref, routeOf, sessionHref } from "./address.ts"
 
 const slug = base64Encode("/论文")
 
@@ -15,6 +15,5 @@ test.each([
   ["/server/!/session/ses_1", { type: "home" }],
   ["/settings/session", { type: "home" }]
 ])("%s is %j", (href, route) => {
-  const { pathname, search } = new URL(href, location.href)
-  expect(currentRoute(pathname, search)).toEqual(route)
+  expect(routeOf(href)).toEqual(route)
 })

@@ -25,6 +25,12 @@ export function decodeSegment(segment: string | undefined) {
   return text && base64Encode(text) === segment ? text : undefined
 }
 
+/** For a whole address, with or without its origin. */
+export function routeOf(address: string) {
+  const { pathname, search } = new URL(address, "http://localhost")
+  return currentRoute(pathname, search)
+}
+
 export function currentRoute(pathname: string, search: string): LayoutRoute {
   const [first = "", second, third, fourth] = pathname.split("/").filter(Boolean)
   const draftID = new URLSearchParams(search).get("draftId")

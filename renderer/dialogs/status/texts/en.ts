@@ -1,9 +1,11 @@
 const texts = {
   "status.popover.ariaLabel": "Connections",
-  "status.popover.tab.servers": "Servers",
-  "status.popover.tab.mcp": "MCP",
-  "status.popover.tab.lsp": "LSP",
-  "status.popover.tab.plugins": "Plugins",
+  "status.popover.tab.servers.one": "Server",
+  "status.popover.tab.servers.other": "Servers",
+  "status.popover.tab.mcp.other": "MCP",
+  "status.popover.tab.lsp.other": "LSP",
+  "status.popover.tab.plugins.one": "Plugin",
+  "status.popover.tab.plugins.other": "Plugins",
   "status.popover.action.manageServers": "Manage servers",
   "dialog.lsp.empty": "Language servers start when a file needs one",
   "dialog.plugins.empty": "Plugins listed in {{file}} show here"

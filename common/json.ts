@@ -4,6 +4,8 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
 /** Data whose shape is its owner's business. */
 export type JsonRecord = Readonly<Record<string, unknown>>
 
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
 /** Nothing when the text is no JSON. */
 export const parseJson = (text: string): unknown => {
   try {

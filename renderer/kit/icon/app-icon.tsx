@@ -1,12 +1,19 @@
-import { splitProps } from "solid-js"
-import { Picture, type PictureProps } from "./file/picture.tsx"
+import { type ComponentProps, splitProps } from "solid-js"
+import "./app-icon.css"
 
 export type AppIconName = keyof typeof openInAppIcons
 
-export function AppIcon(props: Omit<PictureProps, "id"> & { id: AppIconName }) {
+export function AppIcon(props: Omit<ComponentProps<"span">, "id" | "style" | "children"> & { id: AppIconName }) {
   const [own, rest] = splitProps(props, ["id"])
-  const names = () => openInAppIcons[own.id]
-  return <Picture data-component="app-icon" dark={names()[0]} light={names().at(-1)} {...rest} />
+  const pictures = () => openInAppIcons[own.id].map((name) => `url("/file-icons/${name}.svg")`)
+  return (
+    <span
+      data-component="app-icon"
+      aria-hidden="true"
+      style={{ "--picture-dark": pictures()[0], "--picture-light": pictures().at(-1) }}
+      {...rest}
+    />
+  )
 }
 
 /** From the file icon set, with a second one for light backgrounds. A program that it lacks shows what kind it is. */

@@ -1,6 +1,6 @@
 // The service's list of proposed edits and its answer to a decision, checked and in the page's own words.
 
-import { isRecord } from "#common/json.ts"
+import { isRecord, listOf } from "#common/json.ts"
 import type { ReviewPlace } from "#common/latex/locate.ts"
 
 /** How long typing rests before the proposals are looked for in the new text. */
@@ -99,9 +99,8 @@ function pendingEdit(
 }
 
 const record = (value: unknown) => (isRecord(value) ? value : {})
-const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-const rows = (value: unknown) => list(value).filter(isRecord)
-const texts = (value: unknown) => list(value).filter((item) => typeof item === "string")
+const rows = (value: unknown) => listOf(value).filter(isRecord)
+const texts = (value: unknown) => listOf(value).filter((item) => typeof item === "string")
 const text = (value: unknown) => (typeof value === "string" ? value : "")
 const number = (value: unknown) => (typeof value === "number" ? value : undefined)
 const isVersion = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0

@@ -3,7 +3,6 @@
 import { type Component, createEffect, createMemo, createSignal, Match, on, Show, Switch, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Toolbar } from "#renderer/kit/control/toolbar.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
@@ -110,31 +109,18 @@ export function LatexToolbar(props: ToolbarProps) {
           </Switch>
         </span>
         <Show when={props.manuscriptReview}>
-          <Show
-            when={webProducts}
-            fallback={
-              <ToolButton
-                variant="ghost-muted"
-                icon="file-check"
-                label={t("quorvel.mode.needsCloud", { name: review() })}
-                aria-label={review()}
-                disabled={!controller.writable()}
-                onClick={() => setDialog("review")}
-              />
-            }
-          >
-            <ControlHint value={review()}>
-              <Button
-                size="compact"
-                variant="ghost"
-                icon="file-check"
-                label={review()}
-                responsiveLabel
-                disabled={!controller.writable()}
-                onClick={() => setDialog("review")}
-              />
-            </ControlHint>
-          </Show>
+          <ControlHint value={webProducts ? review() : t("quorvel.mode.needsCloud", { name: review() })}>
+            <Button
+              size={webProducts ? "compact" : "compact-icon"}
+              variant={webProducts ? "ghost" : "ghost-muted"}
+              icon="file-check"
+              label={webProducts && review()}
+              responsiveLabel
+              aria-label={review()}
+              disabled={!controller.writable()}
+              onClick={() => setDialog("review")}
+            />
+          </ControlHint>
         </Show>
         <MoreMenu
           controller={controller}

@@ -1,7 +1,7 @@
 // How the user has arranged the sidebar: pins, sections, her own unread marks and the archive. The server knows none of it.
 
 import { type Accessor, createMemo } from "solid-js"
-import { isRecord } from "#common/json.ts"
+import { isRecord, listOf } from "#common/json.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { type ListedSession, toListed } from "#renderer/sync/mirror/home.ts"
@@ -107,8 +107,8 @@ function migrate(stored: unknown) {
   const scopes = entriesOf(isRecord(stored) && stored["scopes"]).map(([scope, value]) => {
     const { sections, pinned, unread, placements, archived } = isRecord(value) ? value : emptyRecord()
     const record = {
-      sections: itemsOf(sections).filter((section) => hasTexts(section, "id", "name")),
-      pinned: itemsOf(pinned),
+      sections: listOf(sections).filter((section) => hasTexts(section, "id", "name")),
+      pinned: listOf(pinned),
       unread: Object.fromEntries(entriesOf(unread)),
       placements: Object.fromEntries(entriesOf(placements)),
       archived: Object.fromEntries(entriesOf(archived).filter(([, session]) => isListed(session)))
@@ -119,8 +119,6 @@ function migrate(stored: unknown) {
 }
 
 const entriesOf = (value: unknown) => (isRecord(value) ? Object.entries(value) : [])
-
-const itemsOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 const hasTexts = (value: unknown, ...names: string[]) =>
   isRecord(value) && names.every((name) => typeof value[name] === "string")

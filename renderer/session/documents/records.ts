@@ -1,7 +1,7 @@
 // The stored form of the links between conversations and documents: one item for each fact, so that windows can't
 // overwrite each other's.
 
-import { isRecord, parseJson } from "#common/json.ts"
+import { isRecord, listOf, parseJson } from "#common/json.ts"
 import { lambrekDocumentType, type SessionDocument } from "./document.ts"
 
 export const ENTRY_PREFIX = "quorvel.session-document:"
@@ -102,4 +102,3 @@ function describedAs(title: unknown, type: unknown) {
 }
 
 const recordOf = (value: unknown) => (isRecord(value) ? value : {})
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])

@@ -17,7 +17,6 @@ export const canonicalTool = (tool: string) => (tool === "bash" ? "shell" : tool
 export const optionalText = (value: unknown) => (typeof value === "string" ? value : undefined)
 export const textOf = (value: unknown) => optionalText(value) ?? ""
 export const countOf = (value: unknown) => (typeof value === "number" ? value : 0)
-export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 
 export const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)

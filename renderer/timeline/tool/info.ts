@@ -1,10 +1,10 @@
 // What a call is called, whichever card or group shows it.
 
-import type { JsonRecord } from "#common/json.ts"
+import { type JsonRecord, listOf } from "#common/json.ts"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
-import { canonicalTool, capitalize, inputPath, listOf, recordOf, textOf } from "./call.ts"
+import { canonicalTool, capitalize, inputPath, recordOf, textOf } from "./call.ts"
 
 interface ToolInfo {
   icon: IconName

@@ -46,11 +46,13 @@ export default function ArtifactPane(props: ArtifactViewProps) {
     <section data-component="artifact-pane" aria-label={t("quorvel.artifact.title")} aria-busy={isBusy()}>
       <PaneHeader pane={pane} path={props.nameless ? undefined : props.path} hasSource={hasSource()} />
       <Show when={!(pane.state.source && hasSource())} fallback={<div data-slot="source">{props.children}</div>}>
+        <Show when={!pane.state.error && hint()}>
+          {(name) => <p data-slot="hint">{t(`quorvel.artifact.${name()}Hint`)}</p>}
+        </Show>
         <Show when={isWaiting()}>
           <LoadingStatusV2>{t("quorvel.artifact.loading")}</LoadingStatusV2>
         </Show>
         <Show when={!pane.state.error} fallback={<Failure code={pane.state.error} />}>
-          <Show when={hint()}>{(name) => <p data-slot="hint">{t(`quorvel.artifact.${name()}Hint`)}</p>}</Show>
           <Show when={shown()} keyed>
             {({ preview, renewed }) => (
               <ErrorBoundary fallback={crashed}>

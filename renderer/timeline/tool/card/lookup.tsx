@@ -1,6 +1,7 @@
 // The cards of the tools that read and search the project.
 
 import { createMemo, For, Show } from "solid-js"
+import { listOf } from "#common/json.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
@@ -10,7 +11,7 @@ import { readArtifactContent } from "../../artifact/content.ts"
 import { isArtifactFile } from "../../artifact/kind.ts"
 import { readDirectory } from "../../artifact/parts.ts"
 import { BasicTool, Subtitle } from "../basic.tsx"
-import { inputPath, listOf, textOf } from "../call.ts"
+import { inputPath, textOf } from "../call.ts"
 import { lookupTitle } from "../context/line.ts"
 import { getToolInfo, relativizeProjectPath } from "../info.ts"
 import type { ToolRendererProps } from "../registry.ts"

@@ -1,6 +1,7 @@
 // From what a tool has printed to what its card shows.
 
-import { listOf, optionalText, recordOf, textOf } from "../call.ts"
+import { listOf } from "#common/json.ts"
+import { optionalText, recordOf, textOf } from "../call.ts"
 import type { ToolRendererProps } from "../registry.ts"
 
 /** The command and its output as a terminal would have left them, without colours. */

@@ -1,10 +1,11 @@
 // What the agent has planned, and what it has asked the user.
 
 import { Index, Show } from "solid-js"
+import { listOf } from "#common/json.ts"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { BasicTool } from "../basic.tsx"
-import { listOf, recordOf, textOf } from "../call.ts"
+import { recordOf, textOf } from "../call.ts"
 import type { ToolRendererProps } from "../registry.ts"
 
 export function TodoCard(props: ToolRendererProps) {

@@ -1,7 +1,7 @@
 // What stands beside each conversation, for the next start. In local storage, as the first layout can't wait for a store.
 
 import { createEffect } from "solid-js"
-import { isRecord, parseJson } from "#common/json.ts"
+import { isRecord, listOf, parseJson } from "#common/json.ts"
 import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 import { scopeIdentity } from "../../scope/key.ts"
 import type { RememberedTab, WorkspaceTabStore } from "../../tabs/store.ts"
@@ -57,7 +57,7 @@ export const forgetRemembered = (sessionID: string) =>
   writeLocal(
     KEY,
     readEntries().filter(([name]) => {
-      const [, scope] = itemsOf(parseJson(name))
+      const [, scope] = listOf(parseJson(name))
       return typeof scope !== "string" || scopeIdentity(scope)?.sessionID !== sessionID
     })
   )
@@ -68,13 +68,13 @@ function parse(stored: unknown): Remembered {
   return {
     panels: {
       panel: isWorkspaceModule(panel) || isUtilityPanel(panel) ? panel : null,
-      utilityTabs: itemsOf(utilityTabs).filter(isUtilityPanel),
+      utilityTabs: listOf(utilityTabs).filter(isUtilityPanel),
       dockCollapsed: dockCollapsed === true,
       documentFilter: documentFilter === "word" || documentFilter === "latex" ? documentFilter : "all",
       fileFilter: fileFilter === "all" ? fileFilter : "generated",
       openFile: typeof openFile === "string" ? openFile : ""
     },
-    tabs: itemsOf(tabs).filter(isTab)
+    tabs: listOf(tabs).filter(isTab)
   }
 }
 
@@ -82,9 +82,7 @@ const replace = (name: string, entries: Entries) =>
   writeLocal(KEY, [...entries, ...readEntries().filter(([known]) => known !== name)].slice(0, MAX_CONVERSATIONS))
 
 const readEntries = (): Entries =>
-  itemsOf(readLocal(KEY)).filter((entry): entry is Entries[number] => Array.isArray(entry) && entry.length === 2)
-
-const itemsOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+  listOf(readLocal(KEY)).filter((entry): entry is Entries[number] => Array.isArray(entry) && entry.length === 2)
 
 function isTab(value: unknown): value is RememberedTab {
   if (!isRecord(value) || !isWorkspaceModule(value["module"]) || typeof value["targetID"] !== "string") return false

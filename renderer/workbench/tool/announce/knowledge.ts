@@ -1,8 +1,8 @@
 // Reads the passages that a search of the knowledge bases has found.
 
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { isRecord, type JsonRecord, listOf } from "#common/json.ts"
 import type { KnowledgePassage, KnowledgeResults } from "#renderer/platform/event/tool.ts"
-import { listOf, recordOf } from "#renderer/timeline/tool/call.ts"
+import { recordOf } from "#renderer/timeline/tool/call.ts"
 import { firstText, textsOf } from "../call.ts"
 
 const MOST_ITEMS = 20

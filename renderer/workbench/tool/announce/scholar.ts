@@ -1,10 +1,10 @@
 // A talk with simulated scholars, as its call has last told of it, and the product's page on which it is read.
 
-import { isUUID, type JsonRecord } from "#common/json.ts"
+import { isUUID, type JsonRecord, listOf } from "#common/json.ts"
 import type { ToolPart } from "#common/message.ts"
 import type { ProductLocation } from "#common/product.ts"
 import type { ScholarOpenEvent } from "#renderer/platform/event/tool.ts"
-import { listOf, metadataOf, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { metadataOf, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
 
 const MAX_SCHOLARS = 8
 const MAX_TOPIC_LENGTH = 4000

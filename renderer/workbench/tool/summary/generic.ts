@@ -1,9 +1,9 @@
 // The summary of an answer whose shape is not known beforehand.
 
-import type { JsonRecord } from "#common/json.ts"
+import { type JsonRecord, listOf } from "#common/json.ts"
 import { payloadOf } from "#renderer/documents/created.ts"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
-import { listOf, recordOf } from "#renderer/timeline/tool/call.ts"
+import { recordOf } from "#renderer/timeline/tool/call.ts"
 import { localize, rowOf, shorten } from "../label.ts"
 import { imageBillingReceipt, imageBillingText } from "./image-billing.ts"
 import { FIELD_LABELS, TRUNCATED } from "./labels.ts"

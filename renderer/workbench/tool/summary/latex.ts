@@ -1,8 +1,8 @@
 // The summary of a call that reads a LaTeX project or proposes edits to it.
 
-import type { JsonRecord } from "#common/json.ts"
+import { type JsonRecord, listOf } from "#common/json.ts"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
-import { listOf, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { recordOf, textOf } from "#renderer/timeline/tool/call.ts"
 import { firstText, isRefusal, recordsOf, textsOf } from "../call.ts"
 import { type Label, type Labels, localize, rowOf, shorten } from "../label.ts"
 import { FIELD_LABELS, INCOMPLETE, TRUNCATED } from "./labels.ts"

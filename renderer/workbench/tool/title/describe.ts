@@ -1,9 +1,9 @@
 // What a call is about, read from its input.
 
 import { isCapabilityName, operations as capabilities } from "#common/cloud/capabilities.ts"
-import type { JsonRecord } from "#common/json.ts"
+import { type JsonRecord, listOf } from "#common/json.ts"
 import { getFilename, getFilenameTruncated } from "#renderer/kit/path.ts"
-import { listOf, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { recordOf, textOf } from "#renderer/timeline/tool/call.ts"
 import { firstText, latexKindOf, operationsOf, textsOf } from "../call.ts"
 import { counted, type Label, localize, rowOf, shorten } from "../label.ts"
 import { CAPABILITY_GROUP_LABELS, CAPABILITY_LABELS, EFFECT_LABELS } from "./capabilities.ts"

@@ -1,8 +1,8 @@
 // What the tools that change files report of their work.
 
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { isRecord, type JsonRecord, listOf } from "#common/json.ts"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
-import { countOf, listOf, optionalText, recordOf, textOf } from "../../call.ts"
+import { countOf, optionalText, recordOf, textOf } from "../../call.ts"
 
 const PATCH_KINDS = ["add", "update", "delete", "move"] as const
 

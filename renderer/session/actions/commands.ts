@@ -20,6 +20,7 @@ import { useSessionArchive } from "#renderer/state/session/archive.ts"
 import { useSessionSharing } from "#renderer/state/session/share.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { useFileSearchCommand } from "../file-search.ts"
 import type { SessionPageActions } from "./actions.ts"
 import { useForkDialog } from "./fork.tsx"
@@ -57,6 +58,8 @@ function useTurnCommands(actions: SessionPageActions) {
     try {
       await sdk().api.session.compact({ sessionID, model: { providerID: model.provider.id, modelID: model.id } })
     } catch (error) {
+      // What the model's provider refused already stands in the conversation, with the way out.
+      if (serverErrorStatus(error) === 502) return
       showToast({ variant: "error", title: t("common.requestFailed"), description: describeSendFailure(error, t) })
     } finally {
       compacting.delete(sessionID)

@@ -39,7 +39,7 @@ export class ProcessTransport implements Transport {
     this.#spare = killAtExit(-child.pid)
 
     child.stdout!.setEncoding("utf8").on("data", (text: string) => this.#read(text))
-    this.lastWords = lastWords(child.stderr!, 500)
+    this.lastWords = lastWords(child.stderr!)
     // Its last output may still be on the way, but a child of its own can hold the pipes open for ever.
     child.once("exit", () => Promise.race([once(child, "close"), sleep(100)]).finally(() => this.close()))
   }

@@ -44,6 +44,7 @@ test("each conversation has its own panels and tabs, and nobody sees them half c
 test("after a restart each conversation has what stood beside it, unless it was deleted or its record is damaged", async () => {
   const first = await mountShell()
   await first.show("a")
+  first.shell.openPanel("question", { scholarPath: "/scholar" })
   first.shell.openPanel("files", { openFile: "图/热岛.png" })
   first.shell.workspace.open({ ...PROJECT, title: "博士论文" })
   first.shell.workspace.patch(first.shell.workspace.state.activeID, { place: { path: "方法.tex", mode: "split" } })
@@ -58,7 +59,8 @@ test("after a restart each conversation has what stood beside it, unless it was 
   await show("a")
   expect(shell.state).toMatchObject({
     panel: "latex",
-    utilityTabs: ["files"],
+    utilityTabs: ["question", "files"],
+    scholarPath: "/scholar",
     openFile: "图/热岛.png",
     dockCollapsed: true
   })

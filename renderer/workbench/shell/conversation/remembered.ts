@@ -7,6 +7,7 @@ import { scopeIdentity } from "../../scope/key.ts"
 import type { RememberedTab, WorkspaceTabStore } from "../../tabs/store.ts"
 import { isUtilityPanel, isWorkspaceModule } from "../modules.ts"
 import { accountKey } from "../state/account.ts"
+import { SCHOLAR_PATH } from "../state/scholar.ts"
 import type { ShellState } from "../state/state.ts"
 
 interface Remembered {
@@ -69,6 +70,8 @@ function parse(stored: unknown): Remembered {
     panels: {
       panel: isWorkspaceModule(panel) || isUtilityPanel(panel) ? panel : null,
       utilityTabs: listOf(utilityTabs).filter(isUtilityPanel),
+      // The name of the scholars' tab follows from its page.
+      scholarPath: SCHOLAR_PATH,
       dockCollapsed: dockCollapsed === true,
       documentFilter: documentFilter === "word" || documentFilter === "latex" ? documentFilter : "all",
       fileFilter: fileFilter === "all" ? fileFilter : "generated",

@@ -1,5 +1,8 @@
 // The scholar panel and the roundtable that it shows.
 
+/** The profiles of scholars, which the panel shows unless a tool or the user has opened another page. */
+export const SCHOLAR_PATH = "/scholar"
+
 export interface ScholarState {
   /** The chat product's page in the panel. */
   scholarPath: string

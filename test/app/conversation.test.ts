@@ -79,6 +79,7 @@ test("a conversation is called compacted once its summary is there, and not when
   expect(await said(desk, "此前的对话已压缩").count()).toBe(0)
   rest.resolve()
   await said(desk, "此前的对话已压缩").waitFor()
+  expect(await desk.page.getByText("请求失败").count()).toBe(0)
 })
 
 test("a draft's tab keeps its place and its text through a reload, and through closing and reopening", async () => {

@@ -54,9 +54,11 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
   }
 
   /** Reads what an earlier load could not, for instance while the folder's disk was not connected. */
-  function retry() {
-    if (!isActive) activate()
-    else if (!loading && held.status !== "complete") void reload()
+  async function retry() {
+    if (!isActive) return activate()
+    // One that still runs may have failed already.
+    await loading
+    if (!loading && held.status !== "complete") void reload()
   }
 
   /** A load that runs may have read before the change that asks for this one, so this one follows it. */
@@ -124,7 +126,7 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
     isActive: () => isActive,
     activate,
     deactivate,
-    retry,
+    retry: () => void retry(),
     enableMcp,
     reload,
     loadSessions,

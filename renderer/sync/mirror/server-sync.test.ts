@@ -38,12 +38,13 @@ const ask = (server: TestServer, sessionID: string, text: string) =>
 const reads = async (server: TestServer) =>
   (await server.relay.requests()).filter(({ method, url }) => method === "GET" && !url.includes("health"))
 
-/** A platform whose requests to one path go through `answer`. */
-const intercepting = (path: string, answer: (real: () => Promise<Response>) => Promise<Response>) =>
+/** A platform whose requests to these paths go through the function beside them. */
+const intercepting = (answers: Record<string, (real: () => Promise<Response>) => Promise<Response>>) =>
   createTestPlatform({
     fetch(input, init) {
       const request = new Request(input, init)
-      return new URL(request.url).pathname === path ? answer(() => fetch(request)) : fetch(request)
+      const real = () => fetch(request)
+      return answers[new URL(request.url).pathname]?.(real) ?? real()
     }
   })
 
@@ -164,7 +165,7 @@ test("sessions that come and go while their list is read stay as the events say"
     isRead.resolve()
     return mayAnswer.promise.then(() => response)
   }
-  const { view, loaded } = await openPage(server, intercepting("/session", holdBack))
+  const { view, loaded } = await openPage(server, intercepting({ "/session": holdBack }))
   await isRead.promise
   await server.client.session.delete({ sessionID: deleted })
   await view.session.archive(archived)
@@ -223,7 +224,7 @@ test("models that can't be read are told with a way to try again, and hold nothi
   const server = await startServer()
   let isBroken = true
   const refuse = async (real: () => Promise<Response>) => (isBroken ? Response.json({}, { status: 500 }) : real())
-  const { view, loaded } = await openPage(server, intercepting("/provider", refuse))
+  const { view, loaded } = await openPage(server, intercepting({ "/provider": refuse }))
   const notice = () => toasts().find((toast) => toast.options().title === "无法加载模型列表")
   await expect.poll(notice).toBeDefined()
   await expect.poll(() => view.ready).toBe(true)
@@ -236,15 +237,19 @@ test("models that can't be read are told with a way to try again, and hold nothi
   expect(view.data.provider_ready).toBe(true)
 })
 
-test("a folder that could not be read is read when it is asked for again", async () => {
+test("a folder that could not be read is read when it is asked for again, also while its other data still loads", async () => {
   const server = await startServer()
   let isGone = true
   const refuse = async (real: () => Promise<Response>) => (isGone ? Response.json({}, { status: 400 }) : real())
-  const { view } = await openPage(server, intercepting("/agent", refuse))
+  const models = Promise.withResolvers<void>()
+  const holdBack = (real: () => Promise<Response>) => models.promise.then(real)
+  const { view, loaded } = await openPage(server, intercepting({ "/agent": refuse, "/provider": holdBack }))
   await expect.poll(() => toasts().length).toBe(1)
   isGone = false
   view.retry()
-  await expect.poll(() => view.data.agent).not.toEqual([])
+  models.resolve()
+  await loaded()
+  expect(view.data.agent).not.toEqual([])
 })
 
 test("a folder that is gone is told of when somebody opens it, not when a tab reads it ahead", async () => {

@@ -36,7 +36,7 @@ test("restoring moves the point to the next message, and the last one ends the r
   expect([point(), text(), actions.revertDock()]).toEqual([-1, "", undefined])
 })
 
-test("a message that was taken back is listed by its text, or by the name of what was attached", async () => {
+test("what was taken back is listed by its text, by the name of what was attached, or as a summary", async () => {
   const { server, sessionID, ids, actions } = await withThreeTurns()
   const paper = { type: "file", mime: "application/pdf", url: "data:application/pdf;base64,JVBERg==" } as const
   const attached = { ...paper, filename: "/文献/热岛.pdf" }
@@ -45,8 +45,10 @@ test("a message that was taken back is listed by its text, or by the name of wha
     await server.client.session.prompt({ sessionID, parts })
   }
   const listed = () => actions.revertDock()?.items.map(({ text }) => text)
+  await server.model.say("谈了绿地")
+  await server.client.session.summarize({ sessionID, providerID: "scripted", modelID: "m1" })
   await actions.revert({ sessionID, messageID: ids[2]! })
-  await expect.poll(listed).toEqual(["三", "概括一下", "热岛.pdf"])
+  await expect.poll(listed).toEqual(["三", "概括一下", "热岛.pdf", "此前对话的摘要"])
 })
 
 test("a comment comes back with the message that it was sent with, and goes with it again", async () => {

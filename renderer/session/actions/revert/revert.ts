@@ -146,7 +146,10 @@ export function createRevertActions(input: {
   const setAside = createMemo(() =>
     (canRedo() ? turns().slice(boundary()) : []).map((id) => ({
       id,
-      text: promptLine(promptName(promptOf(id)), messageComments(partsOf(id)), t)
+      // A compaction is a turn as well, in which the user has written nothing.
+      text: partsOf(id).some(({ type }) => type === "compaction")
+        ? t("ui.messagePart.compaction")
+        : promptLine(promptName(promptOf(id)), messageComments(partsOf(id)), t)
     }))
   )
   const dock: RevertDock = {

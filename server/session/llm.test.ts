@@ -385,11 +385,13 @@ describe.each([
         ]
         const sizes = [Infinity, 1, 7, 64]
         server.say(...sizes.map((packetBytes) => [{ packetBytes }, ...said]))
-        const [whole, ...cut] = yield* Effect.forEach(sizes, () =>
-          Stream.runCollect(ask({ tools: tools(({ path }) => path) }))
-        )
-        assert.strictEqual(textOf(whole!), "白鹭🪶在水边")
-        for (const events of cut) assert.deepStrictEqual(events, whole)
+        const answers = yield* Effect.forEach(sizes, () => Stream.runCollect(ask({ tools: tools(({ path }) => path) })))
+        /** Words that arrive together are told together. */
+        const others = (events: ReadonlyArray<LLMEvent>) => events.filter(({ type }) => type !== "text-delta")
+        for (const events of answers) {
+          assert.strictEqual(textOf(events), "白鹭🪶在水边")
+          assert.deepStrictEqual(others(events), others(answers[0]!))
+        }
       })
     )
   )

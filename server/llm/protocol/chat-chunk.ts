@@ -44,6 +44,28 @@ const standardChunk = (chunk: unknown) => {
   }
 }
 
+/** Two chunks as one, if both tell nothing but words of the same kind. */
+export const joinChunks = (earlier: JsonRecord, later: JsonRecord): JsonRecord | undefined => {
+  const [first, next] = [wordsIn(earlier), wordsIn(later)]
+  if (first === undefined || first.kind !== next?.kind) return undefined
+  const delta = { ...next.choice.delta, [next.kind]: first.text + next.text }
+  return { ...earlier, ...later, choices: [{ ...next.choice, delta }] }
+}
+
+const wordKinds = new Set(["content", "reasoning_content", "reasoning"])
+
+const wordsIn = ({ choices: [choice, another] = [], usage }: Partial<StandardChunk>) => {
+  if (choice?.finish_reason !== null || another !== undefined || usage !== undefined) return undefined
+  const said = Object.entries(choice.delta).filter(([kind, value]) => kind !== "role" && value !== null && value !== "")
+  const [[kind = "", text] = [], more] = said
+  return more === undefined && wordKinds.has(kind) && typeof text === "string" ? { choice, kind, text } : undefined
+}
+
+interface StandardChunk {
+  readonly choices: ReadonlyArray<ReturnType<typeof standardChoice>>
+  readonly usage: unknown
+}
+
 /** Some servers send a whole message in place of its pieces, and an empty reason until there is one. */
 const standardChoice = ({ message, delta = message, finish_reason: reason, index, ...rest }: JsonRecord) => ({
   ...rest,

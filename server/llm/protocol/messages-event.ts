@@ -33,6 +33,19 @@ export const standardEvent = (event: unknown): JsonRecord | undefined => {
   }
 }
 
+/** Two events as one, if both tell nothing but words of the same kind. */
+export const joinDeltas = (earlier: JsonRecord, later: JsonRecord): JsonRecord | undefined => {
+  const [first, next] = [wordsIn(earlier), wordsIn(later)]
+  if (first === undefined || first.kind !== next?.kind || earlier["index"] !== later["index"]) return undefined
+  return { ...later, delta: { type: `${next.kind}_delta`, [next.kind]: first.text + next.text } }
+}
+
+const wordsIn = ({ delta }: JsonRecord) => {
+  const kind = isRecord(delta) && { text_delta: "text", thinking_delta: "thinking" }[String(delta["type"])]
+  const text = kind && delta[kind]
+  return kind && typeof text === "string" ? { kind, text } : undefined
+}
+
 const counted = (usage: unknown, required: string) => {
   const counts = countsIn(usage)
   return { ...counts, [required]: countIn(counts?.[required]) ?? 0 }

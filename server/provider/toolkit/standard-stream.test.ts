@@ -65,6 +65,20 @@ it.each<[what: string, chunks: ReadonlyArray<object | "[DONE]">, heard: string]>
     ],
     "read {} tool-calls"
   ],
+  [
+    "words that arrive together, and a thought and a call between them",
+    [
+      half,
+      half,
+      said({ content: null, reasoning_content: "嗯" }),
+      half,
+      calls({ index: 0, id: "a", function: { name: "read", arguments: "{}" } }),
+      half,
+      half,
+      rest
+    ],
+    "白白 白 白白 鹭 read {} tool-calls"
+  ],
   ["a success in every event", [half, rest, { code: 0, message: "Success", usage: {} }], "白 鹭 stop"],
   ["the end of a censor", [half, said({}, "sensitive")], "白 content-filter"],
   ...["insufficient_system_resource", "network_error"].map((reason): [string, ReadonlyArray<object>, string] => [
@@ -108,6 +122,11 @@ it.each<[what: string, events: ReadonlyArray<object>, heard: string]>([
       ...words("text", "text", "白鹭"),
       ...end("end_turn")
     ],
+    "白鹭 stop"
+  ],
+  [
+    "words that arrive together",
+    [begin, ...words("text", "text", "白").toSpliced(2, 0, words("text", "text", "鹭")[1]!), ...end("end_turn")],
     "白鹭 stop"
   ],
   ["no last event", [begin, ...words("text", "text", "白鹭"), end("end_turn")[0]!], "白鹭 stop"],

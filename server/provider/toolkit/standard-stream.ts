@@ -1,16 +1,21 @@
 // Answers in the two protocols that many servers copy, put right before a package of the toolkit reads them.
 
 import { type JsonRecord, parseJson } from "#common/json.ts"
-import { standardChunks } from "#server/llm/protocol/chat-chunk.ts"
-import { standardEvent } from "#server/llm/protocol/messages-event.ts"
+import { joinChunks, standardChunks } from "#server/llm/protocol/chat-chunk.ts"
+import { joinDeltas, standardEvent } from "#server/llm/protocol/messages-event.ts"
 import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 
-type Standard = (event: unknown) => JsonRecord | undefined
+interface Standard {
+  /** Gives nothing for an event that says nothing. */
+  readonly read: (event: unknown) => JsonRecord | undefined
+  /** Two events as one, if both tell nothing but words of the same kind. */
+  readonly join: (earlier: JsonRecord, later: JsonRecord) => JsonRecord | undefined
+}
 
 const standardAt = (url: string): Standard | undefined => {
   const { pathname = "" } = URL.parse(url) ?? {}
-  if (pathname.endsWith("/chat/completions")) return standardChunks()
-  return pathname.endsWith("/messages") ? standardEvent : undefined
+  if (pathname.endsWith("/chat/completions")) return { read: standardChunks(), join: joinChunks }
+  return pathname.endsWith("/messages") ? { read: standardEvent, join: joinDeltas } : undefined
 }
 
 export const withStandardEvents =
@@ -27,21 +32,36 @@ export const withStandardEvents =
 /** What a server may take to close an answer that is over. The packages wait for it. */
 const closingMs = 250
 
-const standardised = (standard: Standard) => {
+const standardised = ({ read, join }: Standard) => {
   let told = ""
+  /** The last event that has arrived. The next words may join it: a package works as long on a word as on a page. */
+  let held: JsonRecord | undefined
   let lastType: unknown
   let late: NodeJS.Timeout | undefined
   const { push, end } = serverSentEvents((frame) => {
     const sent = parseJson(frame)
     // A frame that is no JSON is for the package to refuse.
-    const event = sent === undefined ? {} : standard(sent)
+    if (sent === undefined) {
+      release()
+      told += `data: ${frame}\n\n`
+      return
+    }
+    const event = read(sent)
     if (event === undefined) return
-    lastType = event["type"]
+    const joined = held && join(held, event)
+    if (joined === undefined) release()
+    held = joined ?? event
+  })
+  const release = () => {
+    if (held === undefined) return
+    lastType = held["type"]
     // Some packages go by the name beside the data.
     if (typeof lastType === "string") told += `event: ${lastType}\n`
-    told += `data: ${sent === undefined ? frame : JSON.stringify(event)}\n\n`
-  })
+    told += `data: ${JSON.stringify(held)}\n\n`
+    held = undefined
+  }
   const tell = (output: TransformStreamDefaultController<Uint8Array>) => {
+    release()
     if (told !== "") output.enqueue(Buffer.from(told))
     told = ""
   }
@@ -54,6 +74,7 @@ const standardised = (standard: Standard) => {
     flush(output) {
       clearTimeout(late)
       end?.()
+      release()
       // Some servers take the reason for the end to be the end.
       if (lastType === "message_delta") told += 'event: message_stop\ndata: {"type":"message_stop"}\n\n'
       tell(output)

@@ -7,6 +7,8 @@ const status = <const Name extends string>(name: Name) => ({ status: Schema.Lite
 
 export const McpStatus = Schema.Union([
   Schema.Struct(status("connected")),
+  /** Only whoever doesn't wait for the servers hears of these. */
+  Schema.Struct(status("pending")),
   Schema.Struct(status("disabled")),
   Schema.Struct({ ...status("failed"), error: text }),
   Schema.Struct(status("needs_auth")),

@@ -124,7 +124,7 @@ export const operations = {
     ids: inFolder("GET", "/experimental/tool/ids").answers<List<string>>()
   },
   mcp: {
-    status: inFolder("GET", "/mcp").answers<McpStatusMap>(),
+    status: inFolder("GET", "/mcp").query<{ wait?: boolean }>("wait").answers<McpStatusMap>(),
     add: inFolder("POST", "/mcp").body<{ name: string; config: McpConfig }>("name", "config").answers<McpStatusMap>(),
     connect: inFolder("POST", "/mcp/{name}/connect").answers<boolean>(),
     disconnect: inFolder("POST", "/mcp/{name}/disconnect").answers<boolean>(),

@@ -205,6 +205,7 @@ it.live("answers before a silent server does, and ends those that are still star
     model.say("好的")
     expect(textOf(await server.prompt(await server.session(), "在吗"))).toBe("好的")
     await expect.poll(mute.living, patience).toHaveLength(2)
+    expect(await server.request("GET", "/mcp?wait=false")).toEqual({ mute: { status: "pending" } })
     server.process().kill()
     expect(await once(server.process(), "exit")).toEqual([0, null])
     await expect.poll(mute.living, patience).toEqual([])

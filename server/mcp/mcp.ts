@@ -12,7 +12,7 @@ import { McpAuth } from "#server/mcp/oauth/auth.ts"
 import { McpBrowser } from "#server/mcp/oauth/browser.ts"
 import { McpOAuthCallback } from "#server/mcp/oauth/callback.ts"
 import { type AwaitedSignIns, makeSignIn } from "#server/mcp/oauth/sign-in.ts"
-import { makeServers } from "#server/mcp/servers.ts"
+import { isStarting, makeServers } from "#server/mcp/servers.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -38,6 +38,8 @@ export class MCP extends Context.Service<
     /** Begins to connect the configured servers, without waiting for them. */
     readonly init: () => Effect.Effect<void>
     readonly status: () => Effect.Effect<McpStatusMap>
+    /** Doesn't wait: a server that is still starting is "pending". */
+    readonly currentStatus: () => Effect.Effect<McpStatusMap>
     readonly clients: () => Effect.Effect<ReadonlyMap<string, Client>>
     /** Gives a test of whether the connected servers are still those of this moment. */
     readonly unchanged: () => Effect.Effect<() => boolean>
@@ -120,9 +122,19 @@ function* make() {
   const status = () =>
     Effect.map(all, (servers) => Object.fromEntries(servers.map(({ name, status }) => [name, status])))
 
+  const currentStatus = () =>
+    Effect.map(
+      Effect.flatMap(state, ({ servers }) => servers.listed),
+      (servers): McpStatusMap =>
+        Object.fromEntries(
+          servers.map((server) => [server.name, isStarting(server) ? { status: "pending" } : server.status])
+        )
+    )
+
   return MCP.of({
     init: () => Effect.asVoid(state),
     status,
+    currentStatus,
     clients: () => Effect.map(connected(), (servers) => new Map(servers.map(({ name, client }) => [name, client]))),
     unchanged: () =>
       Effect.map(state, ({ servers }) => {

@@ -226,7 +226,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
 
   /** Takes the place of a server of that name. */
   const put = (name: string, config: McpConfig, isOn = config.enabled !== false) => {
-    const server = servers.get(name) ?? { name, config, status: { status: "disabled" } }
+    const server = servers.get(name) ?? { name, config, status: { status: isOn ? "pending" : "disabled" } }
     servers.set(name, server)
     server.config = config
     abandonStart(server)
@@ -255,7 +255,9 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     find,
     /** Of each server, if it is connected. */
     clients: () => [...servers.values()].map(({ connection }) => connection?.client),
-    /** In the order of the configuration, once the first try of each has ended. */
+    /** In the order of the configuration. */
+    listed,
+    /** The same once the first try of each has ended. */
     all: Effect.andThen(tried, listed),
     /** The same for a turn, which doesn't wait for slow ones. */
     present: Effect.andThen(Fiber.await(triedSoon), listed),
@@ -273,6 +275,9 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
       })
   }
 })
+
+/** Also beyond the time limit, for as long as the start goes on. */
+export const isStarting = ({ start, connection }: Server) => start !== undefined && connection === undefined
 
 const startMs = ({ config }: Server) => limitMs(config.timeout)
 

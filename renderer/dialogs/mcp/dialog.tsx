@@ -40,7 +40,7 @@ export function DialogSelectMcp() {
           description={
             servers.areKnown()
               ? t("dialog.mcp.description", { enabled: servers.connected(), total: servers.names().length })
-              : t("mcp.status.connecting")
+              : t("mcp.status.pending")
           }
         />
       </DialogHeader>

@@ -23,13 +23,13 @@ export function McpRow(props: {
   return (
     <Switch
       class="qv-mcp-row"
-      checked={server().status === "connected"}
+      checked={["connected", "pending"].includes(server().status ?? "")}
       disabled={!server().isSettled || isSwitching()}
       onChange={() => void props.switching.toggle(props.name)}
     >
       <StatusDot tone={isConnecting() ? "neutral" : server().tone} />
       <span data-slot="mcp-name">{props.name}</span>
-      <span data-slot="mcp-status">{isConnecting() ? t("mcp.status.connecting") : server().label}</span>
+      <span data-slot="mcp-status">{isConnecting() ? t("mcp.status.pending") : server().label}</span>
       <Show when={note()}>
         <span data-slot="mcp-note" title={note()}>
           {note()}

@@ -7,6 +7,7 @@ import type { DotTone } from "../status/dot.tsx"
 
 const TONES: Record<McpStatus["status"], DotTone> = {
   connected: "success",
+  pending: "neutral",
   failed: "critical",
   disabled: "muted",
   needs_auth: "warning",
@@ -22,7 +23,7 @@ export function useMcpServers() {
 
   function describe(name: string) {
     const known = sync().data.mcp[name]
-    // A second-generation server has further states, such as "pending", in which nothing can be switched.
+    // Another version of the server may have further states, in which nothing can be switched.
     if (!known || !(known.status in TONES)) return { tone: "neutral" as const, label: "", isSettled: false }
     const { status } = known
     const error = "error" in known ? known.error : undefined

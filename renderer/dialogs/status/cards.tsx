@@ -109,7 +109,7 @@ function useMcpTab(): StatusTab {
   const Content = () => (
     <For
       each={servers.names()}
-      fallback={<Empty>{t(servers.areKnown() ? "dialog.mcp.empty" : "mcp.status.connecting")}</Empty>}
+      fallback={<Empty>{t(servers.areKnown() ? "dialog.mcp.empty" : "mcp.status.pending")}</Empty>}
     >
       {(name) => <McpRow name={name} servers={servers} switching={switching} />}
     </For>

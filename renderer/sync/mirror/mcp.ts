@@ -5,6 +5,7 @@ import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 
 const toggles = {
   connected: "disconnect",
+  pending: "disconnect",
   disabled: "connect",
   failed: "connect",
   needs_client_registration: "connect",

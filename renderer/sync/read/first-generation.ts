@@ -34,7 +34,7 @@ export function createFirstGenerationReader(sdk: ServerSDK): ServerReader {
     commands: (directory) => at(directory).command.list().then(body),
     // Only the second generation has a route for them.
     references: () => Promise.resolve([]),
-    mcp: (directory) => at(directory).mcp.status().then(body),
+    mcp: (directory) => at(directory).mcp.status({ wait: false }).then(body),
     async mcpResources(directory) {
       const resources = Object.entries(await at(directory).experimental.resource.list().then(body))
       return Object.fromEntries(resources.map(([key, one]) => [key, { ...one, server: one.client }]))

@@ -31,9 +31,15 @@ const signedIn = McpStatus.annotate({ description: "OAuth authentication complet
 export const McpGroup = HttpApiGroup.make("mcp")
   .add(
     HttpApiEndpoint.get("status", "/mcp", {
-      query,
+      query: { ...query, wait: Schema.optionalKey(Schema.Boolean) },
       success: McpStatusMap.annotate({ description: "MCP server status" })
-    }).annotateMerge(operation("mcp.status", "Get MCP status")),
+    }).annotateMerge(
+      operation(
+        "mcp.status",
+        "Get MCP status",
+        'The status of each server, once all have been tried; with "wait=false" at once, "pending" where one still starts.'
+      )
+    ),
     HttpApiEndpoint.post("add", "/mcp", {
       query,
       payload: Schema.Struct({ name: text, config: McpConfig }),
@@ -88,7 +94,9 @@ export const McpGroup = HttpApiGroup.make("mcp")
 
 export const McpHandlers = HttpApiBuilder.group(api.add(McpGroup), "mcp", (handlers) =>
   handlers.handleAll({
-    status: Effect.fn("McpHttpApi.status")(() => MCP.use((mcp) => mcp.status())),
+    status: Effect.fn("McpHttpApi.status")(({ query: { wait } }) =>
+      MCP.use((mcp) => (wait === false ? mcp.currentStatus() : mcp.status()))
+    ),
     add: Effect.fn("McpHttpApi.add")(function* ({ payload: { name, config } }) {
       if (yield* isDesktopsOwn(name)) return yield* new HttpApiError.BadRequest()
       return yield* MCP.use((mcp) => mcp.add(name, config))

@@ -4,7 +4,7 @@ const texts = {
   "dialog.mcp.description": "{{enabled}} of {{total}} connected",
   "dialog.mcp.empty": "No MCP servers are configured",
   "dialog.mcp.noMatch": "No MCP server matches",
-  "mcp.status.connecting": "Connecting…",
+  "mcp.status.pending": "Connecting…",
   "mcp.status.connected": "Connected",
   "mcp.status.failed": "Failed",
   "mcp.status.needs_auth": "Needs sign-in",

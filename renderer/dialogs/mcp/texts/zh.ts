@@ -7,7 +7,7 @@ export default {
   "dialog.mcp.description": "已连接 {{enabled}} 个，共 {{total}} 个",
   "dialog.mcp.empty": "还没有配置 MCP 服务",
   "dialog.mcp.noMatch": "没有匹配的 MCP 服务",
-  "mcp.status.connecting": "正在连接…",
+  "mcp.status.pending": "正在连接…",
   "mcp.status.connected": "已连接",
   "mcp.status.failed": "连接失败",
   "mcp.status.needs_auth": "需要登录",

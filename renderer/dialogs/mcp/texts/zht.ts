@@ -7,7 +7,7 @@ export default {
   "dialog.mcp.description": "已連線 {{enabled}} 個，共 {{total}} 個",
   "dialog.mcp.empty": "還沒有設定 MCP 服務",
   "dialog.mcp.noMatch": "沒有相符的 MCP 服務",
-  "mcp.status.connecting": "正在連線…",
+  "mcp.status.pending": "正在連線…",
   "mcp.status.connected": "已連線",
   "mcp.status.failed": "連線失敗",
   "mcp.status.needs_auth": "需要登入",

@@ -343,3 +343,14 @@ test.for(["by the shortcut", "by the button"])(
     await expect.element(page.getByText(/还没有更改|上一轮没有更改文件/)).toBeVisible()
   }
 )
+
+test("without snapshots, nobody says that the last turn has changed nothing", async () => {
+  const server = await startServer({ config: { snapshot: false } })
+  const sessionID = await createSession(server)
+  await server.model.say({ call: "write", with: { filePath: "摘要.md", content: "绿地" } }, "写好了")
+  await server.client.session.prompt({ sessionID, parts: [{ type: "text", text: "写摘要" }] })
+  await openApp(server, sessionHref(ServerConnection.key(server.connection), sessionID))
+  await expect.element(page.getByText("写好了")).toBeVisible()
+  await userEvent.keyboard("{Control>}{Shift>}R{/Shift}{/Control}")
+  await expect.element(page.getByText("没有记录上一轮的更改")).toBeVisible()
+})

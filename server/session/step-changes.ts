@@ -3,7 +3,7 @@
 import { lstat } from "node:fs/promises"
 import { Context, Deferred, Effect, Fiber, Layer, type PlatformError } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { type AssistantMessage, type Part, type StoredMessage } from "#common/message.ts"
+import { type AssistantMessage, type StoredMessage } from "#common/message.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { type Capture, Snapshot } from "#server/project/snapshot/snapshot.ts"
@@ -14,6 +14,7 @@ import { currentInstance, perInstance } from "#server/runtime/instance/instance.
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { type Key } from "#server/runtime/storage/key.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
+import { canWrite, lacksRecord } from "#server/session/step-record.ts"
 import { SessionSummary } from "#server/session/summary.ts"
 import { type Changes, watchWriting } from "#server/session/writing.ts"
 import { type Tool } from "#server/tool/tool.ts"
@@ -47,45 +48,9 @@ export class StepChanges extends Context.Service<
   })
 }
 
-/** Every other tool may write, unless it says that it doesn't. The steps of a subagent record what it changes. */
-const readOnlyTools = new Set([
-  "glob",
-  "grep",
-  "invalid",
-  "list_mcp_resource_templates",
-  "list_mcp_resources",
-  "lsp",
-  "plan_exit",
-  "question",
-  "read",
-  "read_mcp_resource",
-  "skill",
-  "StructuredOutput",
-  "task",
-  "todowrite",
-  "webfetch",
-  "websearch"
-])
-
-/**
- * Whether an answer may have changed files that no patch lists: its snapshots were off or failed, or it is a subagent's
- * that still works.
- */
-export const isUnrecorded = ({ info, parts }: StoredMessage) => {
-  if (info.role === "assistant" && info.time.completed === undefined) return true
-  const starts = parts.filter((part) => part.type === "step-start")
-  // A line that the user has run herself is no step, and is not taken back.
-  return starts.length > 0 && parts.some(mayHaveWritten) && starts.every((part) => !part.snapshot)
-}
-
-export const canWrite = (tool: string) => !readOnlyTools.has(tool)
-
-const mayHaveWritten = (part: Part) =>
-  part.type === "tool" &&
-  canWrite(part.tool) &&
-  part.metadata?.["providerExecuted"] !== true &&
-  part.metadata?.["changesFiles"] !== false &&
-  (part.state.status === "completed" || Object.keys(part.state.input).length > 0)
+/** Whether an answer may have changed files that no patch lists; a subagent's that still works may do so yet. */
+export const isUnrecorded = ({ info, parts }: StoredMessage) =>
+  (info.role === "assistant" && info.time.completed === undefined) || lacksRecord(parts)
 
 type Answer = Pick<AssistantMessage, "id" | "sessionID" | "parentID">
 
@@ -212,7 +177,7 @@ function* make() {
       },
       end: Effect.gen(function* () {
         yield* writing.end
-        if (recorded.length > 0 || hasSubagent) yield* inBackground(finish, { answer })
+        if (recorded.length > 0 || hasSubagent || !isComplete) yield* inBackground(finish, { answer })
       })
     } satisfies StepWatch
   })

@@ -13,6 +13,7 @@ import { Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { lacksRecord } from "#server/session/step-record.ts"
 import { withSubagents } from "#server/session/subagent-messages.ts"
 
 /** Names a turn by the message of the user that began it. */
@@ -26,7 +27,10 @@ type Diffs = Effect.Effect<ReadonlyArray<FileDiff>>
 export class SessionSummary extends Context.Service<
   SessionSummary,
   {
-    /** Works out the changes of a turn anew, and clears the totals that a revert has left on the session. */
+    /**
+     * Works out the changes of a turn anew, and clears the totals that a revert has left on the session. A turn whose
+     * changes nobody knows has no summary.
+     */
     readonly summarize: (turn: Turn) => Effect.Effect<void>
     /** The stored changes of a turn; none without such a turn. */
     readonly diff: (input: { readonly sessionID: string; readonly messageID?: string }) => Diffs
@@ -73,13 +77,15 @@ function* make() {
       yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })
       if ((yield* config.get()).snapshot === false) return
 
-      const diffs = withShortPatches(
-        yield* computeDiff({ messages: yield* withSubagents(history.all, yield* answersTo(turn)) })
-      )
+      const answers = yield* withSubagents(history.all, yield* answersTo(turn))
+      const diffs = withShortPatches(yield* computeDiff({ messages: answers }))
+      // An empty list would say that nothing has changed.
+      const isUnknown = diffs.length === 0 && answers.some(({ parts }) => lacksRecord(parts))
       // Read last, since it may have been changed or deleted while git worked.
       const { info } = yield* history.get(turn)
-      if (info.role !== "user" || isDeepStrictEqual(info.summary?.diffs, diffs)) return
-      yield* sessions.updateMessage({ ...info, summary: { ...info.summary, diffs } })
+      if (info.role !== "user" || isDeepStrictEqual(info.summary?.diffs, isUnknown ? undefined : diffs)) return
+      const { summary, ...rest } = info
+      yield* sessions.updateMessage(isUnknown ? rest : { ...rest, summary: { ...summary, diffs } })
     },
     Effect.catchTag("NotFoundError", () => Effect.void),
     (work, { messageID }) => mutex.withLock(messageID)(work)

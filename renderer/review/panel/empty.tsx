@@ -3,13 +3,24 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import "./empty.css"
 
-export function SessionReviewEmptyChangesV2(props: { ofLastTurn: boolean }) {
+const REASONS = {
+  changes: "ui.sessionReviewV2.empty.changes",
+  turn: "ui.sessionReviewV2.empty.turn",
+  unrecorded: "ui.sessionReviewV2.empty.unrecorded"
+} as const
+
+/** Nothing has changed, nothing since the last turn began, or nobody knows what that turn has changed. */
+export function SessionReviewEmptyChangesV2(props: { reason: keyof typeof REASONS }) {
   const { t } = useI18n()
   return (
     <ReviewNotice
       icon={<Icon name="review" size="large" />}
-      title={t(props.ofLastTurn ? "ui.sessionReviewV2.empty.turn.title" : "ui.sessionReviewV2.empty.changes.title")}
-      description={t("ui.sessionReviewV2.empty.changes.description")}
+      title={t(`${REASONS[props.reason]}.title`)}
+      description={t(
+        props.reason === "unrecorded"
+          ? "ui.sessionReviewV2.empty.unrecorded.description"
+          : "ui.sessionReviewV2.empty.changes.description"
+      )}
     />
   )
 }

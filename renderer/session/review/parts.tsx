@@ -31,13 +31,14 @@ export function ReviewModeSelect(props: { review: Review }) {
 export function EmptyReview(props: { review: Review }) {
   const [{ t }, { params }] = [useLanguage(), useSessionLayout()]
   const isSlow = createDelayedPending(() => !props.review.diffsReady())
+  function reason() {
+    if (props.review.mode() !== "turn") return "changes"
+    return props.review.lacksTurnRecord() ? "unrecorded" : "turn"
+  }
   return (
     <Switch
       fallback={
-        <SessionDocumentsEmpty
-          sessionID={params.id}
-          fallback={<SessionReviewEmptyChangesV2 ofLastTurn={props.review.mode() === "turn"} />}
-        />
+        <SessionDocumentsEmpty sessionID={params.id} fallback={<SessionReviewEmptyChangesV2 reason={reason()} />} />
       }
     >
       <Match when={props.review.failure()}>

@@ -19,7 +19,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { bringBack, incomplete, type RevertIncompleteError, takeBack } from "#server/session/revert/files.ts"
 import { troubleOf, unrecorded } from "#server/session/revert/report.ts"
 import { type SessionBusyError } from "#server/session/run-state.ts"
-import { canWrite } from "#server/session/step-changes.ts"
+import { canWrite } from "#server/session/step-record.ts"
 import { SessionV2 } from "#server/session/v2/session.ts"
 
 export class MessageNotFoundError extends Schema.TaggedError<MessageNotFoundError>()("Session.MessageNotFoundError", {

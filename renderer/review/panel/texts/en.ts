@@ -12,7 +12,10 @@ const texts = {
   "ui.sessionReviewV2.toggleSidebar": "Show or hide the file list",
   "ui.sessionReviewV2.empty.changes.title": "No changes yet",
   "ui.sessionReviewV2.empty.changes.description": "Changed files appear here, for you to review line by line.",
-  "ui.sessionReviewV2.empty.turn.title": "The last turn changed no files"
+  "ui.sessionReviewV2.empty.turn.title": "The last turn changed no files",
+  "ui.sessionReviewV2.empty.unrecorded.title": "The last turn’s changes were not recorded",
+  "ui.sessionReviewV2.empty.unrecorded.description":
+    "The assistant may have changed files, but no snapshot of the folder was taken to compare them with."
 } as const
 export default texts
 

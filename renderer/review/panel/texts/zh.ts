@@ -15,5 +15,7 @@ export default {
   "ui.sessionReviewV2.toggleSidebar": "显示或隐藏文件列表",
   "ui.sessionReviewV2.empty.changes.title": "还没有更改",
   "ui.sessionReviewV2.empty.changes.description": "文件有更改后，可以在这里逐行查看和批注。",
-  "ui.sessionReviewV2.empty.turn.title": "上一轮没有更改文件"
+  "ui.sessionReviewV2.empty.turn.title": "上一轮没有更改文件",
+  "ui.sessionReviewV2.empty.unrecorded.title": "没有记录上一轮的更改",
+  "ui.sessionReviewV2.empty.unrecorded.description": "助手可能改过文件，但当时没有保存文件夹的快照，无法在这里对比。"
 } satisfies Translation<typeof en>

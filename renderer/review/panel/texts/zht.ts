@@ -15,5 +15,7 @@ export default {
   "ui.sessionReviewV2.toggleSidebar": "顯示或隱藏檔案清單",
   "ui.sessionReviewV2.empty.changes.title": "還沒有變更",
   "ui.sessionReviewV2.empty.changes.description": "檔案有變動後，可以在這裡逐行檢視和註解。",
-  "ui.sessionReviewV2.empty.turn.title": "上一輪沒有變更檔案"
+  "ui.sessionReviewV2.empty.turn.title": "上一輪沒有變更檔案",
+  "ui.sessionReviewV2.empty.unrecorded.title": "沒有記錄上一輪的變更",
+  "ui.sessionReviewV2.empty.unrecorded.description": "助手可能改過檔案，但當時沒有儲存資料夾的快照，無法在這裡比對。"
 } satisfies Translation<typeof en>

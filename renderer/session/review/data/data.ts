@@ -17,7 +17,7 @@ const ON_DEFAULT_BRANCH: readonly ReviewMode[] = ["git", "turn"]
 
 /** Version control is asked only while the changes are `wanted`. */
 export function createSessionReviewData(wanted: Accessor<boolean>) {
-  const [sdk, sync, { view }, turnDiffs] = [useSDK(), useSync(), useSessionLayout(), useTurnDiffs()]
+  const [sdk, sync, { view }, turn] = [useSDK(), useSync(), useSessionLayout(), useLastTurn()]
   function modes() {
     const { branch, default_branch } = sync().data.vcs
     // Before the first commit every file of the folder would count as new. There is no default branch then.
@@ -27,7 +27,7 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
   const mode = createMemo(() => modes().find((mode) => mode === view().review.mode()) ?? modes()[0]!)
   const watched = createMemo(() => (wanted() ? VCS_MODES[mode()] : undefined))
   const workingTree = createMemo(on([sdk, watched], ([sdk, mode]) => mode && watchWorkingTree(sdk, mode)))
-  const listed = () => (mode() === "turn" ? turnDiffs() : workingTree()?.diffs())
+  const listed = () => (mode() === "turn" ? turn.diffs() : workingTree()?.diffs())
   const diffs = createMemo<readonly Change[]>((known) => listChanges(listed() ?? [], sync().data.path, known), [], {
     equals: sameList
   })
@@ -42,7 +42,9 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
     modes,
     mode,
     diffs,
-    turnChangedFiles: () => Boolean(turnDiffs()?.length),
+    turnChangedFiles: () => Boolean(turn.diffs()?.length),
+    /** The last turn may have changed files, and nobody knows which. */
+    lacksTurnRecord: turn.lacksRecord,
     diffsReady: () => sync().ready && listed() !== undefined,
     failure: () => workingTree()?.failure(),
     refresh: () => void workingTree()?.refresh(),
@@ -50,13 +52,23 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
   }
 }
 
-/** Nothing until the messages are there. Turns that were undone don't count. */
-function useTurnDiffs() {
+/** Turns that were undone don't count. */
+function useLastTurn() {
   const [sync, { params }] = [useSync(), useSessionLayout()]
+  const messages = () => (params.id ? sync().data.message[params.id] : [])
   const turn = createMemo(() => {
-    const messages = params.id ? sync().data.message[params.id] : []
     const revert = sync().session.get(params.id ?? "")?.revert?.messageID
-    return messages && (beforeRevert(messages, revert).findLast((message) => message.role === "user") ?? null)
+    const known = messages()
+    return known && (beforeRevert(known, revert).findLast((message) => message.role === "user") ?? null)
   })
-  return () => (turn() === undefined ? undefined : (turn()?.summary?.diffs ?? []))
+  return {
+    /** Nothing until the messages are there. */
+    diffs: () => (turn() === undefined ? undefined : (turn()?.summary?.diffs ?? [])),
+    lacksRecord() {
+      const asked = turn()?.id
+      const answer = messages()?.findLast((message) => message.role === "assistant" && message.parentID === asked)
+      // A new turn gets its summary a moment after its message.
+      return Boolean(answer && "completed" in answer.time && !turn()?.summary)
+    }
+  }
 }

@@ -109,6 +109,21 @@ test("what the agent reads is a line until it is opened, and stays as the user l
   expect(frames().map((frame) => frame.title)).toEqual(["图.svg"])
 })
 
+test("of a text that was read, the card also has the source; a picture has none", async () => {
+  const text = "# 热岛\n\n城市**热岛**效应。"
+  const display = { type: "file", text, truncated: false, lineStart: 1 }
+  await mountParts([
+    toolPart("a", "read", { filePath: "笔记.md" }, { metadata: { display } }),
+    toolPart("b", "read", { filePath: "图.png" })
+  ])
+  await button("展开").first().click()
+  await button("源文件").click()
+  await expect.element(page.getByTestId("file")).toHaveTextContent("# 热岛 城市**热岛**效应。")
+  await button("展开").click()
+  await expect.element(button("收起").nth(1)).toBeVisible()
+  expect(button("源文件").elements()).toHaveLength(1)
+})
+
 test("a source that was read in part is loaded when it is expanded; after a failure only on request", async () => {
   const [content, setContent] = createSignal<FileContent>()
   const loadFile = vi.fn(async () => {})

@@ -5,9 +5,11 @@ import { flag } from "#renderer/kit/part.ts"
 import { MessageActionButton } from "../part/action.tsx"
 import { isPending, type ToolStatus } from "../tool/call.ts"
 import { type ArtifactSource, type CardView, createArtifact } from "./artifact.ts"
-import { getArtifactKind } from "./kind.ts"
+import { textOfContent } from "./content.ts"
+import { getArtifactKind, isBinaryDocument } from "./kind.ts"
 import { FileLabel } from "./label.tsx"
 import { ArtifactPreview, PreviewActions } from "./preview.tsx"
+import { SourceText } from "./source.tsx"
 import { useArtifactStage } from "./stage.tsx"
 import "./card.css"
 
@@ -15,6 +17,7 @@ interface ArtifactCardProps extends ArtifactSource {
   /** The same for all calls that one card stands for; by default the card has a single call. */
   cardKey?: string | undefined
   status: ToolStatus
+  /** What the call has written or changed. Of a read, only the call: the file's text follows it. */
   codeView: JSX.Element
   /** Of added and deleted lines. */
   counts?: JSX.Element
@@ -39,9 +42,11 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
   const firstTab = () =>
     props.source === "edit" && getArtifactKind(props.filePath) === "document" ? "code" : "preview"
   // Who has opened the preview of a file keeps it when the file is edited.
-  const tab = createMemo(() => view().tab ?? (view().expanded ? "preview" : firstTab()))
-  const previewing = () => expanded() && !pending() && tab() === "preview"
-  const artifact = createArtifact(props, stage.views, previewing)
+  const hasText = () => getArtifactKind(props.filePath) !== "image" && !isBinaryDocument(props.filePath)
+  const tab = createMemo(() => (hasText() && view().tab) || (view().expanded ? "preview" : firstTab()))
+  const shown = () => expanded() && !pending()
+  const previewing = () => shown() && tab() === "preview"
+  const artifact = createArtifact(props, stage.views, () => shown() && (previewing() || props.source === "read"))
   const openBeside = () => props.onOpenFile?.(props.filePath)
   const toggle = () => collapsible() && change({ expanded: !expanded() })
 
@@ -84,7 +89,7 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
             <Show when={previewing() && artifact.available()}>
               <MessageActionButton icon="fullscreen" label={t("ui.artifact.fullscreen")} onClick={enlarge} />
             </Show>
-            <For each={tabs}>
+            <For each={hasText() && tabs}>
               {({ name, icon }) => (
                 <MessageActionButton
                   icon={icon}
@@ -109,6 +114,9 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
             <Match when={tab() === "code"}>
               <div data-slot="artifact-code" data-scrollable="">
                 {props.codeView}
+                <Show when={props.source === "read" && artifact.content()}>
+                  {(file) => <SourceText path={props.filePath} text={textOfContent(file())} />}
+                </Show>
               </div>
             </Match>
           </Switch>

@@ -14,6 +14,8 @@ export interface ToolPresentation {
   title: string
   /** Its object: a file, a query, a host. */
   subtitle: string | undefined
+  /** How many objects the subtitle speaks of, where it says so. */
+  count?: number | undefined
   args: string[]
 }
 
@@ -21,17 +23,22 @@ export interface ToolPresentation {
 export function describeQuorvelTool(tool: string, input: JsonRecord, locale: string): ToolPresentation | undefined {
   const label = rowOf(TOOL_LABELS, tool)
   if (!label) return undefined
-  const { title = label, subtitle, args = [] } = rowOf(DESCRIBERS, tool)?.(input) ?? {}
+  const { title = label, subtitle, count, args = [] } = rowOf(DESCRIBERS, tool)?.(input) ?? {}
   const say = (words: Words) => (typeof words === "object" ? localize(words, locale) : words || undefined)
-  return { title: localize(title, locale), subtitle: say(subtitle), args: args.flatMap((words) => say(words) ?? []) }
+  return {
+    title: localize(title, locale),
+    subtitle: say(subtitle),
+    count,
+    args: args.flatMap((words) => say(words) ?? [])
+  }
 }
 
 type Words = Label | string | undefined
-type Description = { title?: Label | undefined; subtitle?: Words; args?: Words[] }
+type Description = { title?: Label | undefined; subtitle?: Words; count?: number | undefined; args?: Words[] }
 
 const byTitle = ({ title }: JsonRecord) => ({ subtitle: short(title) })
 const byQuery = ({ query }: JsonRecord) => ({ subtitle: short(query) })
-const byPaths = ({ paths }: JsonRecord) => ({ subtitle: files(paths) })
+const byPaths = ({ paths }: JsonRecord) => files(textsOf(paths))
 
 const DESCRIBERS: Record<string, (input: JsonRecord) => Description> = {
   quorvel_action: describeCapability,
@@ -50,14 +57,14 @@ const DESCRIBERS: Record<string, (input: JsonRecord) => Description> = {
   quorvel_news_search: byQuery,
   quorvel_search: ({ query, collection_ids }) => ({
     subtitle: short(query),
-    args: [lengthOf(collection_ids, ["knowledge base", "个知识库", "個知識庫"])]
+    args: [lengthOf(collection_ids, ["knowledge base", "个知识库", "個知識庫"]).subtitle]
   }),
-  quorvel_content: ({ doc_ids }) => ({ subtitle: lengthOf(doc_ids, ["file", "个文件", "個檔案"]) }),
+  quorvel_content: ({ doc_ids }) => lengthOf(doc_ids, ["file", "个文件", "個檔案"]),
   quorvel_review_upload: byPaths,
   quorvel_writing_import: byPaths,
   quorvel_knowledge_upload: byPaths,
   quorvel_upload: byPaths,
-  quorvel_upload_progress: ({ task_ids }) => ({ subtitle: lengthOf(task_ids, ["task", "个任务", "個任務"]) }),
+  quorvel_upload_progress: ({ task_ids }) => lengthOf(task_ids, ["task", "个任务", "個任務"]),
   quorvel_documents: ({ page }) => ({ subtitle: laterPage(Number(page)) }),
   quorvel_download: ({ path, format }) => ({ subtitle: fileName(path), args: [formatName(format)] }),
   quorvel_public_download: ({ path, format }) => ({
@@ -87,16 +94,19 @@ function describeLatexNative(input: JsonRecord): Description {
   }
 }
 
-function files(value: unknown): Words {
-  const paths = textsOf(value)
-  if (paths.length === 1 && /^\.[\\/]?$/.test(paths[0]!)) return ["the project folder", "项目文件夹", "專案資料夾"]
-  if (paths.length < 2) return fileName(paths[0])
+function files(paths: string[]): Description {
+  if (paths.length === 1 && /^\.[\\/]?$/.test(paths[0]!))
+    return { subtitle: ["the project folder", "项目文件夹", "專案資料夾"] }
+  if (paths.length < 2) return { subtitle: fileName(paths[0]) }
   const [first, count] = [getFilenameTruncated(paths[0], 32), paths.length]
-  return [`${first} +${count - 1}`, `${first} 等 ${count} 个文件`, `${first} 等 ${count} 個檔案`]
+  return { subtitle: [`${first} +${count - 1}`, `${first} 等 ${count} 个文件`, `${first} 等 ${count} 個檔案`], count }
 }
 
 const short = (value: unknown, length?: number) => shorten(textOf(value), length)
 const fileName = (path: unknown) => short(getFilename(textOf(path)))
 const formatName = (format: unknown) => (format === "markdown" ? "Markdown" : undefined)
-const lengthOf = (list: unknown, unit: Label) => (listOf(list).length > 0 ? counted(listOf(list).length, unit) : "")
+function lengthOf(list: unknown, unit: Label): Description {
+  const count = listOf(list).length
+  return count > 0 ? { subtitle: counted(count, unit), count } : {}
+}
 const laterPage = (page: number): Words => (page > 1 ? [`page ${page}`, `第 ${page} 页`, `第 ${page} 頁`] : undefined)

@@ -15,13 +15,13 @@ interface Call {
 
 export function toolSentence(call: Call, locale: string) {
   const { tool, presentation, running, total } = call
-  const { title, subtitle, args } = presentation
+  const { title, subtitle, count, args } = presentation
   const say = (label: Label) => localize(label, locale)
   const head = running ? say(runningHeading(call)) : title
   const object = subtitle && say(COLON) + (QUERY_TOOLS.has(tool) ? say(quoted(subtitle)) : subtitle)
   const unit = rowOf(RESULT_UNITS, tool)
   // "10 files, 10 items" would say it twice.
-  const isTold = !unit && subtitle?.split(/\D+/).includes(String(total))
+  const isTold = !unit && total === count
   const results = running || total === undefined || isTold ? [] : [say(counted(total, unit ?? ITEMS))]
   return [head + (object ?? ""), ...args, ...results].join(say(COMMA)) + (running ? "…" : "")
 }

@@ -1,15 +1,14 @@
 // The cards of the tools that change one file.
 
 import { createMemo, Index, type JSX, type ParentProps, Show } from "solid-js"
-import { checksum } from "#renderer/kit/checksum.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
-import { useFileComponent } from "#renderer/platform/file-component.ts"
 import { DiffChanges } from "#renderer/review/diff/changes.tsx"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { InlineArtifactCard } from "../../../artifact/card.tsx"
 import { isArtifactFile } from "../../../artifact/kind.ts"
+import { SourceText } from "../../../artifact/source.tsx"
 import { MessageActionButton } from "../../../part/action.tsx"
 import { BasicTool, Subtitle, ToolTitle } from "../../basic.tsx"
 import { isPending, metadataOf, optionalText, recordOf, textOf } from "../../call.ts"
@@ -54,7 +53,7 @@ export function WriteCard(props: ToolRendererProps) {
   const content = () => optionalText(props.input["content"])
   return (
     <FileCard {...props} source="write" path={path()} content={content()} empty={!content()}>
-      <WrittenText path={path()} text={content() ?? ""} onRendered={props.onContentRendered} />
+      <SourceText path={path()} text={content() ?? ""} onRendered={props.onContentRendered} />
     </FileCard>
   )
 }
@@ -125,10 +124,4 @@ function FileCard(props: FileCardProps) {
       <DiagnosticsDisplay diagnostics={diagnostics()} />
     </Show>
   )
-}
-
-function WrittenText(props: { path: string; text: string; onRendered: (() => void) | undefined }) {
-  const File = useFileComponent()
-  const file = createMemo(() => ({ name: props.path, contents: props.text, cacheKey: checksum(props.text) ?? "" }))
-  return <File mode="text" file={file()} onRendered={props.onRendered} />
 }

@@ -1,0 +1,10 @@
+import { createMemo } from "solid-js"
+import { checksum } from "#renderer/kit/checksum.ts"
+import { useFileComponent } from "#renderer/platform/file-component.ts"
+
+/** The text of a file with its line numbers. */
+export function SourceText(props: { path: string; text: string; onRendered?: (() => void) | undefined }) {
+  const File = useFileComponent()
+  const file = createMemo(() => ({ name: props.path, contents: props.text, cacheKey: checksum(props.text) ?? "" }))
+  return <File mode="text" file={file()} onRendered={props.onRendered} />
+}

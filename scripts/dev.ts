@@ -4,6 +4,7 @@ import { watch } from "node:fs"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { createServer } from "vite"
+import { serverFlags } from "#common/server-flags.ts"
 import { buildChanged } from "./build/build.ts"
 import { wantsWindow } from "./desktop/open.ts"
 import { run } from "./run.ts"
@@ -40,7 +41,7 @@ for (;;) {
 process.exit()
 
 async function start() {
-  if (!hasWindow) return run(process.execPath, [join(root, "server/main.ts"), ...args])
+  if (!hasWindow) return run(process.execPath, [...serverFlags, join(root, "server/main.ts"), ...args])
   await buildChanged(["server", "desktop"])
   const env = { ...process.env, ELECTRON_RENDERER_URL: pagesUrl }
   return run(process.execPath, [join(root, "scripts/desktop/open.ts"), root, ...args], { env })

@@ -5,6 +5,7 @@ import { basename, join } from "node:path"
 import { build } from "rolldown"
 import sharp from "sharp"
 import { release } from "#common/release.ts"
+import { serverFlags } from "#common/server-flags.ts"
 import { notePackages } from "./licences.ts"
 import { settings } from "./settings.ts"
 
@@ -58,7 +59,8 @@ cpSync(join(root, "desktop/plugin/skills"), join(plugin, "skills"), { recursive:
 writeFileSync(join(plugin, "package.json"), JSON.stringify({ type: "module" }))
 // The agent server's command line, as a program that the app can run. An installer brings one that needs no Node.
 const here = '"$(dirname "$0")'
-const program = `#!/bin/sh\nexec ${here}/../../node_modules/node/bin/node" ${here}/../main.js" "$@"\n`
+const node = [`${here}/../../node_modules/node/bin/node"`, ...serverFlags].join(" ")
+const program = `#!/bin/sh\nexec ${node} ${here}/../main.js" "$@"\n`
 writeFileSync(join(dist, "resources/kestrune"), program, { mode: 0o755 })
 
 if (release?.downloads) {

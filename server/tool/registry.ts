@@ -8,6 +8,7 @@ import { Config } from "#server/config/config.ts"
 import { evaluate, merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { Skill } from "#server/config/skill/skill.ts"
+import { byName } from "#server/config/text/listing.ts"
 import { KnownFiles } from "#server/history/known-files.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
@@ -166,7 +167,7 @@ function* make() {
     const lines = (yield* agents.list())
       .filter(({ mode }) => mode !== "primary")
       .filter(({ name }) => evaluate("task", name, agent.permission, permission).action !== "deny")
-      .toSorted((one, other) => one.name.localeCompare(other.name))
+      .toSorted(byName)
       .map(({ name, description = manualOnly }) => `- ${name}: ${description}`)
     return ["Available agent types and the tools they have access to:", ...lines].join("\n")
   })

@@ -32,6 +32,8 @@ interface MarkdownProps extends Omit<ComponentProps<"div">, "children" | "ref"> 
   streaming?: boolean | undefined
   /** The text stopped growing before its end, which stays as it looked until then. */
   brokenOff?: boolean | undefined
+  /** After each change of what is shown. */
+  onRendered?: (() => void) | undefined
 }
 
 // The worker starts while the model still thinks, or the first words of the first answer would wait for it.
@@ -42,7 +44,7 @@ document.addEventListener("copy", copyFormulasAsSource)
 
 /** Takes its colour from its parent, and its type from `--markdown-font`. */
 export function Markdown(props: MarkdownProps) {
-  const [own, rest] = splitProps(props, ["text", "cacheKey", "streaming", "brokenOff"])
+  const [own, rest] = splitProps(props, ["text", "cacheKey", "streaming", "brokenOff", "onRendered"])
   const citations = useCitations()
   const openLink = useLinkOpener()
   const [blocks, setBlocks] = createSignal<readonly RenderedBlock[]>([])
@@ -57,7 +59,7 @@ export function Markdown(props: MarkdownProps) {
 
   return (
     <div
-      ref={(root) => draw(root, blocks, sources)}
+      ref={(root) => draw(root, blocks, sources, () => own.onRendered?.())}
       data-component="markdown"
       on:click={openLink}
       on:auxclick={openLink}
@@ -67,7 +69,12 @@ export function Markdown(props: MarkdownProps) {
 }
 
 /** The first picture is drawn at once, so that a virtual list measures the row with its content. */
-function draw(root: HTMLElement, blocks: () => readonly RenderedBlock[], sources: () => readonly CitationSource[]) {
+function draw(
+  root: HTMLElement,
+  blocks: () => readonly RenderedBlock[],
+  sources: () => readonly CitationSource[],
+  onRendered: () => void
+) {
   const owner = getOwner()
   const [cited, cite] = createSignal<readonly CitationSource[]>([], { equals: sameSources })
   const mount = (host: HTMLElement) =>
@@ -78,7 +85,10 @@ function draw(root: HTMLElement, blocks: () => readonly RenderedBlock[], sources
   const screen = createScreen(root, { opensFiles: useContext(FileOpener) !== undefined, mount, cite })
   createRenderEffect(() => {
     const picture = [blocks(), sources()] as const
-    untrack(() => screen.update(...picture))
+    untrack(() => {
+      screen.update(...picture)
+      onRendered()
+    })
   })
   onCleanup(screen.dispose)
 }

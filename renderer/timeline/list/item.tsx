@@ -40,10 +40,19 @@ export function VirtualTimelineRow(props: {
     })
   )
 
+  let content!: HTMLDivElement
+  function handleSizeChange() {
+    setReserved(undefined)
+    props.rows.measure(content)
+  }
+
   return (
     <div data-timeline-key={props.key} style={{ top: `${place()?.top}px`, height: `${place()?.size}px` }}>
       <div
-        ref={(element) => onMount(() => props.rows.measure(element))}
+        ref={(element) => {
+          content = element
+          onMount(() => props.rows.measure(element))
+        }}
         data-index={place()?.index}
         style={{ "min-height": reserved() }}
       >
@@ -52,12 +61,7 @@ export function VirtualTimelineRow(props: {
             {(turn) => (
               <Show when={row()}>
                 {(row) => (
-                  <TimelineRowView
-                    row={row()}
-                    turn={turn()}
-                    scope={props.scope}
-                    onSizeChange={() => setReserved(undefined)}
-                  />
+                  <TimelineRowView row={row()} turn={turn()} scope={props.scope} onSizeChange={handleSizeChange} />
                 )}
               </Show>
             )}

@@ -4,6 +4,7 @@
 import { defaultRangeExtractor, observeElementRect, Virtualizer } from "@tanstack/solid-virtual"
 import { type Accessor, createComputed, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { AutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
+import { createFrameTask } from "../scroll/frame.ts"
 import { observeElementOffsetReconnectAware } from "./offset.ts"
 import { followSelectedRows, type SelectedRows } from "./selection.ts"
 
@@ -53,8 +54,6 @@ export function createVirtualRows(input: {
     // The newest row stays, so that a streaming answer keeps its pace and its height while she reads elsewhere.
     rangeExtractor: (range) =>
       [...new Set([...defaultRangeExtractor(range), ...selectedIndexes(), range.count - 1])].sort((a, b) => a - b),
-    // A resize observer may not resize the container: others observe that, and the browser would report a loop.
-    useAnimationFrameWithResizeObserver: true,
     observeElementRect,
     observeElementOffset: (virtualizer, report) =>
       observeElementOffsetReconnectAware(virtualizer, (_, scrolling) => {
@@ -63,8 +62,10 @@ export function createVirtualRows(input: {
       }),
     // The offset has one writer, the auto-scroll.
     scrollToFn: () => {},
-    onChange: () => isBusy || asOneChange()
+    // A resize observer may not resize the container: others observe that, and the browser would report a loop.
+    onChange: () => isBusy || placing.schedule()
   })
+  const placing = createFrameTask(asOneChange)
   const virtualizer = new Virtualizer(optionsFor([]))
   virtualizer.shouldAdjustScrollPositionOnItemSizeChange = () => false
 

@@ -37,20 +37,32 @@ export function ReasoningPartDisplay(props: PartProps<ReasoningPart>) {
     <Show when={useShownID(props)()} keyed>
       {(id) => (
         <div data-component="reasoning-part" data-timeline-part-id={id}>
-          <PacedMarkdown text={text()} cacheKey={id} message={props.message} />
+          <PacedMarkdown text={text()} cacheKey={id} message={props.message} onRendered={props.onContentRendered} />
         </div>
       )}
     </Show>
   )
 }
 
-function PacedMarkdown(props: { text: string; cacheKey: string; message: Message }) {
+function PacedMarkdown(props: {
+  text: string
+  cacheKey: string
+  message: Message
+  onRendered: (() => void) | undefined
+}) {
   const streaming = () => props.message.role === "assistant" && props.message.time.completed === undefined
   const brokenOff = () => props.message.role === "assistant" && props.message.error !== undefined
   const shown = createPacedValue(() => props.text, streaming)
   return (
     <Show when={shown()}>
-      <Markdown text={shown()} cacheKey={props.cacheKey} streaming={streaming()} brokenOff={brokenOff()} />
+      <Markdown
+        text={shown()}
+        cacheKey={props.cacheKey}
+        streaming={streaming()}
+        brokenOff={brokenOff()}
+        // Finished texts are many when a conversation opens, and one layout measures them all.
+        onRendered={streaming() ? props.onRendered : undefined}
+      />
     </Show>
   )
 }
@@ -96,7 +108,12 @@ function Answer(props: PartProps<TextPart>) {
 
   return (
     <>
-      <PacedMarkdown text={text()} cacheKey={props.part.id} message={props.message} />
+      <PacedMarkdown
+        text={text()}
+        cacheKey={props.part.id}
+        message={props.message}
+        onRendered={props.onContentRendered}
+      />
       <Show when={offersCopy()}>
         <div data-slot="text-part-actions" data-interrupted={flag(interrupted())}>
           <CopyButton text={text()} label={i18n.t("ui.message.copyResponse")} />

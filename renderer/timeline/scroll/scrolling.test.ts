@@ -108,9 +108,12 @@ test("follows an answer until the wheel turns up, and leaves earlier turns untou
   const everything = { subtree: true, childList: true, attributes: true, characterData: true }
   for (const row of view.rows().slice(0, -1)) observer.observe(row, everything)
   await server.model.open("a")
+  const place = view.rows("AssistantPart")[0]!.closest<HTMLElement>("[data-timeline-key]")!
   while (!shows("第 59 行")) {
     await frames(1)
     expect(view.distance()).toBeLessThanOrEqual(2)
+    // No frame shows a new line below the edge, and none is needed to move it up.
+    expect(place.clientHeight).toBe(place.firstElementChild?.clientHeight)
   }
   expect(changes).toEqual([])
 

@@ -1,7 +1,10 @@
-import { spawnSync } from "node:child_process"
+import { spawn, spawnSync } from "node:child_process"
+import { once } from "node:events"
+import { readFileSync } from "node:fs"
 import { buffer, text } from "node:stream/consumers"
 import { assert, describe, expect, it } from "vitest"
 import { type Program, start } from "#server/runtime/process/starter.ts"
+import { descendants, isAlive } from "#server/runtime/process/tree.ts"
 import { folderWith } from "#test/tool.ts"
 
 const cwd = `${folderWith({ "it's $论文/a": "" })}/it's $论文`
@@ -62,5 +65,46 @@ describe.runIf(process.platform === "linux")("a starter", () => {
       "killed"
     )
     assert.strictEqual(await (await start(node("process.exit(3)")))!.exited, 3)
+  })
+
+  /** Starts programs from a process of its own, and goes on until it is killed. */
+  const another = async (environment: NodeJS.ProcessEnv) => {
+    const code = `
+      import { start } from ${JSON.stringify(new URL("starter.ts", import.meta.url))}
+      const program = { command: "/bin/sh", args: ["-c", "exit 0"], cwd: "/", env: {} }
+      const started = await Promise.all([start(program), start(program)])
+      console.log(JSON.stringify(await Promise.all(started.map((one) => one?.exited ?? "the usual way"))))
+      setInterval(() => {}, 1000)`
+    const child = spawn(process.execPath, ["--input-type=module", "-e", code], {
+      env: { ...process.env, ...environment }
+    })
+    const [line] = await once(child.stdout, "data")
+    return { child, exits: JSON.parse(`${line}`) }
+  }
+
+  it("leaves no shell behind when the server is killed", async () => {
+    const { child, exits } = await another({})
+    const shells = await descendants(child.pid!)
+    assert.deepStrictEqual([exits, shells.length], [[0, 0], 3])
+    child.kill("SIGKILL")
+    await expect.poll(() => shells.filter(isAlive), { timeout: 10_000 }).toEqual([])
+  })
+
+  it("leaves all to the usual way where there is no bash", async () => {
+    const { child, exits } = await another({ PATH: "/none" })
+    child.kill("SIGKILL")
+    assert.deepStrictEqual(exits, ["the usual way", "the usual way"])
+  })
+
+  it("lasts when the shell that starts the others is killed", async () => {
+    const run = async (count: number) => {
+      const programs = await Promise.all(Array.from({ length: count }, () => start(node("console.log(process.ppid)"))))
+      return Promise.all(programs.map(async (program) => program && Number(await text(program.stdout))))
+    }
+    const [shell] = await run(1)
+    const [, parent] = readFileSync(`/proc/${shell}/stat`, "latin1").split(") ")[1]!.split(" ")
+    process.kill(Number(parent), "SIGKILL")
+    await run(8)
+    assert.isTrue((await run(8)).every((shell) => shell !== undefined && shell !== process.pid))
   })
 })

@@ -218,7 +218,7 @@ describe("without a session", () => {
     await service.write("main.tex", "别处")
     tab.type("我的")
     expect([await tab.controller.save(), await tab.editor.prepareReview()]).toEqual([false, false])
-    expect([tab.state.conflict?.content, await service.stored()]).toEqual(["别处", "别处"])
+    expect([tab.state.conflict?.content, tab.state.error, await service.stored()]).toEqual(["别处", "", "别处"])
     await press("保留我的版本")
     await expect.poll(() => service.stored()).toBe("引言。我的")
 

@@ -42,7 +42,8 @@ export function createLatexSaveQueue(tab: TabContext, file: OpenFile, blocked: (
   }
 
   function fail(conflict?: StoredText) {
-    setState({ error: t("quorvel.latex.saveFailed"), ...(conflict && { conflict, conflictOpen: true }) })
+    // The notice of a conflict says itself that nothing is saved.
+    setState(conflict ? { error: "", conflict, conflictOpen: true } : { error: t("quorvel.latex.saveFailed") })
     return false
   }
 

@@ -1,7 +1,7 @@
 const texts = {
   "ui.promptInput.label": "Message",
   "ui.promptInput.placeholder.normal": "Say what you want to write. {{at}} mentions a file, {{slash}} picks a command",
-  "ui.promptInput.placeholder.reply": "Carry on. {{at}} mentions a file, {{slash}} picks a command",
+  "ui.promptInput.placeholder.reply": "Carry on. {{at}} for a file, {{slash}} for a command",
   "ui.promptInput.placeholder.shell": "Enter a command to run in the project folder",
   "ui.promptInput.suggestions": "Suggestions",
   "ui.promptInput.noMatchingItems": "No matches",

@@ -35,6 +35,10 @@ test.each<[unknown, string]>([
     thrown("SessionBusyError", { sessionID: "ses_1" }),
     "The assistant is still working. Try again when it has finished."
   ],
+  [
+    { name: "NotFoundError", data: { message: "Session not found: ses_1" } },
+    "This conversation can’t be found. It may have been deleted."
+  ],
   [new TypeError("Failed to fetch"), "The server can’t be reached"],
   [new Error(""), "Unknown error"],
   [null, "Unknown error"]

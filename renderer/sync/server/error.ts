@@ -41,7 +41,8 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
   const ref = member(body?.data ?? body, "ref")
   if (typeof ref === "string") return t("error.chain.unexpected", { ref })
   const said = error instanceof Error ? error.message : (member(body?.data, "message") ?? body?.message ?? error)
-  return (typeof said === "string" && said) || fallback || t("error.chain.unknown")
+  if (typeof said !== "string" || !said) return fallback || t("error.chain.unknown")
+  return said.startsWith("Session not found: ") ? t("error.chain.sessionGone") : said
 }
 
 /** The record that the server answered with, out of the client's error or as it came in a result or an event. */

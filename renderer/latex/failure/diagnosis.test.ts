@@ -68,6 +68,11 @@ l.2 \begin`,
     "! Package babel Error: Unknown option 'ngerman'. Either you misspelled it\n(babel)                or the language definition file ngerman.ldf was not found.",
     { package: "definition file ngerman.ldf was not found" }
   ],
+  [
+    "an unknown command before the references that it leaves unresolved",
+    "Citation `k' on page 1 undefined\n! Undefined control sequence.\nl.6 \\foo\n",
+    { command: "\\foo", reference: "Citation `k' on page 1 undefined" }
+  ],
   ["no position", "! Undefined control sequence.", { command: "Undefined control sequence" }],
   [
     "stale auxiliary files",

@@ -7,7 +7,7 @@ const MAX_SUMMARY_LENGTH = 400
 /** Where TeX breaks the lines of its log, unless it is told otherwise. */
 const LOG_WIDTH = 79
 
-/** Findings come in this order. */
+/** Findings come in this order, unknown commands after them, and unresolved references last. */
 const RULES = [
   // The last two are how ctex fails under pdfLaTeX.
   [
@@ -57,7 +57,9 @@ export function diagnoseLatexCompile(log: string, message = ""): LatexCompileFin
     const matches = text.match(pattern)?.map((match) => match.replaceAll(/\s+/g, " "))
     return matches ? [{ key, evidence: firstDistinct(matches).join("\n") }] : []
   })
-  return [...findings, ...diagnoseCommands(text)]
+  // Any other error can end the compile before the references are resolved.
+  const isConsequence = ({ key }: LatexCompileFinding) => Number(key === "reference")
+  return [...findings, ...diagnoseCommands(text)].toSorted((a, b) => isConsequence(a) - isConsequence(b))
 }
 
 /** The first thing that went wrong; what follows in a log is mostly its consequence. */

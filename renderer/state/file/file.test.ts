@@ -55,6 +55,8 @@ test("outside of a repository, open files follow commands, an undo, and the way 
   await server.model.say({ call: "bash", with: { command, description: "改" } }, "好了")
   await prompt(server, sessionID)
   await expect.poll(seen).toEqual(["二稿", true, false])
+  const reads = (await server.relay.requests()).filter(({ url }) => url.includes("/file/content"))
+  expect(reads).toHaveLength(2)
 
   const { data: messages } = await server.client.session.messages({ sessionID })
   await server.client.session.revert({ sessionID, messageID: messages[0]!.info.id })

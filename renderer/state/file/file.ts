@@ -1,6 +1,6 @@
 // The files of the routed directory: their contents, the tree, the search, and where the user was in each.
 
-import { createMemo, on } from "solid-js"
+import { createMemo, on, untrack } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
@@ -10,6 +10,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type DirectorySDK, useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
+import { useSync } from "#renderer/sync/sync.ts"
 import { useSessionState } from "../directory/session-cache.ts"
 import { pageContentBudget } from "./budget.ts"
 import { createFileContents } from "./contents.ts"
@@ -31,10 +32,11 @@ interface SearchOptions {
 }
 
 function createFile() {
-  const sdk = useSDK()
+  const [sdk, sync] = [useSDK(), useSync()]
   const paths = createPathHelpers(() => sdk().directory)
   const { normalize } = paths
-  const files = createMemo(on(sdk, (sdk) => createDirectoryFiles(sdk, paths)))
+  const isWorking = (sessionID: string) => untrack(() => sync().data.session_working(sessionID))
+  const files = createMemo(on(sdk, (sdk) => createDirectoryFiles(sdk, paths, isWorking)))
   const view = useSessionState(createViewSession)
 
   const tree = () => files().tree
@@ -76,7 +78,7 @@ function createFile() {
 }
 
 /** Made anew for each directory, so that nothing of one can show up in another. */
-function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers) {
+function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers, isWorking: (sessionID: string) => boolean) {
   const { t } = useLanguage()
   const failure = (title: "toast.file.loadFailed.title" | "toast.file.listFailed.title") => ({
     describe: (error: unknown) => formatServerError(error, t),
@@ -108,7 +110,8 @@ function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers) {
   }
 
   // Only repositories are watched. In other folders these tell that a command or an undo may have changed files.
-  sdk.event.on("session.diff", refreshAll)
+  // During an answer the first one comes as well, right before the second.
+  sdk.event.on("session.diff", ({ properties }) => isWorking(properties.sessionID) || refreshAll())
   sdk.event.on("session.idle", refreshAll)
   listenTo("quorvel:terminal-rest", refreshAll)
 

@@ -15,7 +15,7 @@ import { keepKeyboardApart } from "../overlay/keyboard.ts"
 import { createNativePreview } from "../overlay/preview.ts"
 import { observeNativeOverlays } from "../overlay/watch.ts"
 import { createWorkspaceTabs, type WorkspaceTabStore } from "../tabs/store.ts"
-import { createDockActions, createPanelActions } from "./actions.ts"
+import { createDockActions, createPanelActions, opensAsTab } from "./actions.ts"
 import type { ShellBridge, WorkbenchBridge } from "./bridge.ts"
 import { followConversation } from "./conversation/follow.ts"
 import { createConversationNavigation } from "./conversation/navigation.ts"
@@ -40,7 +40,10 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
   const account = createMemo(() => accountKey(state))
   createComputed(() => setWindowAccount(account()))
   const signIn = createSignIn(store, native)
-  const navigation = createConversationNavigation(store)
+  const navigation = createConversationNavigation(
+    store,
+    (panel) => !isWorkspaceModule(panel) || !opensAsTab(panel, native) || workspace.active()?.module === panel
+  )
 
   const workspace: WorkspaceTabStore = createWorkspaceTabs(
     native,

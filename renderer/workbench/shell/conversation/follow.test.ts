@@ -41,6 +41,27 @@ test("each conversation has its own panels and tabs, and nobody sees them half c
   expect(browser.setDownloadPath.mock.calls.flat()).toEqual([DIRECTORY, "/实验", DIRECTORY])
 })
 
+test("what stood beside a conversation comes back with it from the list of documents, also after a restart", async () => {
+  const first = await mountShell()
+  await first.show("a")
+  first.shell.workspace.open(PROJECT)
+  first.shell.openDocuments()
+  first.shell.showConversation({ sessionID: "a" })
+  expect(first.shell.state.panel).toBe("latex")
+  first.shell.openDocuments()
+  first.unmount()
+
+  const { shell, show } = await mountShell({}, true)
+  await show("a")
+  expect(shell.state.panel).toBe("documents")
+  shell.showConversation()
+  expect(shell.state.panel).toBe("latex")
+  shell.openDocuments()
+  await shell.workspace.close(shell.workspace.state.activeID)
+  shell.showConversation()
+  expect(shell.state.panel).toBe(null)
+})
+
 test("after a restart each conversation has what stood beside it, unless it was deleted or its record is damaged", async () => {
   const first = await mountShell()
   await first.show("a")

@@ -2,17 +2,21 @@
 
 import { createComputed, createMemo, createSignal, on } from "solid-js"
 import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import type { Panel } from "../modules.ts"
 import { accountKey } from "../state/account.ts"
 import type { ShellStore } from "../state/state.ts"
 
 type ConversationTarget = Parameters<ShellSidebar["showConversation"]>[0]
 
-export function createConversationNavigation({ state, setState }: ShellStore) {
+/** `isThere` tells whether a panel still has something to show. */
+export function createConversationNavigation({ state, setState }: ShellStore, isThere: (panel: Panel) => boolean) {
   const [pending, setPending] = createSignal<ConversationTarget>()
   const cancel = () => void setPending(undefined)
 
   function show(target?: ConversationTarget) {
-    if (state.panel === "documents") setState({ panel: null, panelDetail: null, dockCollapsed: false })
+    const { panel, beneathDocuments: beside } = state
+    if (panel === "documents")
+      setState({ panel: beside && isThere(beside) ? beside : null, panelDetail: null, dockCollapsed: false })
     setPending(target)
   }
 

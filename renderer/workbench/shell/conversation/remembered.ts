@@ -28,11 +28,11 @@ export function createConversationMemory(state: Readonly<ShellState>, workspace:
 
   createEffect(() => {
     if (!state.account || !workspace.state.scope) return
-    const { panelDetail, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile } = state
+    const { panelDetail, beneathDocuments, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile } = state
     // A scholar's panel with a tool's result has nothing to show without it.
     const panel = panelDetail && state.panel === "question" ? null : state.panel
     const tabs = workspace.remembered()
-    const record = { panel, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile, tabs }
+    const record = { panel, beneathDocuments, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile, tabs }
     const name = nameOf(workspace.state.scope)
     replace(name, panel || tabs.length > 0 ? [[name, record]] : [])
   })
@@ -65,10 +65,11 @@ export const forgetRemembered = (sessionID: string) =>
 
 function parse(stored: unknown): Remembered {
   if (!isRecord(stored)) return { panels: {}, tabs: [] }
-  const { panel, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile, tabs } = stored
+  const { panel, beneathDocuments, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile, tabs } = stored
   return {
     panels: {
-      panel: isWorkspaceModule(panel) || isUtilityPanel(panel) ? panel : null,
+      panel: panelOf(panel),
+      beneathDocuments: panelOf(beneathDocuments),
       utilityTabs: listOf(utilityTabs).filter(isUtilityPanel),
       // The name of the scholars' tab follows from its page.
       scholarPath: SCHOLAR_PATH,
@@ -80,6 +81,8 @@ function parse(stored: unknown): Remembered {
     tabs: listOf(tabs).filter(isTab)
   }
 }
+
+const panelOf = (name: unknown) => (isWorkspaceModule(name) || isUtilityPanel(name) ? name : null)
 
 const replace = (name: string, entries: Entries) =>
   writeLocal(KEY, [...entries, ...readEntries().filter(([known]) => known !== name)].slice(0, MAX_CONVERSATIONS))

@@ -5,6 +5,8 @@ import type { DocumentFilter, FileFilter, Panel, UtilityPanel } from "../modules
 
 export interface PanelsState {
   panel: Panel | null
+  /** The list of documents covers the conversation and this, which comes back with it. */
+  beneathDocuments: Panel | null
   /** A tool's result, shown in place of the panel's own content. */
   panelDetail: PanelDetail | null
   utilityTabs: readonly UtilityPanel[]
@@ -34,6 +36,7 @@ interface PanelDetail {
 
 export const NO_PANELS: PanelsState = {
   panel: null,
+  beneathDocuments: null,
   panelDetail: null,
   utilityTabs: [],
   documentFilter: "all",

@@ -55,6 +55,7 @@ function followingPanel(state: ShellState, { panel }: Partial<ShellState>): Part
   const needsTab = isUtilityPanel(panel) && !state.utilityTabs.includes(panel)
   return {
     dock: storedDock(panel),
+    ...(panel === "documents" && { beneathDocuments: state.panel }),
     ...(panel === "knowledge" && { keepsKnowledge: true }),
     ...(needsTab && { utilityTabs: [...state.utilityTabs, panel] })
   }

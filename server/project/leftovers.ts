@@ -9,7 +9,7 @@ import { isAbandoned } from "#server/runtime/file/replace.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 
-/** Goes through the open folder in the background. A whole home or disk would take too long. */
+/** Goes through the open folder in the background, once it is at work. A whole home or disk would take too long. */
 export const removeLeftovers = Effect.gen(function* () {
   const { directory, scope } = yield* currentInstance
   const ripgrep = yield* Ripgrep
@@ -23,6 +23,7 @@ export const removeLeftovers = Effect.gen(function* () {
     .pipe(
       Effect.flatMap(Effect.forEach(({ path }) => Effect.ignore(remove(join(directory, path))), { discard: true })),
       Effect.ignore({ log: "Warn", message: "leftovers were not looked for" }),
+      Effect.delay("3 seconds"),
       Effect.forkIn(scope)
     )
 })

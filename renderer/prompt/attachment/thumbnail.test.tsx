@@ -1,5 +1,8 @@
 import { render } from "solid-js/web"
 import { expect, onTestFinished, test, vi } from "vitest"
+import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { mount } from "#renderer/test/platform.tsx"
+import { ImagePreview } from "./preview.tsx"
 import { Thumbnail } from "./thumbnail.tsx"
 
 /** A JPEG whose left half is red, which a camera has marked as lying on its side. */
@@ -46,6 +49,19 @@ test("a very large picture is painted only as a small copy, which is made once",
 
   const copy = image.src
   expect(show("large", src).src).toBe(copy)
+})
+
+test("the full view paints a very large picture as a copy of the window's size, and still has all of it", async () => {
+  const src = await photo(8000, 4000)
+  const Opener = () => void useDialog().show(() => <ImagePreview src={src} alt="地图" />)
+  await mount(Opener, { wrapper: DialogProvider })
+  const found = () => document.querySelector<HTMLImageElement>('[role="dialog"] img[data-copy]')
+  const image = (await vi.waitUntil(found, 20_000))!
+  expect([image.src, image.naturalHeight]).toEqual([src, 8000])
+  const copy = new Image()
+  copy.src = /"(data:.*)"/.exec(image.style.backgroundImage)![1]!
+  await copy.decode()
+  expect(copy.naturalHeight).toBe(Math.max(innerWidth, innerHeight) * devicePixelRatio)
 })
 
 test("other pictures are shown as they are", async () => {

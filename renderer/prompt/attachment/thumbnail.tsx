@@ -5,7 +5,9 @@ import type { LargePicture } from "#renderer/review/artifact/worker/picture.ts"
 import "./thumbnail.css"
 
 /** More than most cameras' pictures. A browser decodes some 60 million pixels a second. */
-const MAX_PIXELS = 24_000_000
+export const MAX_PAINTED_PIXELS = 24_000_000
+/** Of a copy: enough on a dense screen, which shows the middle of a longish picture. */
+const SHORTER_SIDE = 256
 
 /** Small copies by the ids of their attachments. */
 const copies = new Map<string, string>()
@@ -20,8 +22,9 @@ export function Thumbnail(props: { id: string; src: string; alt: string; draggab
   const [isWaiting, setWaiting] = createSignal(true)
 
   async function loaded({ naturalWidth: width, naturalHeight: height }: HTMLImageElement) {
-    if (copy() || width * height <= MAX_PIXELS) return setWaiting(false)
-    setCopy(await copyOnce(props.id, { url: props.src, width, height }))
+    if (copy() || width * height <= MAX_PAINTED_PIXELS) return setWaiting(false)
+    const scale = Math.min(1, SHORTER_SIDE / Math.min(width, height))
+    setCopy(await copyOnce(props.id, { url: props.src, width, height, scale }))
   }
 
   return (

@@ -4,14 +4,12 @@ export interface LargePicture {
   url: string
   width: number
   height: number
+  /** Of the copy to the picture. */
+  scale: number
 }
 
-/** Enough for a thumbnail on a dense screen, which shows the middle of a longish picture. */
-const SHORTER_SIDE = 256
-
 /** A small copy as a data URL. */
-serve(async ({ url, width, height }: LargePicture) => {
-  const scale = Math.min(1, SHORTER_SIDE / Math.min(width, height))
+serve(async ({ url, width, height, scale }: LargePicture) => {
   const small = await createImageBitmap(await (await fetch(url)).blob(), {
     resizeWidth: Math.round(width * scale),
     resizeHeight: Math.round(height * scale),

@@ -69,15 +69,14 @@ type Home = { readonly workspace_id: string | null }
 function* make() {
   const { db, servers } = yield* Database
   const events = yield* EventV2Bridge
-  const readParts = makePartReader(db)
+  const readParts = yield* makePartReader(db, events)
 
   const hydrate = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>) {
     const asItIs = asTheyAre()
     const parts = yield* readParts(rows.map(({ id }) => id))
-    const byMessage = Map.groupBy(parts, (part) => part.messageID)
     return rows.map((row) => ({
       info: messageFromRow(row),
-      parts: (byMessage.get(row.id) ?? []).map((part) => asItIs(part.id, part))
+      parts: (parts.get(row.id) ?? []).map((part) => asItIs(part.id, part))
     }))
   })
 

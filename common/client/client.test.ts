@@ -147,7 +147,7 @@ const silentServer = async () => {
 it.each<[string, (client: KestruneClient, signal: AbortSignal) => Promise<unknown>]>([
   ["a reading call", (client, signal) => client.pty.list({}, { signal })],
   ["a call with a body", (client, signal) => client.pty.create({ title: "文" }, { signal })],
-  ["a stream that is connecting", async (client, signal) => (await client.global.event({ signal })).stream.next()]
+  ["a stream that is connecting", async (client, signal) => (await client.global.event({}, { signal })).stream.next()]
 ])("aborts %s, also after a garbage collection", async (_name, call) => {
   const { server, baseUrl } = await silentServer()
   const controller = new AbortController()

@@ -73,7 +73,7 @@ const copy = "/experimental/project/{projectID}/copy"
 export const operations = {
   global: {
     health: onServer("GET", "/global/health").answers<GlobalHealth>(),
-    event: onServer("GET", "/global/event").streams<GlobalStreamItem>(),
+    event: onServer("GET", "/global/event").query<{ brief?: boolean }>("brief").streams<GlobalStreamItem>(),
     dispose: onServer("POST", "/global/dispose").answers<boolean>(),
     upgrade: onServer("POST", "/global/upgrade").body<{ target: string }>("target").answers<GlobalUpgradeResult>(),
     config: {

@@ -5,6 +5,7 @@ import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { vi } from "vitest"
 import { Event } from "#common/event.ts"
+import { LONG_DATA_URL } from "#common/limits.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { call, listenWith, open } from "#test/listener.ts"
 
@@ -58,6 +59,26 @@ it.live("sends a folder's events until it is closed, and all events to those who
     yield* until(() => all.items.length === 8)
     assert.deepStrictEqual(all.items.slice(1, 7), emitted)
     assert.deepStrictEqual(all.items[7].payload, last)
+  })
+)
+
+it.live("leaves out what a brief reader has no use for", () =>
+  Effect.gen(function* () {
+    const { url } = yield* listenWith()
+    const brief = yield* follow(`${url}/global/event?brief=true`)
+    const bytes = `data:application/pdf;base64,${"A".repeat(LONG_DATA_URL)}`
+    const told = (part: object) => ({
+      payload: { id: "evt_1", type: Event.PartUpdated.type, properties: { sessionID: "ses_1", part } }
+    })
+    const scan = { type: "file", filename: "扫描.pdf", url: bytes }
+    const others = [{ ...scan, url: "data:text/plain,a" }, { ...scan, source: { type: "file" } }, { type: "text" }]
+    GlobalBus.emit({
+      payload: { type: "sync", syncEvent: { id: "e", type: "t.1", seq: 0, aggregateID: "s", data: {} } }
+    })
+    for (const part of [scan, ...others]) GlobalBus.emit(told(part))
+
+    yield* until(() => brief.items.length === 5)
+    assert.deepStrictEqual(brief.items.slice(1), [{ ...scan, url: "" }, ...others].map(told))
   })
 )
 

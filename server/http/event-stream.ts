@@ -3,8 +3,9 @@
 import { Readable } from "node:stream"
 import { Effect } from "effect"
 import { HttpServerResponse } from "effect/http"
-import { Event, type GlobalEvent } from "#common/event.ts"
+import { Event, type EventData, type GlobalEvent } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
+import { LONG_DATA_URL } from "#common/limits.ts"
 import { ServerStopping } from "#server/http/route.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
@@ -27,13 +28,19 @@ interface Place {
   readonly workspaceID: string | undefined
 }
 
+interface Reader {
+  readonly place?: Place
+  /** Wants neither the copies for other servers nor the bytes of large attachments. */
+  readonly isBrief?: boolean
+}
+
 /**
  * Answers with everything that the server announces, or with the events of one folder until that is closed. The stream
  * also ends when the client goes and when the server stops.
  */
-export const openStream = (place?: Place) => Effect.uninterruptible(open(place))
+export const openStream = (reader: Reader) => Effect.uninterruptible(open(reader))
 
-const open = Effect.fnUntraced(function* (place?: Place) {
+const open = Effect.fnUntraced(function* ({ place, isBrief = false }: Reader) {
   const directory = place?.directory
   const stopping = yield* ServerStopping
   const stream = new Readable({ read: () => {} })
@@ -48,7 +55,8 @@ const open = Effect.fnUntraced(function* (place?: Place) {
     sentBytes += bytes.length
   }
   const forward = (event: GlobalEvent) => {
-    if (directory === undefined) return send(event)
+    if (isBrief && event.payload.type === "sync") return
+    if (directory === undefined) return send(isBrief ? withoutBytes(event) : event)
     if (event.directory !== directory || event.payload.type === "sync") return
     if (event.workspace !== undefined && event.workspace !== place?.workspaceID) return
     send(event.payload)
@@ -90,6 +98,18 @@ const open = Effect.fnUntraced(function* (place?: Place) {
   yield* Effect.logInfo(`${name} connected`)
   return HttpServerResponse.raw(stream, { headers: eventStreamHeaders })
 })
+
+/** A client that needs the bytes reads the message. Whoever sent it has them, and many a client shows something else. */
+const withoutBytes = (event: GlobalEvent): GlobalEvent => {
+  const { payload } = event
+  if (payload.type !== Event.PartUpdated.type || !("properties" in payload)) return event
+  const properties = payload.properties as EventData<typeof Event.PartUpdated>
+  const { part } = properties
+  // What is quoted in the text is sent again with this URL when the prompt is taken back.
+  if (part.type !== "file" || part.source !== undefined) return event
+  if (part.url.length < LONG_DATA_URL || !part.url.startsWith("data:")) return event
+  return { ...event, payload: { ...payload, properties: { ...properties, part: { ...part, url: "" } } } }
+}
 
 const frames = new WeakMap<object, Buffer>()
 

@@ -21,7 +21,7 @@ async function openPage(server: Pick<TestServer, "connection" | "directory">, pl
 }
 
 const openStreams = async (server: TestServer) =>
-  (await server.relay.requests()).filter(({ url, isOpen }) => url === "/global/event" && isOpen)
+  (await server.relay.requests()).filter(({ url, isOpen }) => url.startsWith("/global/event") && isOpen)
 
 test("a page that opens before its server shows the sessions once it is there, and asks for nothing under /api/", async () => {
   const server = await startServer()

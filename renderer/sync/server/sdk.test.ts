@@ -16,7 +16,7 @@ async function connect(server: TestServer) {
 }
 
 const openStreams = async (server: TestServer) =>
-  (await server.relay.requests()).filter(({ url, isOpen }) => url === "/global/event" && isOpen).length
+  (await server.relay.requests()).filter(({ url, isOpen }) => url.startsWith("/global/event") && isOpen).length
 
 test("a prompt's answer arrives whole and under its directory, behind a Chinese password and in torn packets", async () => {
   const server = await startServer({ password: "密" })

@@ -58,7 +58,7 @@ export const EventHandlers = HttpApiBuilder.group(api.add(EventGroup), "event", 
   handlers.handleAll({
     subscribe: Effect.fn("EventHttpApi.subscribe")(function* () {
       const { directory } = yield* currentInstance
-      return yield* openStream({ directory, workspaceID: yield* WorkspaceRef })
+      return yield* openStream({ place: { directory, workspaceID: yield* WorkspaceRef } })
     })
   })
 )

@@ -28,8 +28,15 @@ export const GlobalGroup = HttpApiGroup.make("global")
       operation("v2.health.get", "Get readiness", "Check whether the API server is ready to accept requests.")
     ),
     HttpApiEndpoint.get("event", "/global/event", {
+      query: { brief: Schema.optionalKey(Schema.Boolean) },
       success: HttpApiSchema.StreamSse({ data: GlobalEventSchema })
-    }).annotateMerge(operation("global.event", "Get global events")),
+    }).annotateMerge(
+      operation(
+        "global.event",
+        "Get global events",
+        'With "brief=true" without "sync" items, and without the "url" of large attachments, which the message has.'
+      )
+    ),
     HttpApiEndpoint.get("configGet", "/global/config", {
       success: ConfigInfo.annotate({ description: "Get global config info" })
     }).annotateMerge(operation("global.config.get", "Get global configuration")),
@@ -53,7 +60,7 @@ export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global
   handlers.handleAll({
     health: Effect.fn("GlobalHttpApi.health")(() => Effect.succeed(healthy)),
     readiness: Effect.fn("GlobalHttpApi.readiness")(() => Effect.succeed(healthy)),
-    event: Effect.fn("GlobalHttpApi.event")(() => openStream()),
+    event: Effect.fn("GlobalHttpApi.event")(({ query: { brief = false } }) => openStream({ isBrief: brief })),
     configGet: Effect.fn("GlobalHttpApi.configGet")(function* () {
       return withoutKeys(yield* Config.use((config) => config.getGlobal()))
     }),

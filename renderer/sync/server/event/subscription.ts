@@ -67,6 +67,7 @@ async function readOnce(subscription: Subscription, firstEventMs: number) {
     const { stream } = await transportFor(server, observeBytes(fetch, onBytes)).stream({
       method: "GET",
       url: streams[protocol].url,
+      query: streams[protocol].query,
       // Without `cache: "no-store"`: it sends a preflight each time. On a dead line these never end, and soon hold all the
       // connections that a browser opens to a host.
       signal: AbortSignal.any([signal, silence.signal]),
@@ -88,14 +89,16 @@ async function readOnce(subscription: Subscription, firstEventMs: number) {
 const streams = {
   v1: {
     url: "/global/event",
+    query: { brief: true },
     read: ({ directory, payload }: Partial<GlobalStreamItem>): QueuedEvent[] =>
-      // Nobody here listens to these two, and in the queue they would cut the runs of deltas.
+      // Nobody here listens to these two, and in the queue they would cut the runs of deltas. Older servers send both.
       !payload || payload.type === "sync" || payload.type === "server.heartbeat"
         ? []
         : [{ directory: directory || "global", payload }]
   },
   v2: {
     url: "/api/event",
+    query: {},
     read: (event: CurrentEvent): QueuedEvent[] =>
       event.type ? [{ directory: event.location?.directory || "global", payload: adaptServerEvent(event) }] : []
   }

@@ -1,7 +1,7 @@
+import { LONG_DATA_URL } from "#common/limits.ts"
 import type { Part } from "#common/message.ts"
 import { blobOfDataUrl } from "#renderer/platform/storage/draft-store.ts"
 
-const LONG_URL = 100_000
 /** By part. Each keeps the whole picture in memory. */
 const objectUrls = new Map<string, string>()
 
@@ -13,11 +13,15 @@ export function withShortUrl(part: Part): Part {
   // What is quoted in the text goes back into the prompt, and into its store, with this URL.
   if (part.type !== "file" || part.source) return part
   if (part.url.startsWith("blob:")) objectUrls.set(part.id, part.url)
-  if (part.url.length < LONG_URL || !part.url.startsWith("data:")) return part
+  if (lacksBytes(part)) return { ...part, url: objectUrls.get(part.id) ?? "" }
+  if (part.url.length < LONG_DATA_URL || !part.url.startsWith("data:")) return part
   const url = objectUrls.get(part.id) ?? URL.createObjectURL(blobOfDataUrl(part.url))
   objectUrls.set(part.id, url)
   return { ...part, url }
 }
+
+/** The server's events leave out the bytes of a large file; they stand in the message that is read. */
+export const lacksBytes = (part: Part) => part.type === "file" && part.url === ""
 
 /** For parts that leave the store. Read again, they get other URLs. */
 export function releaseShortUrls(parts: readonly Part[]) {

@@ -1,5 +1,6 @@
 import { createComputed, createRoot } from "solid-js"
 import { expect, test, vi } from "vitest"
+import { LONG_DATA_URL } from "#common/limits.ts"
 import type { StoredMessage } from "#common/message.ts"
 import type { MessagePage } from "#renderer/sync/read/reader.ts"
 import { readConversation, readPartText } from "#renderer/sync/session/data.ts"
@@ -191,4 +192,20 @@ test("who looks through a whole conversation hears of every change but a delta",
   store.evict("s")
   expect(partCounts).toEqual(["", "1,1", "2,1", "1,1", ""])
   dispose()
+})
+
+test("a large file whose bytes an event leaves out is read once, with its message", async () => {
+  const file = (url: string) =>
+    ({ id: "p1", messageID: "m1", sessionID: "s", type: "file", mime: "image/png", url }) as const
+  const whole = file(`data:image/png;base64,${"A".repeat(LONG_DATA_URL)}`)
+  const message = vi.fn(async (): Promise<StoredMessage> => ({ info: userMessage("m1", 1), parts: [whole] }))
+  const store = createTestStore({ message, messages: pagesOf([]) })
+  await store.sync("s")
+  store.apply(event("message.updated", { sessionID: "s", info: userMessage("m1", 1) }))
+  for (const _ of ["sent", "changed"]) {
+    store.apply(event("message.part.updated", { sessionID: "s", part: file("") }))
+    await settled()
+    expect(store.data.part["m1"]).toEqual([{ ...whole, url: expect.stringMatching(/^blob:/) }])
+  }
+  expect(message).toHaveBeenCalledTimes(1)
 })

@@ -6,6 +6,7 @@ import * as wellFormed from "#renderer/sync/read/well-formed.ts"
 import { SKIP_PARTS } from "#renderer/sync/session/data.ts"
 import type { MessageEvent } from "#renderer/sync/session/events.ts"
 import { messageKey } from "#renderer/sync/session/order.ts"
+import { lacksBytes } from "./attachment.ts"
 import { appendDelta, isOpenText } from "./delta.ts"
 
 /** A message with its parts, each with its text so far. Parts can arrive before their message's `info`. */
@@ -125,7 +126,9 @@ function replay(fetched: ReadonlyMap<string, Entry>, events: readonly MessageEve
     } else if (type === "message.part.updated") {
       const { part } = properties
       announced.add(part.id)
-      if (!SKIP_PARTS.has(part.type)) setParts(part.messageID, withPart(partsOf(part.messageID), part))
+      const parts = partsOf(part.messageID)
+      if (SKIP_PARTS.has(part.type) || (lacksBytes(part) && findById(parts, part.id))) continue
+      setParts(part.messageID, withPart(parts, part))
     } else if (type === "message.part.removed") {
       const { messageID, partID } = properties
       if (entries.has(messageID)) setParts(messageID, withoutPart(partsOf(messageID), partID))

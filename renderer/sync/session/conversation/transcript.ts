@@ -10,7 +10,7 @@ import { readPartText, type SessionData, SKIP_PARTS } from "#renderer/sync/sessi
 import type { MessageEvent } from "#renderer/sync/session/events.ts"
 import { compareMessages, messageKey } from "#renderer/sync/session/order.ts"
 import type { SessionServices } from "#renderer/sync/session/services.ts"
-import { releaseShortUrls, withShortUrl } from "./attachment.ts"
+import { lacksBytes, releaseShortUrls, withShortUrl } from "./attachment.ts"
 import { appendDelta, isOpenText } from "./delta.ts"
 import { changedMessageID, type Entry, mergePage, type Optimistic, type Page, type Range, unsettle } from "./merge.ts"
 
@@ -90,8 +90,8 @@ export function createTranscript(
 
   function putPart(draft: SessionData, part: Part) {
     const parts = draft.part[part.messageID]
-    if (parts) upsert(parts, withShortUrl(part))
-    else setParts(draft, part.messageID, [part])
+    if (!parts) setParts(draft, part.messageID, [part])
+    else for (const whole of wholeParts(part.messageID, [part])) upsert(parts, whole)
     delete draft.part_text_accum_delta[part.id]
   }
 
@@ -101,10 +101,18 @@ export function createTranscript(
     if (held.part[messageID]?.length === 0) setParts(draft, messageID, [])
   }
 
-  function setParts(draft: SessionData, messageID: string, parts: readonly Part[]) {
+  /** Those whose bytes this page doesn't have follow when the message has been read. */
+  function wholeParts(messageID: string, parts: readonly Part[]) {
+    const known = parts.map(withShortUrl)
+    if (known.some(lacksBytes)) onHole(messageID)
+    return known.filter((part) => !lacksBytes(part))
+  }
+
+  function setParts(draft: SessionData, messageID: string, given: readonly Part[]) {
     for (const { id } of held.part[messageID] ?? []) delete draft.part_text_accum_delta[id]
+    const parts = wholeParts(messageID, given)
     if (parts.length > 0) {
-      setList(draft.part, messageID, snapshot(parts.map(withShortUrl)))
+      setList(draft.part, messageID, snapshot(parts))
       withParts.add(messageID)
     } else {
       delete draft.part[messageID]

@@ -30,6 +30,8 @@ export interface SessionFileActivity {
   key: string
   /** "partial" while older messages remain to be loaded. */
   history: "loading" | "partial" | "complete"
+  /** When the oldest loaded message was written. The report tells all that is true of the time since. */
+  since: number
   /** Each path as its tool reported it, with the tool's end time. */
   written: { path: string; time: number }[]
   /** When a shell command or a subagent ran, which may have written any file. */

@@ -21,6 +21,7 @@ const button = (name: string | RegExp) => page.getByRole("button", { name })
 const wrote = (...paths: string[]) => ({
   key: "s",
   history: "complete" as const,
+  since: 0,
   written: paths.map((path) => ({ path, time: 0 })),
   runs: []
 })
@@ -137,13 +138,15 @@ test("reads two small thumbnails at a time, and nothing while hidden", async () 
 test("activity reaches a late reader, is silent about text, and is not shown for another session", async () => {
   const [store, update] = createState({ parts: [finishedToolPart("1", "m", "bash", "")] satisfies Part[] })
   const [shown, show] = createSignal("s")
+  const [reverted, revert] = createSignal<string>()
   const heard = vi.fn()
   const messages = [answer("m", 0, "u")]
   await mountValue(() => {
     listenTo("quorvel:session-files", heard)
     announceQuorvelSessionFiles(() => ({ id: "s", owner: "o", serverURL: "u", directory: "/" }), {
       read: () => ({ messages, parts: { m: store.parts } }),
-      history: () => "partial"
+      history: () => "partial",
+      revertedFrom: reverted
     })
   })
   const { value: activity } = await mountValue(() =>
@@ -156,6 +159,8 @@ test("activity reaches a late reader, is silent about text, and is not shown for
   expect(heard).not.toHaveBeenCalled()
   update((draft) => draft.parts.push(finishedToolPart("3", "m", "quorvel_export", { path: "a.pdf", bytes: 1 })))
   expect(activity()?.written).toMatchObject([{ path: "a.pdf" }])
+  revert("m")
+  expect(activity()).toMatchObject({ runs: [], written: [] })
   show("")
   expect(activity()).toBeUndefined()
 })

@@ -61,18 +61,21 @@ test("what changed during a command counts only in a managed folder, and never a
   expect([...generatedPaths("/thesis", listing, activity)]).toEqual([])
 })
 
-test("reports add up within one session, and keep the newest 2000", () => {
-  const report = (key: string, ...writes: [string, number][]) => ({
+test("reports add up within one session, up to what the user has taken back, and keep the newest 2000", () => {
+  const report = (key: string, since: number, ...writes: [string, number][]) => ({
     key,
-    history: "complete" as const,
+    since,
+    history: "partial" as const,
     written: writes.map(([path, time]) => ({ path, time })),
     runs: writes.map(([, time]) => ({ start: time, end: time }))
   })
-  const merged = mergeActivity(report("s", ["a", 5], ["b", 1]), report("s", ["a", 1], ["c", 3]))
-  expect(merged).toEqual(report("s", ["b", 1], ["c", 3], ["a", 5]))
-  expect(mergeActivity(merged, report("other", ["d", 1]))).toEqual(report("other", ["d", 1]))
+  const merged = mergeActivity(report("s", 0, ["b", 2], ["d", 4]), report("s", 3, ["c", 3], ["a", 5]))
+  expect(merged).toEqual(report("s", 3, ["b", 2], ["c", 3], ["a", 5]))
+  expect(mergeActivity(merged, report("s", 6, ["b", 6])).written.map(({ path }) => path)).toEqual(["c", "a", "b"])
+  expect(mergeActivity(merged, report("s", 3, ["c", 3]))).toEqual(report("s", 3, ["b", 2], ["c", 3]))
+  expect(mergeActivity(merged, report("other", 3, ["d", 1]))).toEqual(report("other", 3, ["d", 1]))
   const many = Array.from({ length: 2000 }, (_, index): [string, number] => [`${index}`, 10 + index])
-  expect(mergeActivity(merged, report("s", ...many))).toEqual(report("s", ...many))
+  expect(mergeActivity(merged, report("s", 10, ...many))).toEqual(report("s", 10, ...many))
 })
 
 test("a listing keeps the entries that have not changed", () => {

@@ -26,9 +26,17 @@ export function sessionRuns(part: Part): SessionFileActivity["runs"] {
     : []
 }
 
-/** A report covers only the messages that are loaded, so what an earlier one of the same session said is kept. */
+/**
+ * A report covers only the messages that are loaded, so what an earlier one of the same session said of the time before
+ * them is kept. The user may have taken back what it said of later.
+ */
 export function mergeActivity(previous: SessionFileActivity | undefined, next: SessionFileActivity) {
-  const reports = previous?.key === next.key ? [previous, next] : [next]
+  const { since } = next
+  const older = previous?.key === next.key && {
+    written: previous.written.filter(({ time }) => time < since),
+    runs: previous.runs.filter(({ start }) => start < since)
+  }
+  const reports = older ? [older, next] : [next]
   const writes = reports.flatMap(({ written }) => written).sort((a, b) => a.time - b.time)
   const written = [...new Map(writes.map((write) => [write.path, write])).values()]
   const runs = [...new Map(reports.flatMap(({ runs }) => runs).map((run) => [`${run.start}:${run.end}`, run])).values()]

@@ -5,6 +5,7 @@ import { sameJSON } from "#common/json.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
 import type { Conversation } from "#renderer/sync/session/data.ts"
+import { beforeRevert } from "#renderer/timeline/model/turns.ts"
 import { mergeActivity, sessionFileKey, sessionRuns, writtenSessionFiles } from "./activity.ts"
 
 interface FileActivityScope {
@@ -17,6 +18,8 @@ interface FileActivityScope {
 interface ConversationSource {
   read(sessionID: string): Conversation
   history(sessionID: string): SessionFileActivity["history"]
+  /** The first message that the user has taken back. */
+  revertedFrom(sessionID: string): string | undefined
 }
 
 /** Announces every change and answers requests, for as long as its owner lives. */
@@ -26,10 +29,12 @@ export function announceQuorvelSessionFiles(scope: Accessor<FileActivityScope>, 
       const { id, owner, serverURL, directory } = scope()
       if (!id) return undefined
       const { messages, parts: partsOf } = source.read(id)
-      const parts = messages.flatMap((message) => partsOf[message.id] ?? [])
+      const history = source.history(id)
+      const parts = beforeRevert(messages, source.revertedFrom(id)).flatMap((message) => partsOf[message.id] ?? [])
       return {
         key: sessionFileKey(owner, serverURL, directory, id),
-        history: source.history(id),
+        history,
+        since: history === "complete" ? 0 : (messages[0]?.time.created ?? Infinity),
         written: parts.flatMap(writtenSessionFiles),
         runs: parts.flatMap(sessionRuns)
       }

@@ -14,7 +14,8 @@ export function SessionFilesProvider(props: ParentProps) {
     () => ({ id: data.sessionID, owner: accountKey(state), serverURL: sdk().url, directory: sdk().directory }),
     {
       read: (id) => readConversation(data.store, id),
-      history: (id) => (!data.store.message[id] ? "loading" : sync().session.history.more(id) ? "partial" : "complete")
+      history: (id) => (!data.store.message[id] ? "loading" : sync().session.history.more(id) ? "partial" : "complete"),
+      revertedFrom: (id) => sync().session.get(id)?.revert?.messageID
     }
   )
   return <>{props.children}</>

@@ -48,12 +48,54 @@ export default {
   "desktop.documents.import": "Import",
   "desktop.documents.cancel": "Cancel",
   "desktop.documents.confirmImport": "Import “{{name}}” as a LaTeX project?",
-  "desktop.documents.importSummary": "Files to be copied into the new project: {{count}}",
+  "desktop.documents.importSummary": "The folder stays as it is. Files to be copied: {{count}}",
 
   "desktop.dialog.chooseFile": "Choose a file",
   "desktop.dialog.chooseFolder": "Choose a folder",
   "desktop.dialog.files": "Files",
   "desktop.dialog.saveFile": "Save file",
+  "desktop.local.library": "My knowledge base",
+  "desktop.local.crashing": "The reader stopped several times at this file, and won’t try again",
+  "desktop.local.unreadable": "The file can’t be read",
+  "desktop.local.full": "The disk is full, and the file was not added",
+  "desktop.local.scan": "The PDF has no text, and may be a scan. Add it again after text recognition (OCR)",
+  "desktop.local.partlyScanned":
+    "No text on {{scanned}} of {{pages}} pages, perhaps scans or pictures. A search can’t find these",
+  "desktop.local.noText": "The file has no text",
+  "desktop.local.tooLong": "The text is too long. Split the file, and add its parts",
+  "desktop.local.tooMuch": "The file holds too much to be read",
+  "desktop.local.timeout": "Reading took too long. Split the file, and add its parts",
+  "desktop.local.unpacked": "The unpacked file is too large to be read",
+  "desktop.local.damaged": "The file is damaged, and can’t be read",
+  "desktop.local.locked": "The PDF has a password. Remove it, and add the file again",
+  "desktop.local.noPdf": "The file is damaged or no PDF, and can’t be read",
+  "desktop.local.noWords": "There are no words to search for. Try others",
+  "desktop.local.noDocuments":
+    "The knowledge base is empty. Put a PDF into the project folder, and ask the assistant to add it.",
+  "desktop.local.waiting": "Papers still being read, and not searched this time: {{count}}",
+  "desktop.local.noTexOnMac": "{{engine}} is not on this computer. Install MacTeX, then open the app again.",
+  "desktop.local.noTexOnWindows": "{{engine}} is not on this computer. Install TeX Live, then open the app again.",
+  "desktop.local.noTexOnLinux":
+    "{{engine}} is not on this computer. Install TeX Live (on Debian and Ubuntu: {{command}}), then open the app again.",
+  "desktop.local.noTool":
+    "This document needs {{tool}}, which is not on this computer. Install it, then compile again.",
+  "desktop.local.noMainFile":
+    "The main file {{path}} is gone. Restore it from the deleted files, or make another .tex file the main one.",
+  "desktop.local.mainFileName": "The main file’s name can’t have $ ` % ~ ^ in it. Rename it: {{path}}",
+  "desktop.local.nameWithBlank":
+    "BibTeX can’t read a file with a space in its name: {{name}}. Rename it, here and in \\include or \\bibliography.",
+  "desktop.local.noConverter": "EPS pictures can’t be converted. Install Ghostscript, or insert the picture as a PDF.",
+  "desktop.local.postScript":
+    "pdfLaTeX can’t insert an EPS picture here: {{path}}. Turn it into a PDF, or use XeLaTeX.",
+  "desktop.local.noPages": "The document is empty, so there is no PDF.",
+  "desktop.local.stopped": "{{program}} stopped unexpectedly. The compile log has the details.",
+  "desktop.local.compileTimeout":
+    "Compiling was stopped after {{seconds}} seconds. Check the document for an endless loop.",
+  "desktop.local.tooLarge":
+    "Compiling was stopped, as its files grew too large. Check the document for an endless loop.",
+  "desktop.local.compileDiskFull": "The disk is full. Make room there, then compile again.",
+  "desktop.local.unexpected": "Compiling failed. The app’s log has the details.",
+  "desktop.local.interrupted": "Compiling was interrupted when the app was closed. Compile again.",
   "desktop.picker.error.notSelected": "This file was not chosen. Choose it again.",
   "desktop.picker.error.sizeLimit": "Attachments can be {{limit}} MB in all. Choose fewer or smaller files.",
   "desktop.recovery.loadFailed": "The window could not be loaded",

@@ -2,15 +2,16 @@
 
 import { setImmediate } from "node:timers/promises"
 import { storageFailure } from "../http/error.ts"
+import { say } from "../say.ts"
 import type { Document, Documents } from "./documents.ts"
 import type { Originals } from "./originals.ts"
 import { ParseFailure } from "./parse/failure.ts"
 import { createParser } from "./parse/parser.ts"
 
 const FAILURES = {
-  crashing: "解析这个文件时程序多次意外退出，已不再尝试",
-  unreadable: "文件无法解析",
-  full: "磁盘空间不足，没有加入"
+  crashing: say("crashing"),
+  unreadable: say("unreadable"),
+  full: say("full")
 }
 const MOST_ATTEMPTS = 3
 

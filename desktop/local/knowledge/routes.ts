@@ -7,6 +7,7 @@ import { MEBIBYTE } from "../http/body.ts"
 import { HttpError } from "../http/error.ts"
 import type { UploadedFile } from "../http/form.ts"
 import { route } from "../http/route.ts"
+import { say } from "../say.ts"
 import type { FileAddresses } from "../storage/files.ts"
 import { type Document, type NewDocument, nameOf, workOf } from "./documents.ts"
 import type { Knowledge } from "./knowledge.ts"
@@ -26,8 +27,8 @@ const TYPES: Record<(typeof LIBRARY_FORMATS)[number], string> = {
   md: "text/markdown"
 }
 const formatOf = (name: string) => LIBRARY_FORMATS.find((format) => extname(name).toLowerCase() === `.${format}`)
-const NO_WORDS = "检索词里没有可检索的文字，请换成词语"
-const NO_DOCUMENTS = "知识库里还没有文献。把 PDF 放进项目文件夹，请助手添加到知识库。"
+const NO_WORDS = say("noWords")
+const NO_DOCUMENTS = say("noDocuments")
 
 const Ordinal = z.int32().check(z.minimum(1))
 const Paging = { page: z._default(Ordinal, 1), page_size: z._default(Ordinal, 20) }
@@ -91,7 +92,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
     if (phrases.length === 0) return { message: NO_WORDS }
     if (baseIDs.length > 0 && baseIDs.every((id) => documents.count(id) === 0)) return { message: NO_DOCUMENTS }
     const waiting = documents.countWaiting(baseIDs)
-    return waiting > 0 ? { message: `还有 ${waiting} 份文献正在解析，这次没有搜索它们` } : {}
+    return waiting > 0 ? { message: say("waiting", { count: waiting }) } : {}
   }
 
   const addressOf = (bucket: "knowledge-originals" | "knowledge-texts", { id, name }: Document) => ({

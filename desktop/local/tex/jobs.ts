@@ -2,6 +2,7 @@
 
 import { randomUUID } from "node:crypto"
 import type { LatexJobStatus, LatexLogError } from "#common/latex/records.ts"
+import { say } from "../say.ts"
 import type { Database, Migration } from "../storage/database.ts"
 
 export interface Job {
@@ -49,7 +50,7 @@ export const JOB_MIGRATIONS: readonly Migration[] = [
 ]
 
 /** The document is not to blame, so such a job has not failed. */
-export const INTERRUPTED = "编译因应用退出或重启而中断，请重新编译。"
+export const INTERRUPTED = say("interrupted")
 
 const KEPT_JOBS = 5
 

@@ -1,10 +1,14 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { DesktopResult } from "#common/bridge/result.ts"
+import { createDesktopNativeBundle } from "#common/native/bundle.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
+import { say } from "#desktop/local/say.ts"
+import { setNativeTranslations } from "#desktop/shell/native-text.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
+import { translateLocal } from "../local-words.ts"
 import { knowledgeOperations } from "./operations.ts"
 
 const UNAVAILABLE = { ok: false, code: "unavailable" }
@@ -68,6 +72,13 @@ test("a document goes from its upload through search and reading to its original
   const choice = { collections: [kb], documents: [], auto: false }
   expect(await bridge["quorvel.resources.select"]({}, choice)).toEqual({ ok: true, value: choice })
   expect(valueOf(await bridge["quorvel.resources.library"]({})).selection).toEqual(choice)
+})
+
+test("what the local services say is said in the user's language, and the words of a cloud stay as they are", () => {
+  setNativeTranslations(createDesktopNativeBundle("en", () => undefined))
+  expect(translateLocal(say("partlyScanned", { pages: 14, scanned: 9 }))).toMatch(/^No text on 9 of 14 pages/)
+  expect(translateLocal(say("noTool", { tool: "biber" }))).toMatch(/^This document needs biber, /)
+  expect(["文件没有文字", "9 页"].map(translateLocal)).toEqual(["文件没有文字", "9 页"])
 })
 
 test("an original that is a PDF is handed over whole", async () => {

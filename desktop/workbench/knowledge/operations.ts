@@ -10,6 +10,7 @@ import { bytesOf, discard } from "#desktop/cloud/request/stream.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { asAccount, attempt, type SignedIn } from "../as-account.ts"
 import { isPdf } from "../latex/pdf.ts"
+import { translateLocal } from "../local-words.ts"
 import { browseMarket, listMarket } from "./market.ts"
 import { collectionOf, documentOf, fileOf, folderOf } from "./rows.ts"
 
@@ -53,7 +54,13 @@ export function knowledgeOperations(started: Promise<KnowledgeRuntime>) {
       const { items, total, total_pages, message } = await client.find(query, options)
       const found = typeof total === "number" ? total : items.length
       const pages = typeof total_pages === "number" ? total_pages : Math.ceil(found / FIND_PAGE_SIZE)
-      return { hits: items.map(resourceHit), total: found, page: query.page, pages, message: firstText(message) }
+      return {
+        hits: items.map(resourceHit),
+        total: found,
+        page: query.page,
+        pages,
+        message: translateLocal(firstText(message))
+      }
     }),
     "quorvel.resources.browse": serve(async (client, options, kb_id, folder_id, page) => {
       const { folders, data, total } = await client.documents({ kb_id, folder_id, page }, options)
@@ -82,7 +89,10 @@ export function knowledgeOperations(started: Promise<KnowledgeRuntime>) {
       await client.request("POST", "/knowledgebase/doc/delete", { ...options, payload: { doc_id } })
     }),
     "quorvel.resources.progress": serve(async (client, options, uploads) =>
-      resourceProgress(await client.progress(uploads, options), uploads)
+      resourceProgress(await client.progress(uploads, options), uploads).map((upload) => ({
+        ...upload,
+        message: translateLocal(upload.message)
+      }))
     ),
 
     "quorvel.market.list": offer(listMarket),

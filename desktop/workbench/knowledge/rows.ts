@@ -11,6 +11,7 @@ import { firstText } from "#desktop/cloud/answer.ts"
 import type { KnowledgeBase } from "#desktop/cloud/knowledge/collections.ts"
 import { mayPreview } from "#desktop/cloud/knowledge/content.ts"
 import { placeOf } from "#desktop/cloud/knowledge/search.ts"
+import { translateLocal } from "../local-words.ts"
 
 export const collectionOf = ({
   id,
@@ -20,7 +21,7 @@ export const collectionOf = ({
   doc_count: documents
 }: KnowledgeBase): KnowledgeCollection => ({
   id,
-  name: name || id,
+  name: translateLocal(name || id),
   kind: type === "public" ? "public" : "mine",
   description,
   ...withoutAbsent({ documents })
@@ -60,7 +61,7 @@ export const documentOf = (row: JsonRecord): KnowledgeDocument => ({
   ...placeOf(row),
   description: firstText(row["description"]),
   ...withoutAbsent({ state: STATES.get(row["status"]) }),
-  message: firstText(row["message"]),
+  message: translateLocal(firstText(row["message"])),
   preview: mayPreview(row),
   download: Array.isArray(row["access"]) && row["access"].includes("download")
 })

@@ -12,6 +12,7 @@ import { isReviewAction } from "#desktop/cloud/latex/review.ts"
 import { localAddress } from "#desktop/cloud/local-name.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import { type AccountRules, asAccount, clientErrorCode, failure, type SignedIn } from "../as-account.ts"
+import { translateLocal } from "../local-words.ts"
 import type { SignInSync } from "../sign-in/sync.ts"
 import { collaborationTicket } from "./collaboration.ts"
 import { exportProject, type SaveDialog } from "./export.ts"
@@ -110,8 +111,14 @@ export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDial
     "quorvel.latex.compile": serve(({ client, call }, project_id, mainFile?) =>
       mainFile ? client.compileReviewedLatex(project_id, mainFile) : call("latex.compile", { project_id })
     ),
-    "quorvel.latex.status": named("latex.status"),
-    "quorvel.latex.log": named("latex.log", (job_id) => ({ job_id })),
+    "quorvel.latex.status": serve(async ({ call }, project_id) => {
+      const jobs = await call("latex.status", { project_id })
+      return Array.isArray(jobs) ? jobs.map(translated) : jobs
+    }, explained),
+    "quorvel.latex.log": serve(
+      async ({ call }, project_id, job_id) => translated(await call("latex.log", { project_id, job_id })),
+      explained
+    ),
     "quorvel.latex.cancelCompile": serve(
       ({ client, userID }, id, job) => client.cancelLatexCompile(id, job, userID),
       pinned
@@ -144,6 +151,12 @@ export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDial
 async function select({ client }: Scope, ...[selection, sessionID, accountID]: Arguments<"quorvel.latex.select">) {
   if (!sessionID || !accountID) throw new Error("A selection needs its session and its account")
   return (await client.latexSelection(sessionID, selection, accountID)) ?? null
+}
+
+/** A compile's record, with what it says to the user in the language of the pages. */
+function translated(record: unknown) {
+  if (!isRecord(record) || typeof record["error_message"] !== "string") return record
+  return { ...record, error_message: translateLocal(record["error_message"]) }
 }
 
 /** An <img> can't resolve the local services' name. */

@@ -64,8 +64,9 @@ function createLanguage(props: LanguageProps) {
       (loaded) =>
         untrack(() => {
           if (wanted !== locale()) return
-          setDictionary(loaded)
+          // First, for what the pages ask of the main process as soon as they speak the language.
           props.onNativeTranslations?.(createDesktopNativeBundle(wanted, (key) => loaded[key]))
+          setDictionary(loaded)
         }),
       (error) => {
         console.error(`Could not load the texts of "${wanted}"`, error)

@@ -64,6 +64,10 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
   })
   createComputed(on(account, latexTasks.clear))
 
+  const knowledge = createKnowledgeScope(native?.resources, account)
+  // This computer's library is named in the user's language.
+  createComputed(on(() => language.t("desktop.local.library"), knowledge.load, { defer: true }))
+
   followConversation(store, workspace, native)
   registerLatexSessionSync({ state, native, t: language.t })
   const compiles = createCompileFollower(state, native)
@@ -103,7 +107,7 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
     language,
     workspace,
     immersive: createImmersiveController(store, workspace, actions.hidePanel),
-    knowledge: createKnowledgeScope(native?.resources, account),
+    knowledge,
     deletion: createLatexProjectDeletion({
       bridge: native,
       accountID: () => state.account?.userID,

@@ -2,6 +2,7 @@
 
 import { readFile } from "node:fs/promises"
 import { parentPort } from "node:worker_threads"
+import { say } from "../../say.ts"
 import { ParseFailure } from "./failure.ts"
 import { parse } from "./parse.ts"
 import type { Order, Outcome } from "./parser.ts"
@@ -16,6 +17,6 @@ async function outcomeOf(name: string, path: string): Promise<Outcome> {
   } catch (error) {
     if (error instanceof ParseFailure) return { failure: error.message }
     console.error("Could not parse a document", error)
-    return { failure: "文件无法读取" }
+    return { failure: say("unreadable") }
   }
 }

@@ -9,14 +9,15 @@ import { readableText } from "#desktop/cloud/import/encoding.ts"
 import { officeFailure } from "#desktop/cloud/import/office-failure.ts"
 import { type XmlElement, parseXml } from "#desktop/cloud/import/sheet/xlsx/xml.ts"
 import { type Budget, listZip, readZipEntries } from "#desktop/cloud/import/zip.ts"
+import { say } from "../../say.ts"
 import { ParseFailure } from "./failure.ts"
 
 const DOCUMENT_PARTS = ["word/document.xml", "word/footnotes.xml", "word/endnotes.xml"]
 const SLIDE = /^ppt\/slides\/slide(\d+)\.xml$/
 const BUDGET: Budget = {
   limit: 256 * 1024 * 1024,
-  tooLarge: "文件解压后过大，无法解析",
-  damaged: "文件已损坏，无法读取"
+  tooLarge: say("unpacked"),
+  damaged: say("damaged")
 }
 /** A text box has a second copy for old programs, and a style has tabs of its own. */
 const SKIPPED = new Set(["Fallback", "pPr", "rPr", "sectPr"])

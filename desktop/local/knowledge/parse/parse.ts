@@ -2,6 +2,7 @@
 
 import { extname } from "node:path"
 import { readableText } from "#desktop/cloud/import/encoding.ts"
+import { say } from "../../say.ts"
 import { ParseFailure } from "./failure.ts"
 import { type Passage, passagesOf } from "./passages.ts"
 import type { Work } from "./work.ts"
@@ -30,13 +31,13 @@ export async function parse(name: string, bytes: Uint8Array): Promise<Parsed> {
   const pages = texts.map(cleaned)
   const scanned = isPdf ? countScanned(pages) : 0
   if (!pages.some((text) => /[\p{L}\p{N}]/u.test(text)) || scanned === pages.length)
-    throw new ParseFailure(isPdf ? "PDF 里没有文字，可能是扫描件；请先做文字识别（OCR）再加入" : "文件里没有文字")
+    throw new ParseFailure(say(isPdf ? "scan" : "noText"))
   if (pages.reduce((sum, { length }) => sum + length, 0) > MAX_CHARACTERS)
-    throw new ParseFailure(`文字超过 ${MAX_CHARACTERS / 10_000} 万字，请拆分后再加入`)
+    throw new ParseFailure(say("tooLong", { limit: MAX_CHARACTERS / 10_000 }))
   const passages = passagesOf(pages, isPdf)
   // Fewer may be the blank pages of a book.
   if (scanned * 3 < pages.length) return { passages, work }
-  return { passages, work, notice: `${pages.length} 页中有 ${scanned} 页没有文字，可能是扫描件或图片，搜索不到这些页` }
+  return { passages, work, notice: say("partlyScanned", { pages: pages.length, scanned }) }
 }
 
 async function read(name: string, bytes: Uint8Array): Promise<{ pages: string[]; work?: Work }> {

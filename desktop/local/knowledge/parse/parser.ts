@@ -1,6 +1,7 @@
 // Parses files in a worker thread, which is ended wherever it stands when a file takes too long.
 
 import { Worker } from "node:worker_threads"
+import { say } from "../../say.ts"
 import { ParseFailure } from "./failure.ts"
 import type { Parsed } from "./parse.ts"
 
@@ -20,7 +21,7 @@ const LIMITS = {
   growthMB: 2048
 }
 const GROWTH_CHECK_MS = 100
-const TOO_MUCH = "文件内容过多，无法解析"
+const TOO_MUCH = say("tooMuch")
 /** Starting it anew takes as long as parsing ten papers. */
 const IDLE_MS = 30_000
 
@@ -38,7 +39,7 @@ export function createParser(limits = LIMITS) {
     clearTimeout(idle)
     const current = (worker ??= start())
     const { promise, resolve, reject } = Promise.withResolvers<Outcome>()
-    const timer = setTimeout(() => reject(new ParseFailure("解析超时，请拆分文件后再加入")), limits.timeMs)
+    const timer = setTimeout(() => reject(new ParseFailure(say("timeout"))), limits.timeMs)
     const mostMemory = process.memoryUsage.rss() + limits.growthMB * 2 ** 20
     const watch = setInterval(() => {
       if (process.memoryUsage.rss() > mostMemory) reject(new ParseFailure(TOO_MUCH))

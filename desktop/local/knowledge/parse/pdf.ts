@@ -5,6 +5,7 @@ import "pdfjs-dist/legacy/build/pdf.worker.mjs"
 import { fileURLToPath } from "node:url"
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFDocumentProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
+import { say } from "../../say.ts"
 import { joinAccents } from "./accents.ts"
 import { restoreCircled } from "./circled.ts"
 import { ParseFailure } from "./failure.ts"
@@ -34,10 +35,7 @@ export async function readPdf(bytes: Uint8Array) {
     return { pages, work: declaredWork(await metadataOf(document)) }
   } catch (error) {
     const isEncrypted = error instanceof Error && error.name === "PasswordException"
-    throw new ParseFailure(
-      isEncrypted ? "PDF 有密码保护，请去掉密码后再加入" : "PDF 已损坏，或不是 PDF 文件，无法读取",
-      { cause: error }
-    )
+    throw new ParseFailure(say(isEncrypted ? "locked" : "noPdf"), { cause: error })
   } finally {
     await task.destroy()
   }

@@ -1,0 +1,29 @@
+import type { NativeTextKey } from "#common/native/bundle.ts"
+import chinese from "#common/native/zh.ts"
+import { haveNativeTextsArrived, nativeT } from "#desktop/shell/native-text.ts"
+
+/** What each text of the local services looks like with its values. */
+const SPOKEN = Object.entries(chinese)
+  .filter(([key]) => key.startsWith("desktop.local."))
+  .map(([key, text]) => [key as NativeTextKey, patternOf(text)] as const)
+
+/** Says in the user's language what the local services have said in Chinese. The words of a cloud stay as they are. */
+export function translateLocal(said: string) {
+  if (!haveNativeTextsArrived()) return said
+  for (const [key, pattern] of SPOKEN) {
+    const match = pattern.exec(said)
+    if (match) return nativeT(key, match.groups)
+  }
+  return said
+}
+
+function patternOf(text: string) {
+  const known = new Set<string>()
+  const pattern = text.split(/{{(\w+)}}/).map((part, index) => {
+    if (index % 2 === 0) return part.replace(/[$()*+.?[\\\]^{|}]/g, "\\$&")
+    if (known.has(part)) return `\\k<${part}>`
+    known.add(part)
+    return `(?<${part}>.+)`
+  })
+  return new RegExp(`^${pattern.join("")}$`)
+}

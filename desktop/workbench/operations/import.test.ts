@@ -36,7 +36,7 @@ test("a window runs one import at a time, and is asked with the first twelve fil
   expect([first, second]).toMatchObject([{ status: "complete", documents: [{ kind: "latex" }] }, { status: "busy" }])
   const [summary, ...listed] = dialog.showMessageBox.mock.lastCall?.[1].detail?.split("\n") ?? []
   expect(summary).toContain("30")
-  expect(listed).toEqual(Array.from({ length: 12 }, (_, index) => `${index}.tex`))
+  expect(listed).toEqual([...Array.from({ length: 12 }, (_, index) => `${index}.tex`), "…"])
   expect(window.listenerCount("closed")).toBe(0)
 
   dialog.showMessageBox.mockResolvedValue({ response: 1 })

@@ -82,7 +82,8 @@ const question = (name: string, files: string[]): MessageBoxOptions => ({
   message: nativeT("desktop.documents.confirmImport", { name }),
   detail: [
     nativeT("desktop.documents.importSummary", { count: files.length }),
-    ...files.toSorted(compareNames).slice(0, LISTED_FILES)
+    ...files.toSorted(compareNames).slice(0, LISTED_FILES),
+    ...(files.length > LISTED_FILES ? ["…"] : [])
   ].join("\n"),
   buttons: [nativeT("desktop.documents.import"), nativeT("desktop.documents.cancel")],
   defaultId: CANCEL,

@@ -24,10 +24,10 @@ export const registerProjectors = Effect.gen(function* () {
 
   yield* events.project(
     Event.MessageUpdated,
-    Effect.fnUntraced(function* ({ data }, copiedFor) {
+    Effect.fnUntraced(function* ({ data }, copy) {
       const row = {
         ...messageToRow(data.info),
-        server: copiedFor ?? servers.own,
+        server: copy?.ownerID ?? servers.own,
         time_updated: yield* Clock.currentTimeMillis
       }
       yield* run(db`

@@ -7,6 +7,7 @@ import { EmptyTokens } from "#common/session.ts"
 import { SessionEvent, type SessionEventItem } from "#common/v2/event.ts"
 import { type AssistantMessage, type SessionMessage, type ShellMessage } from "#common/v2/message.ts"
 import { forgetKnownFiles } from "#server/history/known-files.ts"
+import { timeOfUse } from "#server/history/session/record.ts"
 import { fromRow as sessionFromRow, type SessionRow } from "#server/history/session/row.ts"
 import { type AnswerEvent, completed, continueAnswer } from "#server/history/v2/answer.ts"
 import { beginMessage } from "#server/history/v2/begin.ts"
@@ -21,7 +22,9 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 type Rules = {
   readonly [Type in SessionEventItem["type"]]?: (
     data: Extract<SessionEventItem, { readonly type: Type }>["data"],
-    seq: number
+    seq: number,
+    /** It has happened on another server, and is told again here. */
+    isCopied: boolean
   ) => Effect.Effect<unknown, SqlError.SqlError>
 }
 
@@ -83,11 +86,11 @@ function* make() {
       }
       return db`INSERT INTO session_input ${db.insert(row)}`
     },
-    "session.next.prompted": ({ messageID, sessionID, timestamp }, seq) =>
-      Effect.andThen(
-        promote(messageID, seq),
-        db`UPDATE session SET time_updated = max(time_updated, ${timestamp}) WHERE id = ${sessionID}`
-      ),
+    "session.next.prompted": Effect.fnUntraced(function* ({ messageID, sessionID, timestamp }, seq, isCopied) {
+      yield* promote(messageID, seq)
+      const used = isCopied ? timestamp : yield* timeOfUse(db, timestamp)
+      yield* db`UPDATE session SET time_updated = max(time_updated, ${used}) WHERE id = ${sessionID}`
+    }),
     "session.next.compaction.started": ({ messageID }, seq) => promote(messageID, seq),
     "session.next.agent.switched": ({ sessionID, agent }) => updateSession(sessionID, { agent }),
     "session.next.model.switched": ({ sessionID, model }) => updateSession(sessionID, { model: JSON.stringify(model) }),
@@ -141,16 +144,16 @@ function* make() {
 
   const follow = Effect.fnUntraced(function* (
     { type, data, metadata, durable }: PublishedEvent,
-    copiedFor: string | undefined
+    copy: { readonly ownerID?: string } | undefined
   ) {
     if (durable === undefined)
       return yield* Effect.die(new Error("Durable Session event is missing aggregate sequence"))
     const event = { type, data } as SessionEventItem
     const rule = rules[event.type] as Rules["session.next.prompted"]
-    yield* rule?.(event.data as never, durable.seq) ?? Effect.void
+    yield* rule?.(event.data as never, durable.seq, copy !== undefined) ?? Effect.void
     const message = beginMessage(event, metadata)
     if (message !== undefined) {
-      return yield* append(event.data.sessionID, durable.seq, message, copiedFor ?? servers.own)
+      return yield* append(event.data.sessionID, durable.seq, message, copy?.ownerID ?? servers.own)
     }
     if ("assistantMessageID" in event.data) yield* answer(event as AnswerEvent)
   }, Effect.orDie)

@@ -197,6 +197,16 @@ it.effect("pages hold every message once, in both orders and from either end", (
   }).pipe(Effect.provide(storage))
 )
 
+it.effect("a prompt brings its session before one that was used while a clock ran ahead", () =>
+  Effect.gen(function* () {
+    const { db, events, say } = yield* conversation
+    const info = record({ id: "ses_ahead", time: { created: 1, updated: 8_000_000 } })
+    yield* events.publish(Event.SessionCreated, { sessionID: info.id, info })
+    yield* say(SessionEvent.Prompted, { messageID: "msg_1", prompt: { text: "在吗" } })
+    assert.deepStrictEqual(yield* db`SELECT id FROM session ORDER BY time_updated DESC LIMIT 1`, [{ id: sessionID }])
+  }).pipe(Effect.provide(storage))
+)
+
 it.effect("lists of sessions go on after their anchor, also among sessions of one moment", () =>
   Effect.gen(function* () {
     const { events, store } = yield* conversation

@@ -25,6 +25,9 @@ export interface PublishOptions extends Partial<Pick<PublishedEvent, "id" | "met
   readonly isQuiet?: boolean
 }
 
+/** The owner that a copy of another server's event is taken over for, if any. */
+type CopiedFor = Pick<ReplayOptions, "ownerID">
+
 interface ReplayOptions {
   /** The events of an aggregate that belongs to another owner are passed over. */
   readonly ownerID?: string
@@ -54,7 +57,7 @@ export interface EventBus {
    */
   readonly project: <Definition extends EventDefinition>(
     definition: Definition,
-    projector: (event: PublishedEvent<EventData<Definition>>, copiedFor: string | undefined) => Effect.Effect<void>
+    projector: (event: PublishedEvent<EventData<Definition>>, copy: CopiedFor | undefined) => Effect.Effect<void>
   ) => Effect.Effect<void>
   /** Each of these streams begins at the moment at which it is first read, and ends with the bus. */
   readonly subscribe: <Definition extends EventDefinition>(
@@ -89,7 +92,7 @@ interface CommitOptions {
 }
 
 type Listener = (event: PublishedEvent) => Effect.Effect<void>
-type Projector = (event: PublishedEvent<any>, copiedFor: string | undefined) => Effect.Effect<void>
+type Projector = (event: PublishedEvent<any>, copy: CopiedFor | undefined) => Effect.Effect<void>
 
 export class EventV2 extends Context.Service<EventV2, EventBus>()("@kestrune/Event") {
   static readonly layer = Layer.effect(EventV2, Effect.gen(make))
@@ -169,7 +172,7 @@ function* make() {
     // First of all, since a projector may publish too.
     const wake = Effect.sync(() => commits.send(aggregateID))
     yield* db.afterCommit(isQuiet ? wake : Effect.andThen(wake, announce(stored)))
-    for (const projector of projectors.get(event.type) ?? []) yield* projector(stored, copy?.ownerID)
+    for (const projector of projectors.get(event.type) ?? []) yield* projector(stored, copy)
     if (hook !== undefined) yield* hook(seq)
     const insert = db`
       INSERT INTO event (id, aggregate_id, seq, type, data) VALUES (${event.id}, ${aggregateID}, ${seq}, ${type}, ${json})`

@@ -56,6 +56,8 @@ export const LATEX_REQUESTS = {
   "quorvel.latex.files": inProject<[], LatexFile[]>("files"),
   /** `LatexFileContent`. With local services an asset's address is http on loopback. */
   "quorvel.latex.read": inProject<[path: string]>("read"),
+  /** The bytes of a file that is no text, up to 32 MiB. */
+  "quorvel.latex.asset": inProject<[path: string], Uint8Array<ArrayBuffer>>("asset"),
   /** `{version}`, as it is stored now. */
   "quorvel.latex.save": inProject<[path: string, text: string, startedFromVersion: number]>("save"),
   "quorvel.latex.createFile": inProject<[path: string]>("create-file"),

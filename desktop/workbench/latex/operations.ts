@@ -6,7 +6,7 @@ import type { CapabilityName } from "#common/cloud/capabilities.ts"
 import { isRecord } from "#common/json.ts"
 import { latexTransferPath } from "#common/latex/path.ts"
 import { LATEX_TRASH_PAGE_SIZE } from "#common/latex/records.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { isReviewAction } from "#desktop/cloud/latex/review.ts"
 import { localAddress } from "#desktop/cloud/local-name.ts"
@@ -89,6 +89,10 @@ export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDial
       ({ client, userID }, id, path) => client.latexRead(id, path, { userID }).then(reachable),
       explained
     ),
+    "quorvel.latex.asset": serve(async ({ client, userID }, id, path) => {
+      const { storage_url: url, size } = recordOf(await client.latexRead(id, path, { userID }))
+      return new Uint8Array((await client.readLatexAsset(id, { url, size })).bytes)
+    }),
     "quorvel.latex.save": named("latex.write", (path, content, expected_version) => ({
       path,
       content,

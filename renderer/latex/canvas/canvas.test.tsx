@@ -67,6 +67,21 @@ function drop(target: Element, ...names: string[]) {
   target.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }))
 }
 
+test("a file that is no text is previewed where the program can, as elsewhere", async () => {
+  const service = await startLatexProject({ ...FILES, "剖面.pdf": "", "旧稿.wps": "" })
+  const asset = { id: "f", version: 1, storage_url: "https://example.org/f", mime_type: "application/octet-stream" }
+  const { read } = service.operations
+  service.latex.read.mockImplementation(async (id, path) =>
+    /\.(pdf|wps)$/.test(path) ? { ok: true, value: { ...asset, path } } : read(id, path)
+  )
+  service.latex.asset.mockResolvedValue({ ok: true, value: chinesePdf(1) })
+  await openCanvas(service)
+  await row("剖面.pdf").click()
+  await expect.element(page.getByRole("region", { name: "文件预览" }).getByText("中文")).toBeVisible()
+  await row("旧稿.wps").click()
+  await expect.element(page.getByText("无法预览这个文件")).toBeVisible()
+})
+
 test("a file is found, renamed by keyboard, made the main file, deleted and restored", async () => {
   const service = await startLatexProject(FILES)
   await openCanvas(service)

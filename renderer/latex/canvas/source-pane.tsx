@@ -4,7 +4,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { LatexEditor } from "../editor/host.tsx"
 import { latexCompileLocations } from "../failure/locations.ts"
-import { isTextName } from "../source/actions/extension.ts"
+import { AssetView } from "./asset.tsx"
 import type { Canvas } from "./controller.ts"
 
 /** The editor on the open file; or a file that the agent proposes, or one that is no text. */
@@ -53,24 +53,8 @@ export function SourcePane(props: { canvas: Canvas; active: boolean }) {
         <Match when={review.preview()} keyed>
           {(file) => <LatexEditor path={`pending:${file.id}`} label={file.path} value={file.newText} disabled />}
         </Match>
-        <Match when={state.asset}>
-          <figure data-slot="asset">
-            {/* Many an old Chinese manuscript is in GBK, which its own macros may count on: nobody converts it unasked. */}
-            <figcaption>
-              {t(isTextName(state.path) ? "quorvel.latex.otherEncoding" : "quorvel.latex.assetReadonly")}
-            </figcaption>
-            <Show
-              when={state.asset?.image && !state.assetFailed}
-              fallback={
-                <div data-slot="pane-empty">
-                  <Icon name="file" size="large" />
-                  {t("quorvel.latex.assetNoPreview")}
-                </div>
-              }
-            >
-              <img data-paper src={state.asset?.url} alt={state.path} onError={() => setState({ assetFailed: true })} />
-            </Show>
-          </figure>
+        <Match when={state.asset} keyed>
+          {({ url, image }) => <AssetView path={state.path} url={url} isImage={image} read={controller.readAsset} />}
         </Match>
         <Match when={state.project && !state.path && !state.loading}>
           <div data-slot="pane-empty">

@@ -56,6 +56,7 @@ export function createLatexState(props: LatexTabProps) {
     sharedText: () => file.joined()?.text,
     editable: file.editable,
     edit: file.edit,
+    readAsset: file.readAsset,
 
     save,
     loadRemote: saver.loadRemote,

@@ -28,7 +28,6 @@ export interface LatexState {
   /** 0 until a file is loaded. */
   version: number
   asset: { url: string; image: boolean } | undefined
-  assetFailed: boolean
   /** What is stored, where it disagrees with `content` and the user has to decide. */
   conflict: StoredText | undefined
   conflictOpen: boolean
@@ -68,7 +67,6 @@ export const NO_FILE = {
   saved: "",
   version: 0,
   asset: undefined,
-  assetFailed: false,
   conflict: undefined,
   conflictOpen: false,
   syncStatus: "idle",

@@ -84,6 +84,12 @@ export function createOpenFile(tab: TabContext, project: Project) {
     return file?.kind === "text" ? { content: file.content, version: file.version } : undefined
   }
 
+  /** The bytes of the open file, which is no text. Nothing when they can't be read. */
+  async function readAsset() {
+    const answer = await latex.asset(state.projectID, state.path).catch(failed("read a file for its preview"))
+    return answer?.ok ? answer.value : undefined
+  }
+
   function dirty() {
     const live = sharing.joined()
     return live ? !live.isSaved() : state.content !== state.saved
@@ -115,5 +121,17 @@ export function createOpenFile(tab: TabContext, project: Project) {
     })
   )
 
-  return { ...sharing, hold, open, close, readStored, readVersion, dirty, editable, edit, forgetDraft: drafts.forget }
+  return {
+    ...sharing,
+    hold,
+    open,
+    close,
+    readStored,
+    readAsset,
+    readVersion,
+    dirty,
+    editable,
+    edit,
+    forgetDraft: drafts.forget
+  }
 }

@@ -1,0 +1,60 @@
+// A file of the project that the editor can't open: a figure, or anything else that has a preview.
+
+import { createSignal, Match, onCleanup, onMount, Switch } from "solid-js"
+import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { ArtifactContent } from "#renderer/review/artifact/content.ts"
+import { artifactKind } from "#renderer/review/artifact/kind.ts"
+import { ArtifactView } from "#renderer/review/artifact/view.tsx"
+import { isTextName } from "../source/actions/extension.ts"
+
+interface AssetProps {
+  path: string
+  url: string
+  /** The browser shows it by its address. */
+  isImage: boolean
+  read: () => Promise<Uint8Array | undefined>
+}
+
+/** Lives for one opening of the file. */
+export function AssetView(props: AssetProps) {
+  const { t } = useLanguage()
+  const [hasFailed, setFailed] = createSignal(false)
+  const [content, setContent] = createSignal<ArtifactContent>()
+  let isLeft = false
+  onCleanup(() => (isLeft = true))
+
+  onMount(async () => {
+    if (props.isImage) return
+    const bytes = artifactKind(props.path) && (await props.read())
+    if (isLeft) return
+    if (bytes) setContent({ type: "binary", encoding: "base64", content: bytes.toBase64() })
+    else setFailed(true)
+  })
+
+  return (
+    <figure data-slot="asset">
+      {/* Many an old Chinese manuscript is in GBK, which its own macros may count on: nobody converts it unasked. */}
+      <figcaption>
+        {t(isTextName(props.path) ? "quorvel.latex.otherEncoding" : "quorvel.latex.assetReadonly")}
+      </figcaption>
+      <Switch fallback={<DelayedLoadingStatus>{t("quorvel.latex.opening")}</DelayedLoadingStatus>}>
+        <Match when={hasFailed()}>
+          <div data-slot="pane-empty">
+            <Icon name="file" size="large" />
+            {t("quorvel.latex.assetNoPreview")}
+          </div>
+        </Match>
+        <Match when={props.isImage}>
+          <img data-paper src={props.url} alt={props.path} onError={() => setFailed(true)} />
+        </Match>
+        <Match when={content()}>
+          <div data-slot="asset-preview">
+            <ArtifactView nameless path={props.path} content={content()} />
+          </div>
+        </Match>
+      </Switch>
+    </figure>
+  )
+}

@@ -4,6 +4,7 @@ import { resolve } from "node:path"
 import { Context, Effect, Layer, Schema, Semaphore } from "effect"
 import { Event } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
+import { compareNames } from "#common/name-order.ts"
 import { type VcsFileDiff, type VcsFileStatus, type VcsMode } from "#common/vcs.ts"
 import { GitCommands, type Scope, type StatusItem } from "#server/project/git/commands.ts"
 import { emptyPatch, type LineCounts, patchesByFile } from "#server/project/git/diff.ts"
@@ -232,4 +233,4 @@ const withCounts = (items: ReadonlyArray<StatusItem>, counts: ReadonlyMap<string
       const { additions = 0, deletions = 0 } = counts.get(file) ?? {}
       return { file, additions, deletions, status: item!.status }
     }
-  ).sort((one, other) => one.file.localeCompare(other.file))
+  ).sort((one, other) => compareNames(one.file, other.file))

@@ -1,5 +1,6 @@
 import { createMemo } from "solid-js"
 import type { McpStatus } from "#common/mcp.ts"
+import { compareNames } from "#common/name-order.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { sameList } from "#renderer/state/panel/tab-list.ts"
 import { useSync } from "#renderer/sync/sync.ts"
@@ -17,7 +18,7 @@ const TONES: Record<McpStatus["status"], DotTone> = {
 /** The directory's MCP servers, as their rows show them. */
 export function useMcpServers() {
   const [sync, { t }] = [useSync(), useLanguage()]
-  const names = createMemo(() => Object.keys(sync().data.mcp).sort((a, b) => a.localeCompare(b)), [], {
+  const names = createMemo(() => Object.keys(sync().data.mcp).sort(compareNames), [], {
     equals: sameList
   })
 

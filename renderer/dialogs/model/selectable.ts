@@ -1,6 +1,7 @@
 // Which models the pickers offer at all, and in which order.
 
 import { createMemo } from "solid-js"
+import { compareNames } from "#common/name-order.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { ListedModel } from "#renderer/state/model/models.ts"
 import { isFreeKestruneModel, popularProviders } from "#renderer/state/model/providers.ts"
@@ -23,9 +24,7 @@ export function useSelectableModels(selection: { list: () => readonly ListedMode
   return models
 }
 
-const collator = new Intl.Collator(undefined, { numeric: true })
-
-export const compareModels = (a: ListedModel, b: ListedModel) => collator.compare(a.name, b.name)
+export const compareModels = (a: ListedModel, b: ListedModel) => compareNames(a.name, b.name)
 
 /** The primary provider, the popular ones in their order, then all others as equals. */
 export function providerRank(id: string, primary: string | undefined) {
@@ -39,7 +38,7 @@ export function groupModels(models: readonly ListedModel[], primary: string | un
     .map(([category, items]) => ({ category, items: items.sort(compareModels) }))
     .sort(
       (a, b) =>
-        providerRank(a.category, primary) - providerRank(b.category, primary) || collator.compare(nameOf(a), nameOf(b))
+        providerRank(a.category, primary) - providerRank(b.category, primary) || compareNames(nameOf(a), nameOf(b))
     )
 }
 

@@ -1,6 +1,7 @@
 // Where the palette's entries come from, and what choosing one does.
 
 import { type Accessor, createMemo, startTransition } from "solid-js"
+import { compareNames } from "#common/name-order.ts"
 import { commandPaletteOptions, useCommand } from "#renderer/platform/command/command.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { createSessionTabs } from "#renderer/state/panel/session-tabs.ts"
@@ -76,7 +77,7 @@ function useFirstFiles(withRoot: boolean) {
 
   function rootFiles() {
     const files = tree.children("").filter(({ type }) => type === "file")
-    return files.map(({ path }) => path).sort((a, b) => a.localeCompare(b))
+    return files.map(({ path }) => path).sort(compareNames)
   }
 
   const entries = createMemo(() => {

@@ -1,4 +1,5 @@
 import { onMount, Show } from "solid-js"
+import { compareNames } from "#common/name-order.ts"
 import { Tag } from "#renderer/kit/display/chip.tsx"
 import { List } from "#renderer/kit/list/list.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -39,7 +40,7 @@ export function ProviderPicker(props: { providers: ReturnType<typeof useProvider
     { id: CUSTOM_ID, name: t("settings.providers.tag.custom"), aliases: "custom" },
     ...[...props.providers.all().values()]
       .filter(({ id }) => !presetOf(id))
-      .sort((a, b) => a.name.localeCompare(b.name))
+      .sort((a, b) => compareNames(a.name, b.name))
   ]
   // After going back, the dialog is open already and moves the focus nowhere.
   onMount(() => document.querySelector<HTMLElement>(".qv-connect-dialog [autofocus]")?.focus())

@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto"
 import { mkdir, readdir, stat } from "node:fs/promises"
 import { homedir } from "node:os"
 import { basename, dirname, extname, join, resolve } from "node:path"
+import { compareNames } from "#common/name-order.ts"
 import type { Entry, Listing } from "../../page/contract.ts"
 import type { Frame } from "../../window/frame.ts"
 import { texts, type Texts } from "./texts.ts"
@@ -79,8 +80,6 @@ function withExtension(path: string, [filter]: Electron.FileFilter[] = []) {
   return extension === "*" || isNamed ? path : `${path}.${extension}`
 }
 
-const byName = new Intl.Collator("zh", { numeric: true })
-
 async function entriesOf(
   folder: string,
   wants: Listing["wants"],
@@ -98,7 +97,7 @@ async function entriesOf(
   )
   return entries
     .filter(({ name, isFolder }) => isFolder || (wants !== "folders" && fits(name)))
-    .sort((one, other) => Number(other.isFolder) - Number(one.isFolder) || byName.compare(one.name, other.name))
+    .sort((one, other) => Number(other.isFolder) - Number(one.isFolder) || compareNames(one.name, other.name))
 }
 
 /** Why there is nothing is told by whatever is tried next with the path. */

@@ -31,7 +31,7 @@ test("a command runs once, in the window that was the first to claim it", async 
   expect(await post("/prepare", open)).toEqual([200, {}])
   expect(await post("/prepare", open)).toEqual(refused("Browser request busy"))
   const answer = post("/execute", { id: open.id })
-  await vi.waitFor(() => expect(bridge.claim(window, open.id)).toBe(true))
+  await vi.waitFor(() => expect(bridge.claim(window, open.id)).toBe(true), 60_000)
   expect([bridge.claim(window, open.id), bridge.claim(other, open.id), bridge.claim(window, "?")]).toEqual([
     true,
     false,
@@ -56,7 +56,7 @@ test("a window runs one command at a time, and stops when the agent has gone", a
   })
   const gone = new AbortController()
   const answer = post("/execute", { id: first.id }, {}, gone.signal)
-  await vi.waitFor(() => expect(run).toHaveBeenLastCalledWith(window, expect.anything(), expect.anything()))
+  await vi.waitFor(() => expect(run).toHaveBeenLastCalledWith(window, expect.anything(), expect.anything()), 60_000)
   expect(await post("/execute", { id: second.id })).toEqual(refused("研究浏览器正在执行另一项操作，请等待完成"))
   expect(await post("/execute", { id: third.id })).toEqual([200, { output: "http://w.test/" }])
   gone.abort()

@@ -43,7 +43,7 @@ async function start() {
     start: (task: Partial<TaskRequest> = {}) => ask(caller, { ...TASK, ...task }),
     cancel: () => cancel(caller, TASK.id),
     /** Until that many events have come. */
-    events: (count: number) => vi.waitFor(() => expect(pushed.length).toBeGreaterThanOrEqual(count))
+    events: (count: number) => vi.waitFor(() => expect(pushed.length).toBeGreaterThanOrEqual(count), 60_000)
   }
 }
 

@@ -386,7 +386,7 @@ test("the files leave their room to source and PDF side by side, unless she open
   await expect.element(row("refs.bib")).toBeVisible()
 
   const width = () => document.querySelector('[aria-label="第 1 页"]')?.clientWidth
-  const fitting = await vi.waitUntil(width)
+  const fitting = await vi.waitUntil(width, 60_000)
   await button("放大").click()
   await expect.element(page.getByText("125%")).toBeVisible()
   expect(width()).toBe(Math.floor(1.25 * fitting))

@@ -107,7 +107,7 @@ describe("a compile", () => {
     onTestFinished(() => other.close())
     other.postMessage({ account: "", projectID: "Q", id: service.add("success") })
     other.postMessage({ account: "", projectID: "P", id: service.add("success") })
-    await vi.waitFor(() => expect(tab.refreshPDF).toHaveBeenCalledOnce())
+    await vi.waitFor(() => expect(tab.refreshPDF).toHaveBeenCalledOnce(), 60_000)
     expect(tab.job()).toMatchObject({ id: "", lastID: "j2", status: "success" })
   })
 

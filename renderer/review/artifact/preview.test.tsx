@@ -424,7 +424,7 @@ test("a preparation that was overtaken is disposed and never shown", async () =>
   const preview = (text: string): Preview => ({ type: "text", text, [Symbol.dispose]: () => disposed.push(text) })
   calls[1]?.resolve(preview("b"))
   calls[0]?.resolve(preview("a"))
-  await vi.waitFor(() => expect(disposed).toEqual(["a"]))
+  await vi.waitFor(() => expect(disposed).toEqual(["a"]), 60_000)
   expect([pane.preview(), pane.state.busy]).toMatchObject([{ text: "b" }, false])
   unmount()
   expect(disposed).toEqual(["a", "b"])

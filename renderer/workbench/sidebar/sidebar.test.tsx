@@ -17,6 +17,13 @@ beforeEach(async () => {
   await page.viewport(1280, 600)
 })
 
+/** A page hears of its new size with its next frame, which on a busy computer comes late. */
+async function widen(width: number) {
+  const heard = new Promise((resolve) => addEventListener("resize", resolve, { once: true }))
+  await page.viewport(width, 600)
+  await heard
+}
+
 function Example() {
   const size = createSidebarWidth()
   const state = createSidebarState({ storageKey: OPEN_KEY, mobileBreakpoint: 760 })
@@ -155,16 +162,16 @@ test("it gives way to a second list, and without room for it to either panel and
   expect(sidebar.expanded()).toBe(true)
   shell.hidePanel()
 
-  await page.viewport(1272, 600)
+  await widen(1272)
   shell.openPanel("files")
   expect(sidebar.expanded()).toBe(true)
   shell.workspace.open({ module: "latex", targetID: "p" })
   expect(sidebar.expanded()).toBe(false)
-  await page.viewport(1480, 600)
-  await expect.poll(sidebar.expanded).toBe(true)
+  await widen(1480)
+  expect(sidebar.expanded()).toBe(true)
   shell.hidePanel()
 
-  await page.viewport(1440, 600)
+  await widen(1440)
   sidebar.setConversationsListed(true)
   expect(sidebar.expanded()).toBe(false)
   sidebar.setConversationsListed(false)

@@ -85,15 +85,19 @@ it.live("shows the lines of a text in UTF-16, and takes a huge new text for no e
   const write = (name: string, text: string) => writeFileSync(join(folder, name), utf16(text))
   write("访谈 1.txt", "上\n中\n下\n")
   write("删.txt", "上\n")
+  const long = "上\n".repeat(800_000)
+  write("长.txt", long)
   sh(folder, "git add .; git commit -qm 2; rm 删.txt; yes 2024,北京 | head -c 70000000 > 数据.csv")
   write("访谈 1.txt", "上\n中间\n下\n")
   write("新.txt", "上\n")
+  write("长.txt", `${long}中\n`)
   return serving(folder, async (server) => {
     const changes = [
       "删.txt deleted 0 -上",
       "数据.csv added 0",
       "新.txt added 1 +上",
-      "访谈 1.txt modified 1 -中 +中间"
+      "访谈 1.txt modified 1 -中 +中间",
+      "长.txt modified 1 +中"
     ]
     assert.sameMembers(await diff(server, "mode=git"), changes)
     const [huge] = await server.request<Array<VcsFileDiff>>("GET", "/vcs/diff?mode=git&path=数据.csv")

@@ -22,9 +22,8 @@ export interface TextChange {
   readonly deletions: number
 }
 
-/** Longer files are hardly texts. */
-const MAX_TEXT_BYTES = 2_000_000
-const MAX_TOTAL_BYTES = 20_000_000
+/** Of one file, and of all files that are compared with each other at once. */
+const MAX_BYTES = 20_000_000
 
 /** Leaves out the files that are no texts in UTF-16. */
 export const utf16Changes = Effect.fnUntraced(function* (
@@ -58,7 +57,7 @@ export const utf16Changes = Effect.fnUntraced(function* (
 /** Undefined for any other file, of which only the first bytes are read. */
 export const readUtf16 = async (path: string | Buffer) => {
   await using file = await open(path).catch(() => undefined)
-  if (file === undefined || (await file.stat()).size > MAX_TEXT_BYTES) return undefined
+  if (file === undefined || (await file.stat()).size > MAX_BYTES) return undefined
   const { buffer } = await file.read(Buffer.alloc(2), 0, 2, 0)
   return isUtf16(buffer) ? file.readFile() : undefined
 }
@@ -68,8 +67,8 @@ const isUtf16 = (bytes: Uint8Array) => guessEncoding(bytes.subarray(0, 2)).start
 const readTexts = Effect.fnUntraced(function* (files: ReadonlyArray<Sides>, place: GitOptions) {
   const names = files.flatMap(({ before, after }) => [before, after].filter((side) => typeof side === "string"))
   const found = yield* findBlobs(names, place)
-  let room = MAX_TOTAL_BYTES
-  const small = [...found.values()].filter(({ size }) => size <= MAX_TEXT_BYTES && (room -= size) >= 0)
+  let room = MAX_BYTES
+  const small = [...found.values()].filter(({ size }) => size <= room && (room -= size) >= 0)
   const blobs = yield* readBlobs([...new Set(small.map(({ id }) => id))], place)
   return files.flatMap(({ path, ...sides }) => {
     const contents = [sides.before, sides.after].map((side) =>

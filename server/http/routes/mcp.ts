@@ -37,7 +37,7 @@ export const McpGroup = HttpApiGroup.make("mcp")
       operation(
         "mcp.status",
         "Get MCP status",
-        'The status of each server, once all have been tried; with "wait=false" at once, "pending" where one still starts.'
+        'Waits until each server has been tried once; with "wait=false", those that still start are "pending".'
       )
     ),
     HttpApiEndpoint.post("add", "/mcp", {

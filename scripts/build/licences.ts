@@ -8,7 +8,7 @@ const root = join(import.meta.dirname, "../..")
 const bundled = join(root, "dist/.packages")
 
 /** The pages take these without importing a module. */
-const artwork = ["hanzi-writer-data", "lucide-static", "material-icon-theme", "pdfjs-dist"]
+const artwork = ["hanzi-writer-data", "lucide-static", "pdfjs-dist"]
 const fonts = readdirSync(join(root, "node_modules/@fontsource-variable")).map((name) => `@fontsource-variable/${name}`)
 
 /** Remembers for `writeLicences` which packages a product's bundles hold. */

@@ -46,3 +46,19 @@ export const mendedSolid: Plugin = {
     }
   }
 }
+
+/**
+ * Kobalte has the date formats say whether the browser's own language is a valid one. They first load their tables, which
+ * took a twentieth of the page's start.
+ */
+export const quickKobalte: Plugin = {
+  name: "quick-kobalte",
+  apply: "build",
+  transform: {
+    filter: { id: /\/@kobalte\/core\//, code: "Intl.DateTimeFormat.supportedLocalesOf" },
+    handler: (code) => ({
+      code: code.replace("Intl.DateTimeFormat.supportedLocalesOf", "Intl.getCanonicalLocales"),
+      map: null
+    })
+  }
+}

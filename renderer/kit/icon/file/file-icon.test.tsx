@@ -1,7 +1,6 @@
 import { createSignal } from "solid-js"
 import { render } from "solid-js/web"
 import { expect, onTestFinished, test } from "vitest"
-import { openInAppIcons } from "../app-icon.tsx"
 import { FileIcon, fileType } from "./file-icon.tsx"
 
 test.for([
@@ -33,9 +32,4 @@ test("a file has an icon like all others, whose colour tells the kind unless it 
   expect(colours()).toEqual(["rgb(0, 0, 255)", "rgb(128, 128, 128)"])
   const { width, height, fill } = getComputedStyle(document.querySelector("[data-component=file-icon]")!)
   expect([width, height, fill]).toEqual(["16px", "16px", "none"])
-})
-
-test("the icons of programs are in the set", async () => {
-  for (const name of new Set(Object.values(openInAppIcons).flat()))
-    expect((await fetch(`/file-icons/${name}.svg`)).headers.get("content-type"), name).toBe("image/svg+xml")
 })

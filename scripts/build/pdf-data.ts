@@ -1,0 +1,37 @@
+// What the PDF reader fetches from beside the pages, as its package holds it.
+
+import { readdirSync, readFileSync } from "node:fs"
+import { join } from "node:path"
+import type { Plugin } from "vite"
+import { pageFileHeaders } from "#common/page-file.ts"
+
+export const pdfData: Plugin = {
+  name: "pdf-data",
+  configureServer(server) {
+    const files = copiedFiles()
+    server.middlewares.use((request, response, next) => {
+      const name = request.url?.slice(1) ?? ""
+      const file = files.get(name)
+      if (file) response.writeHead(200, pageFileHeaders(name)).end(readFileSync(file))
+      else next()
+    })
+  },
+  generateBundle() {
+    for (const [fileName, file] of copiedFiles()) this.emitFile({ type: "asset", fileName, source: readFileSync(file) })
+  }
+}
+
+const reader = join(import.meta.dirname, "../../node_modules/pdfjs-dist")
+
+/**
+ * The file of each address: character maps, fonts, colour profiles and image decoders; not the engine that would run a
+ * file's scripts.
+ */
+const copiedFiles = () =>
+  new Map<string, string>(
+    ["cmaps", "standard_fonts", "iccs", "wasm"].flatMap((folder) =>
+      readdirSync(join(reader, folder))
+        .filter((name) => !/quickjs/i.test(name))
+        .map((name) => [`pdf/${folder}/${name}`, join(reader, folder, name)] as const)
+    )
+  )

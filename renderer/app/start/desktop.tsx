@@ -10,6 +10,7 @@ import { loadInitialLocale } from "#renderer/platform/language/locale.ts"
 import { PlatformProvider } from "#renderer/platform/platform.ts"
 import { useWslServers } from "#renderer/platform/wsl.ts"
 import { LOCAL_SERVER_KEY, type ServerConnection } from "#renderer/sync/server/connection.ts"
+import { shareHealthCheck } from "#renderer/sync/server/health.ts"
 import { createStartServer, readyWslConnections } from "#renderer/sync/server/wsl.ts"
 import { Starting } from "../gate/starting.tsx"
 import { AppBaseProviders, AppInterface } from "../providers.tsx"
@@ -24,12 +25,17 @@ export async function startOnDesktop(api: DesktopApi) {
   const platform = createPlatform(api, { id, frameless })
   platform.aboutSettings = () => <QuorvelAboutSettings updates={api.updater} />
   const loads = Promise.all([
-    api.awaitInitialization().catch((error) => Promise.reject(markLocalServerStartup(error))),
+    api.awaitInitialization().then(askAhead, (error) => Promise.reject(markLocalServerStartup(error))),
     platform.getDefaultServer(),
     createDesktopMemoryRouter(platform),
     // Asked before the account is, and so answered before it: what follows the account finds these in place.
     api.quorvel.services().then((services) => Object.assign(platform, cloudAbilities(api.quorvel, services)))
   ])
+  // While the texts load, the server gives the answer that the interface waits for.
+  function askAhead(server: SidecarConnection) {
+    void shareHealthCheck(server, platform.fetch)
+    return server
+  }
   // The error page shows the failure, but only once the language is there.
   loads.catch(() => {})
   const locale = await loadInitialLocale(platform)

@@ -13,17 +13,22 @@ export const STORAGE_KEYS = {
 }
 
 export function applyThemeCss(theme: ThemeFile, mode: Mode) {
-  const rule = themeRule(":root", theme, mode)
+  // The style sheet holds the default theme.
+  const rule = theme.id === DEFAULT_THEME ? "" : themeRule(":root", theme, mode)
   const background = mode === "dark" ? "#080808" : "#fafafa"
   const root = document.documentElement
+  // At the start, the script before the first paint has done this already.
+  const isShown = root.dataset["theme"] === theme.id && root.dataset["colorScheme"] === mode
   document.getElementById("mq-theme-preload")?.remove()
   const style = ensureThemeStyleElement()
-  // All colours change at once: those that fade on hover would lag behind the page.
-  style.textContent = `${rule} *, ::before, ::after { transition: none !important }`
-  root.dataset["theme"] = theme.id
-  root.dataset["colorScheme"] = mode
-  root.style.backgroundColor = background
-  void root.offsetHeight
+  if (!isShown) {
+    // All colours change at once: those that fade on hover would lag behind the page.
+    style.textContent = `${rule} *, ::before, ::after { transition: none !important }`
+    root.dataset["theme"] = theme.id
+    root.dataset["colorScheme"] = mode
+    root.style.backgroundColor = background
+    void root.offsetHeight
+  }
   style.textContent = rule
   document.querySelector('meta[name="theme-color"]')?.setAttribute("content", background)
 }

@@ -51,18 +51,20 @@ export function useServerHealth(servers: Accessor<readonly ServerConnection[]>, 
 
 const healthCache = new Map<string, { fetch: Fetch; status: Promise<HealthStatus>; expires: number }>()
 
-/** All who ask while a check runs, or just after it, share that one. */
 export function useCheckServerHealth() {
   const { fetch } = usePlatform()
-  return (server: ServerEntry) => {
-    for (const [key, { expires }] of healthCache) if (expires <= performance.now()) healthCache.delete(key)
-    const known = healthCache.get(accessKey(server))
-    if (known?.fetch === fetch) return known.status
-    const status = checkServerHealth(server, fetch).finally(() => (entry.expires = performance.now() + CACHE_MS))
-    const entry: { fetch: Fetch; status: Promise<HealthStatus>; expires: number } = { fetch, status, expires: Infinity }
-    healthCache.set(accessKey(server), entry)
-    return entry.status
-  }
+  return (server: ServerEntry) => shareHealthCheck(server, fetch)
+}
+
+/** All who ask while a check runs, or just after it, share that one. */
+export function shareHealthCheck(server: ServerEntry, fetch: Fetch) {
+  for (const [key, { expires }] of healthCache) if (expires <= performance.now()) healthCache.delete(key)
+  const known = healthCache.get(accessKey(server))
+  if (known?.fetch === fetch) return known.status
+  const status = checkServerHealth(server, fetch).finally(() => (entry.expires = performance.now() + CACHE_MS))
+  const entry: { fetch: Fetch; status: Promise<HealthStatus>; expires: number } = { fetch, status, expires: Infinity }
+  healthCache.set(accessKey(server), entry)
+  return entry.status
 }
 
 /** Addresses whose last answer came from the older route. Asking the newer one would log a 404 at every poll. */

@@ -17,7 +17,17 @@ import { scriptRows } from "./script.ts"
 import { ripgrep } from "./search.ts"
 import { median, type Row } from "./side.ts"
 import { catchUp } from "./sync.ts"
-import { cat, coldTurn, delta, firstSteps, memoryAtRest, memoryOfColdTurn, secondToolStep, toolStep } from "./turn.ts"
+import {
+  cat,
+  coldTurn,
+  delta,
+  firstDelta,
+  firstSteps,
+  memoryAtRest,
+  memoryOfColdTurn,
+  secondToolStep,
+  toolStep
+} from "./turn.ts"
 import { windowRows } from "./window/rows.ts"
 
 const root = fileURLToPath(new URL("..", import.meta.url))
@@ -58,6 +68,17 @@ const rows: ReadonlyArray<Row> = [
   ),
   { work: "revert of 500 files", unit: "ms", ours: revert(server, 500), beside: rewrite(500), name: "writing them" },
   { work: "one of 20,000 deltas: CPU", unit: "µs", ours: delta(server), beside: delta(bare) },
+  ...(
+    [
+      ["cpu", "CPU", "µs"],
+      ["peak", "peak memory", "MiB"]
+    ] as const
+  ).map(([figure, what, unit]) => ({
+    work: `first 20,000 deltas: ${what}`,
+    unit,
+    ours: firstDelta(server, figure),
+    beside: firstDelta(bare, figure)
+  })),
   ...(["burst", "trickle"] as const).flatMap((pace) => {
     const row = { work: `client, delta of a ${pace}: CPU`, unit: "µs", ours: throughClient(pace) }
     return [

@@ -108,23 +108,35 @@ export const firstSteps = (program: string, figure: "step" | "peak" | "cpu", cal
 const deltas = 20_000
 
 /** The processor time for each piece of a long answer, which is stored and sent to a client. */
+const answerAtLength = async (server: TestServer, model: ScriptedModel) => {
+  const session = await server.session()
+  const events = server.events()
+  await events.next()
+  const reader = (async () => {
+    for await (const { type } of events) if (type === "session.idle") break
+  })()
+  model.say(Array.from({ length: deltas }, (_, index) => `词${index % 10}, `))
+  const before = cpuTimeOf(server)
+  await server.prompt(session, "Tell me everything.")
+  const used = cpuTimeOf(server) - before
+  await reader
+  return (used / deltas) * 1000
+}
+
 export const delta = (program: string): Side =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ program, model: model.url })
-    const words = Array.from({ length: deltas }, (_, index) => `词${index % 10}, `)
-    return Effect.promise(async () => {
-      const session = await server.session()
-      const events = server.events()
-      await events.next()
-      const reader = (async () => {
-        for await (const { type } of events) if (type === "session.idle") break
-      })()
-      model.say(words)
-      const before = cpuTimeOf(server)
-      await server.prompt(session, "Tell me everything.")
-      const used = cpuTimeOf(server) - before
-      await reader
-      return (used / deltas) * 1000
-    })
+    return Effect.promise(() => answerAtLength(server, model))
   })
+
+/** The same as the first answer of a new process, whose code is still slow. */
+export const firstDelta = (program: string, figure: "cpu" | "peak"): Side =>
+  Effect.succeed(
+    Effect.gen(function* () {
+      const model = yield* startModel
+      const server = yield* startServer({ program, model: model.url })
+      const cpu = yield* Effect.promise(() => answerAtLength(server, model))
+      return { cpu, peak: memoryOf(server, "VmHWM") }[figure]
+    }).pipe(Effect.scoped)
+  )

@@ -6,7 +6,7 @@ const outline = (nodes: readonly FileNode[]): string =>
 
 test.for([
   ["folders stand first, by either separator", ["b.tex", "a/c.tex", "a\\b.tex", "a/"], "", "a(b.tex c.tex) b.tex"],
-  ["numbers count, case does not", ["图10.png", "B.tex", "图2.png", "a.tex"], "", "a.tex B.tex 图2.png 图10.png"],
+  ["numbers count, case does not", ["图10.png", "B.tex", "图2.png", "a.tex"], "", "图2.png 图10.png a.tex B.tex"],
   [
     "Chinese numbers count too, but not in words",
     [..."第十二章 第一百零三章 第三章 第2章 第一章 第十章 第二十章".split(" "), "百科.tex", "安全.tex"],

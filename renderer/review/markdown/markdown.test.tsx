@@ -5,6 +5,7 @@ import { Citations } from "#renderer/review/citation/context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { sampleAnswer, sampleSources } from "#renderer/test/answer.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { frames } from "#renderer/test/pointer.ts"
 import { markdownClient } from "./client/client.ts"
 import { MarkdownWorkerUnavailableError } from "./client/errors.ts"
 import { Markdown } from "./markdown.tsx"
@@ -297,4 +298,25 @@ test("an answer goes on formatted after its worker was terminated", async () => 
   view.add("b\n```\n\n**二**")
   await expect.poll(() => view.texts("strong, code")).toEqual(["一", "a\nb", "二"])
   expect(new Set(post.mock.contexts).size).toBe(2)
+})
+
+test("a long text that is shown again has its height at once, and only what is near the screen is laid out", async () => {
+  const paragraph = (index: number) =>
+    `第 ${index} 段，${"其中".repeat(index)} $x_{${index}}$。\n\n$$\\frac{${index}}{2}$$`
+  const text = Array.from({ length: 60 }, (_, index) => paragraph(index)).join("\n\n")
+  const isDrawn = (element: HTMLElement) => element.checkVisibility({ contentVisibilityAuto: true })
+  const first = await show(text, { streaming: false })
+  await expect.poll(() => first.all(".katex-display").length).toBe(60)
+  const height = first.container.scrollHeight
+  first.unmount()
+
+  const again = await show(text, { streaming: false })
+  await frames(2)
+  const formulas = again.all(".katex")
+  expect([formulas.length, isDrawn(formulas[0]!), isDrawn(formulas.at(-1)!)]).toEqual([120, true, false])
+  expect(again.container.scrollHeight).toBe(height)
+
+  // In other lines, the heights from before are wrong.
+  again.container.style.width = "300px"
+  await expect.poll(() => isDrawn(formulas.at(-1)!)).toBe(true)
 })

@@ -14,7 +14,7 @@ purifier.setConfig({
   RETURN_DOM: true
 })
 
-const allowedClass = /^(shiki|Kestrune|task-(open|done)|language-\S+)$/
+const allowedClass = /^(shiki|Kestrune|formula|task-(open|done)|language-\S+)$/
 const allowedStyle = /^(color|background-color|fill|stroke|font-(family|size|style|weight))$/
 const animatable =
   /^(r|[rc]?[xy]|[xy][12]|width|height|d|points|opacity|fill(-opacity)?|stroke(-width|-opacity)?|transform)$/i

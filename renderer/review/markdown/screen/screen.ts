@@ -5,6 +5,7 @@ import type { CitationSource } from "#renderer/review/citation/source.ts"
 import type { RenderedBlock } from "#renderer/review/markdown/render/block.ts"
 import { placeCitations } from "./citations.ts"
 import { updateCodeBlock } from "./code.ts"
+import { leaveOutFarPieces, rememberHeights } from "./far.ts"
 import { divideLongTexts } from "./long-text.ts"
 import { HOSTS, morphChildren } from "./morph.ts"
 import { buildProse } from "./prose.ts"
@@ -28,8 +29,11 @@ interface ScreenHooks {
 export function createScreen(root: HTMLElement, hooks: ScreenHooks) {
   const shown: Shown[] = []
   let shownSources: readonly CitationSource[] = []
+  let stopWatching: (() => void) | undefined
+  const text = () => shown.map(({ block }) => block?.raw).join("")
 
   function update(blocks: readonly RenderedBlock[], sources: readonly CitationSource[]) {
+    const isFirst = shown.length === 0 && blocks.length > 0
     const newSources = sources !== shownSources
     shownSources = sources
     let renumber = false
@@ -46,6 +50,7 @@ export function createScreen(root: HTMLElement, hooks: ScreenHooks) {
       unmountAll(surplus)
     }
     if (renumber) hooks.cite([...new Set(shown.flatMap((entry) => entry.cited))])
+    if (isFirst) stopWatching = leaveOutFarPieces(root, text())
   }
 
   function appendEntry(): Shown {
@@ -89,7 +94,13 @@ export function createScreen(root: HTMLElement, hooks: ScreenHooks) {
     }
   }
 
-  return { update, dispose: () => shown.splice(0).forEach(unmountAll) }
+  function dispose() {
+    stopWatching?.()
+    rememberHeights(root, text())
+    shown.splice(0).forEach(unmountAll)
+  }
+
+  return { update, dispose }
 }
 
 const unmountAll = ({ hosts }: Shown) => hosts.forEach((unmount) => unmount?.())

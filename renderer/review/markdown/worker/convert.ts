@@ -40,7 +40,7 @@ export async function convert(text: string, isDraft = false, onProgress?: () => 
 const rendering: MarkedExtension = {
   extensions: [
     { name: "inlineMath", renderer: (token) => prepared.get(token) },
-    { name: "blockMath", renderer: (token) => `<div>${prepared.get(token)}</div>` }
+    { name: "blockMath", renderer: (token) => `<div class="formula">${prepared.get(token)}</div>` }
   ],
   renderer: {
     code: (token) => prepared.get(token) ?? false,

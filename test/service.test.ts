@@ -5,6 +5,7 @@ import { existsSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { promisify } from "node:util"
 import { beforeAll, expect, onTestFinished, test } from "vitest"
+import { serverFlags } from "#common/server-flags.ts"
 import { buildChanged } from "../scripts/build/build.ts"
 import { scratchFolder } from "./scratch.ts"
 import { environmentIn, release } from "./server.ts"
@@ -15,7 +16,7 @@ function service(environment = {}) {
   const home = scratchFolder({ "state/kestrune/password": "秘密" }, 0o600)
   const env = { ...environmentIn(home), QUORVEL_BROWSER_TOKEN: "token-1", ...environment }
   const command = async (name: string) =>
-    (await promisify(execFile)(process.execPath, [release, "service", name], { env })).stdout.trim()
+    (await promisify(execFile)(process.execPath, [...serverFlags, release, "service", name], { env })).stdout.trim()
   onTestFinished(async () => void (await command("stop")))
   const file = (name: string) => join(home, "state/kestrune", name)
   return { command, file, pid: () => Number(JSON.parse(readFileSync(file("service.json"), "utf8")).pid) }

@@ -4,6 +4,7 @@ import { rmSync } from "node:fs"
 import { join } from "node:path"
 import { createInterface } from "node:readline"
 import { createKestruneClient } from "#common/client/client.ts"
+import { serverFlags } from "#common/server-flags.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { savedAccount } from "#desktop/shell/storage/account/saved.ts"
 import { signInBeforehand } from "#test/sign-in.ts"
@@ -45,7 +46,7 @@ export async function showWindow(sample: Sample, locale: string, args: string[])
 
 async function holdConversation({ userData, project, env }: Home, { opening }: Sample) {
   const { environment } = accountStorage(userData, savedAccount(userData))
-  const server = run(process.execPath, [join(root, "dist/main.js"), "--port", "0"], {
+  const server = run(process.execPath, [...serverFlags, join(root, "dist/main.js"), "--port", "0"], {
     env: { ...env, ...environment },
     stdio: ["ignore", "pipe", "inherit"]
   })

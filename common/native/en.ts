@@ -96,6 +96,17 @@ export default {
   "desktop.local.compileDiskFull": "The disk is full. Make room there, then compile again.",
   "desktop.local.unexpected": "Compiling failed. The app’s log has the details.",
   "desktop.local.interrupted": "Compiling was interrupted when the app was closed. Compile again.",
+  "desktop.local.downloadSize": "The file’s size is wrong",
+  "desktop.local.downloadPage": "The site sent a page to sign in or verify, not the file",
+  "desktop.local.downloadCut": "The PDF has no end, and may be incomplete",
+  "desktop.local.downloadNoPdf": "The file is called a PDF, but is none",
+  "desktop.local.downloadArchive": "The archive is not what its name says",
+  "desktop.local.downloadInterrupted": "The download was interrupted. Try again",
+  "desktop.local.downloadNotSaved":
+    "The file could not be saved in the downloads folder. Check the disk’s space and its permissions",
+  "desktop.local.downloadCancelled": "Cancelled",
+  "desktop.local.downloadsTooMany":
+    "Too many downloads: at most {{minute}} a minute and {{once}} at once. Try again later",
   "desktop.picker.error.notSelected": "This file was not chosen. Choose it again.",
   "desktop.picker.error.sizeLimit": "Attachments can be {{limit}} MB in all. Choose fewer or smaller files.",
   "desktop.recovery.loadFailed": "The window could not be loaded",

@@ -2,12 +2,12 @@ import type { NativeTextKey } from "#common/native/bundle.ts"
 import chinese from "#common/native/zh.ts"
 import { haveNativeTextsArrived, nativeT } from "#desktop/shell/native-text.ts"
 
-/** What each text of the local services looks like with its values. */
+/** What each text of `say` looks like with its values. */
 const SPOKEN = Object.entries(chinese)
   .filter(([key]) => key.startsWith("desktop.local."))
   .map(([key, text]) => [key as NativeTextKey, patternOf(text)] as const)
 
-/** Says in the user's language what the local services have said in Chinese. The words of a cloud stay as they are. */
+/** Says in the user's language what `say` has said in Chinese. The words of a cloud stay as they are. */
 export function translateLocal(said: string) {
   if (!haveNativeTextsArrived()) return said
   for (const [key, pattern] of SPOKEN) {

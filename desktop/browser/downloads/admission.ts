@@ -1,3 +1,4 @@
+import { say } from "#desktop/local/say.ts"
 import type { ResearchDownload } from "./download.ts"
 
 const MOST_AT_ONCE = 5
@@ -10,5 +11,5 @@ export function downloadAdmissionError(records: Pick<ResearchDownload, "status" 
     ({ status, startedAt }) => (status === "completed" || status === "downloading") && startedAt > now - 60_000
   )
   if (running.length < MOST_AT_ONCE && recent.length < MOST_A_MINUTE) return undefined
-  return `下载过于密集：每分钟最多 ${MOST_A_MINUTE} 个，同时最多 ${MOST_AT_ONCE} 个；请稍后再试`
+  return say("downloadsTooMany", { minute: MOST_A_MINUTE, once: MOST_AT_ONCE })
 }

@@ -5,6 +5,7 @@ import { rm } from "node:fs/promises"
 import { basename, join } from "node:path"
 import type { DownloadItem } from "electron"
 import type { ResearchFormat } from "#common/bridge/browser.ts"
+import { say } from "#desktop/local/say.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import { downloadDirectory, type DownloadFolders, moveInto } from "./folder.ts"
 import { inspectDownloadFile, MAX_BYTES, SIZE_ERROR } from "./inspect.ts"
@@ -26,7 +27,7 @@ export interface ResearchDownload {
 }
 
 const PROGRESS_INTERVAL_MS = 250
-const INTERRUPTED = "下载中断，文件不完整，请重试"
+const INTERRUPTED = say("downloadInterrupted")
 
 interface DownloadInput {
   folders: DownloadFolders
@@ -82,7 +83,7 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     const isNameless = format === "pdf" && !/\.pdf$/i.test(download.filename)
     const path = await place(download.filename + (isNameless ? ".pdf" : "")).catch((cause: unknown) => {
       write("research-browser", "failed to save a download", { error: cause }, "warn")
-      throw new Error("文件已下载，但没能保存到下载文件夹，请检查磁盘空间和权限", { cause })
+      throw new Error(say("downloadNotSaved"), { cause })
     })
     end({ status: "completed", receivedBytes: bytes, format, path, filename: basename(path) })
   }
@@ -103,5 +104,5 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
   if (refusal) stop("failed", refusal)
   else progress()
 
-  return { download: download as Readonly<ResearchDownload>, cancel: () => stop("cancelled", "下载已取消") }
+  return { download: download as Readonly<ResearchDownload>, cancel: () => stop("cancelled", say("downloadCancelled")) }
 }

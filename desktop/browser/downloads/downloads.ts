@@ -2,6 +2,7 @@
 
 import type { DownloadItem } from "electron"
 import type { ResearchDownloadItem } from "#common/bridge/browser.ts"
+import { translateLocal } from "#desktop/workbench/local-words.ts"
 import { downloadAdmissionError } from "./admission.ts"
 import { type ResearchDownload, startDownload } from "./download.ts"
 import type { DownloadFolders } from "./folder.ts"
@@ -48,7 +49,7 @@ export function createDownloads(folders: DownloadFolders, onChange: () => void) 
         state: status === "cancelled" ? "failed" : status,
         receivedBytes,
         path,
-        ...(error && { error }),
+        ...(error && { error: translateLocal(error) }),
         ...(format && { format })
       })),
 

@@ -2,12 +2,13 @@
 
 import { open } from "node:fs/promises"
 import type { ResearchFormat } from "#common/bridge/browser.ts"
+import { say } from "#desktop/local/say.ts"
 import { inspectMediaContainer, readAt } from "./media.ts"
 
 export const MAX_BYTES = 500 * 1024 * 1024
 /** No paper, film or archive is smaller. A list of references is. */
 const LEAST_BYTES = 1024
-export const SIZE_ERROR = "文件大小异常"
+export const SIZE_ERROR = say("downloadSize")
 
 const ARCHIVE = /\.(zip|docx|xlsx|pptx|odt|ods|odp|epub)$/i
 const MEDIA = /\.(mp4|m4v|mov|m4a)$/i
@@ -27,7 +28,7 @@ export async function inspectDownloadFile(
 
   const isPage =
     /<!doctype html|<html|<head|<body/i.test(head.toString()) || /html/i.test(type) || /\.html?$/i.test(name)
-  if (isPage) throw new Error("下载得到的是 HTML 登录、验证或拦截页")
+  if (isPage) throw new Error(say("downloadPage"))
 
   const isPdf = head.toString("latin1").startsWith("%PDF-")
   const isNamedPdf = /\.pdf$/i.test(name) || /pdf/i.test(type)
@@ -36,13 +37,13 @@ export async function inspectDownloadFile(
   if (bytes < LEAST_BYTES && (isPdf || isNamedPdf || isMedia || isArchive || ARCHIVE.test(name)))
     throw new Error(SIZE_ERROR)
 
-  if (isPdf && !tail.includes("%%EOF")) throw new Error("PDF 缺少结束标记，文件可能不完整")
+  if (isPdf && !tail.includes("%%EOF")) throw new Error(say("downloadCut"))
   if (isPdf) return { bytes, format: "pdf" }
-  if (isNamedPdf) throw new Error("文件扩展名为 PDF，但内容不是 PDF")
+  if (isNamedPdf) throw new Error(say("downloadNoPdf"))
   if (isMedia) {
     await inspectMediaContainer(file, bytes)
     return { bytes, format: /\.m4a$/i.test(name) || /^audio\//i.test(type) ? "audio" : "video" }
   }
-  if (isArchive && !ARCHIVE.test(name)) throw new Error("压缩文件扩展名与内容不匹配")
+  if (isArchive && !ARCHIVE.test(name)) throw new Error(say("downloadArchive"))
   return { bytes, format: isArchive ? "archive" : "unknown" }
 }

@@ -142,6 +142,7 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
   }
 }
 
-const locale = Intl.DateTimeFormat().resolvedOptions().locale
+/** Asked of the date formats, it would hold the start up until they have loaded their tables. */
+const locale = navigator.language
 
 export const app = new App()

@@ -94,6 +94,8 @@ export const unwantedFeatures = [
   "AimEnabled",
   "AutofillServerCommunication",
   "BackForwardCache",
+  // With it the pages' scripts are compiled anew at every start, although the browser has kept them compiled.
+  "BackgroundResourceFetch",
   "GlobalMediaControls",
   "LocalNetworkAccessChecks",
   "MediaRouter",

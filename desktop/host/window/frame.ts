@@ -22,7 +22,7 @@ const dialogs = new Set<keyof FrameCalls>(["message", "browse", "menu"])
 
 const frames = new Set<Frame>()
 const opening = new Set<Promise<Frame>>()
-let lastLanguage = languageOf(Intl.DateTimeFormat().resolvedOptions().locale)
+let lastLanguage = languageOf(navigator.language)
 
 export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: []; ended: []; vacated: [] }> {
   readonly channel: Channel

@@ -266,3 +266,26 @@ test("in the classic design the unsent text of a deleted conversation can be mov
   await expect.element(editor).toHaveTextContent("写到一半")
   expect(shown().location.pathname).not.toContain(sessionID)
 })
+
+test("in the classic design too, the text for a conversation that was deleted meanwhile goes with its page", async () => {
+  const [server, disk] = [await startServer(), createDisk()]
+  const sessionID = await createSession(server, { title: "引言" })
+  const unsent = () => [...disk.drafts.values(), ...disk.items.values()].filter((text) => text.includes("没有发出"))
+  const earlier = await openApp(server, disk)
+  await expect.element(editor).toBeVisible()
+  earlier.shown().settings.general.setNewLayoutDesigns(false)
+  await expect.element(rail).toBeVisible()
+  earlier.shown().navigate(legacySessionHref(server.directory, sessionID))
+  await expect.element(page.getByRole("main").getByText("引言").first()).toBeVisible()
+  await userEvent.fill(editor, "没有发出")
+  await expect.poll(unsent).toHaveLength(1)
+  earlier.unmount()
+  await server.client.session.delete({ sessionID })
+
+  const { shown } = await openApp(server, disk)
+  await expect.element(rail).toBeVisible()
+  shown().navigate(legacySessionHref(server.directory, sessionID))
+  await page.getByRole("alert").getByRole("button", { name: "新对话" }).click()
+  await expect.element(editor).toBeVisible()
+  await expect.poll(unsent).toEqual([])
+})

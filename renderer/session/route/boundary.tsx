@@ -61,7 +61,7 @@ function SessionErrorFallback(props: Place & { error: unknown }) {
             {name()} · {sessionID()}
           </small>
           <MoveUnsent tab={tab(sessionID())} />
-          <Show when={general.newLayoutDesigns()} fallback={<StartAnother />}>
+          <Show when={general.newLayoutDesigns()} fallback={<StartAnother missing={tab(sessionID())} />}>
             <Button icon="xmark-small" onClick={() => closeTab(tab(sessionID()))}>
               {t("session.error.notFound.closeTab")}
             </Button>
@@ -72,11 +72,20 @@ function SessionErrorFallback(props: Place & { error: unknown }) {
   )
 }
 
+/** The classic design lists no tab, but its address names the folder. */
+function usePlaceOf() {
+  const [tabs, params] = [useTabs(), useParams<{ dir?: string }>()]
+  return (tab: SessionTab) => {
+    const directory = decode64(params.dir)
+    return tabs.placeOf(tab) ?? (directory ? { server: tab.server, directory } : undefined)
+  }
+}
+
 /** Closes the tab of a session that is gone, with all that is stored of it. */
 function useCloseMissing() {
-  const [tabs, server] = [useTabs(), useServer()]
+  const [tabs, server, placeOf] = [useTabs(), useServer(), usePlaceOf()]
   return (tab: SessionTab) => {
-    const [place, scope] = [tabs.placeOf(tab), server.scope(tab.server)]
+    const [place, scope] = [placeOf(tab), server.scope(tab.server)]
     // Another computer's address may lead to another server by now, which never had the session.
     if (place && scope === ServerScope.local)
       reportMissedDeletion({ id: tab.sessionId, directory: place.directory }, scope)
@@ -98,11 +107,8 @@ function MoveUnsent(props: { tab: SessionTab }) {
 }
 
 function findUnsent(tab: SessionTab) {
-  const [tabs, server, global, params] = [useTabs(), useServer(), useGlobal(), useParams<{ dir?: string }>()]
-  const closeTab = useCloseMissing()
-  // The classic design lists no tab, but its address names the folder.
-  const directory = decode64(params.dir)
-  const place = tabs.placeOf(tab) ?? (directory ? { server: tab.server, directory } : undefined)
+  const [tabs, server, global, closeTab] = [useTabs(), useServer(), useGlobal(), useCloseMissing()]
+  const place = usePlaceOf()(tab)
   const connection = server.find(tab.server)
   if (!place || !connection) return undefined
   const { scope } = global.ensureServerCtx(connection).sdk
@@ -121,10 +127,17 @@ function findUnsent(tab: SessionTab) {
 }
 
 /** The classic design has no tab to close. */
-function StartAnother() {
+function StartAnother(props: { missing: SessionTab }) {
   const [params, navigate, { t }] = [useParams<{ dir?: string }>(), useNavigate(), useLanguage()]
+  const closeTab = useCloseMissing()
+
+  async function start() {
+    const address = params.dir ? `/${params.dir}/session` : "/"
+    await closeTab(props.missing)
+    navigate(address)
+  }
   return (
-    <Button icon="edit" onClick={() => navigate(params.dir ? `/${params.dir}/session` : "/")}>
+    <Button icon="edit" onClick={start}>
       {t("command.session.new")}
     </Button>
   )

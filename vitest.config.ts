@@ -1,9 +1,11 @@
+import { existsSync } from "node:fs"
 import { availableParallelism } from "node:os"
 import { playwright } from "@vitest/browser-playwright"
 import { defineConfig } from "vitest/config"
 import { BaseSequencer, type TestSpecification } from "vitest/node"
 import { unwantedFeatures } from "./desktop/host/browser/launch.ts"
 import { findBrowser } from "./desktop/host/machine.ts"
+import { headlessShell } from "./scripts/system-packages.ts"
 import { commands } from "./test/browser-commands.ts"
 
 // Hundreds of short-lived processes start. V8's helper threads would mostly get in each other's way.
@@ -11,7 +13,7 @@ process.env["NODE_OPTIONS"] = `${process.env["NODE_OPTIONS"] ?? ""} --v8-pool-si
 
 /** Each window's address bar keeps two pages of its own ready for its lists. That took a fifth of the tests' time. */
 const addressBar = ["WebUIOmniboxAimPopup", "WebUIOmniboxPopup"]
-const executablePath = findBrowser()
+const executablePath = existsSync(headlessShell) ? headlessShell : findBrowser()
 const browser = {
   ...(executablePath && { executablePath }),
   args: ["--disable-gpu", "--in-process-gpu", `--disable-features=${[...unwantedFeatures, ...addressBar].join()}`]

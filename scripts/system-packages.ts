@@ -9,12 +9,19 @@ import { say } from "./texts.mjs"
 
 type Need = keyof typeof needs
 
+const system = existsSync("/etc/os-release") ? readFileSync("/etc/os-release", "utf8") : ""
 /** Its Chromium is a snap, which may not write to the hidden folder that holds the app's data. */
-const isUbuntu = existsSync("/etc/os-release") && /^ID=ubuntu$/m.test(readFileSync("/etc/os-release", "utf8"))
+const isUbuntu = /^ID=ubuntu$/m.test(system)
+/** Chromium without its windows, in which the tests of the pages need a sixth less of the processor. */
+export const headlessShell = "/usr/bin/chromium-headless-shell"
 const needs = {
   browser: { isThere: () => findBrowser() !== undefined, packages: isUbuntu ? [] : ["chromium"] },
   tex: { isThere: hasTex, packages: DEBIAN_TEX_PACKAGES },
-  zsh: { isThere: () => succeeds("zsh", "--version"), packages: ["zsh"] }
+  zsh: { isThere: () => succeeds("zsh", "--version"), packages: ["zsh"] },
+  shell: {
+    isThere: () => !/^ID=debian$/m.test(system) || existsSync(headlessShell),
+    packages: ["chromium-headless-shell"]
+  }
 }
 /** The system's own updates, which run after each start of the computer, hold the lock for minutes. */
 const LOCK_LIMIT_MS = 600_000
@@ -63,4 +70,4 @@ function succeeds(program: string, ...args: string[]) {
 }
 
 // As a command it provides what the tests need. Those that need TeX or zsh are skipped without it.
-if (import.meta.main && !(await provide("browser", "tex", "zsh")) && !needs.browser.isThere()) process.exit(1)
+if (import.meta.main && !(await provide("browser", "tex", "zsh", "shell")) && !needs.browser.isThere()) process.exit(1)

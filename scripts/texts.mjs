@@ -133,7 +133,8 @@ const texts = {
     zh: "支持中文的 TeX Live（用来编译 LaTeX）",
     zht: "支援中文的 TeX Live（用來編譯 LaTeX）"
   },
-  zsh: { en: "zsh", zh: " zsh", zht: " zsh" }
+  zsh: { en: "zsh", zh: " zsh", zht: " zsh" },
+  shell: { en: "Chromium's headless shell", zh: " Chromium 的无窗口版本", zht: " Chromium 的無視窗版本" }
 }
 
 const { locale } = Intl.DateTimeFormat().resolvedOptions()

@@ -226,7 +226,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
 
   /** Takes the place of a server of that name. */
   const put = (name: string, config: McpConfig, isOn = config.enabled !== false) => {
-    const server = servers.get(name) ?? { name, config, status: { status: isOn ? "pending" : "disabled" } }
+    const server = servers.get(name) ?? { name, config, status: { status: "disabled" } }
     servers.set(name, server)
     server.config = config
     abandonStart(server)

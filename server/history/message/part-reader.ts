@@ -6,6 +6,7 @@ import { type SqlClient } from "effect/sql"
 import { type Part } from "#common/message.ts"
 import { makeKnownParts } from "#server/history/message/known-parts.ts"
 import { partFromRow, type PartRow } from "#server/history/message/row.ts"
+import { makeSizeLimitedMap } from "#server/history/message/size-limited-map.ts"
 import { type EventBus } from "#server/runtime/event/event.ts"
 
 /** In bytes, as stored. */
@@ -21,19 +22,7 @@ interface Row extends Omit<PartRow, "data"> {
 
 export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClient, events: EventBus) {
   const openKnown = yield* makeKnownParts(db, events)
-  const kept = new Map<string, { readonly state: string; readonly size: number; readonly part: Part }>()
-  let keptSize = 0
-
-  const keep = (row: Row, part: Part) => {
-    forget(row.id)
-    kept.set(row.id, { state: stateOf(row), size: row.size, part })
-    keptSize += row.size
-    for (const id of kept.keys()) if (keptSize > maxKept) forget(id)
-  }
-  const forget = (id: string) => {
-    keptSize -= kept.get(id)?.size ?? 0
-    kept.delete(id)
-  }
+  const kept = makeSizeLimitedMap<{ readonly state: string; readonly part: Part }>(maxKept)
 
   const readLarge = Effect.fnUntraced(function* (row: Row) {
     const known = kept.get(row.id)
@@ -41,7 +30,7 @@ export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClie
     const [found] = yield* db<PartRow>`SELECT id, message_id, session_id, data FROM part WHERE id = ${row.id}`
     if (found === undefined) return undefined
     const part = partFromRow(found)
-    keep(row, part)
+    kept.set(row.id, { state: stateOf(row), part }, row.size)
     return part
   })
 

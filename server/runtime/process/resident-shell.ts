@@ -71,7 +71,7 @@ export const prepareShells = () => {
 }
 
 /** Undefined where there is no bash that can do it, or when the first shell has been killed; there will be another. */
-export const launchShell = () => (latest = latest.then(launch))
+export const launchShell = () => (latest = latest.then(launch, launch))
 
 const launch = async () => {
   prepareShells()

@@ -3,23 +3,15 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import "./empty.css"
 
-const REASONS = {
-  changes: "ui.sessionReviewV2.empty.changes",
-  turn: "ui.sessionReviewV2.empty.turn",
-  unrecorded: "ui.sessionReviewV2.empty.unrecorded"
-} as const
-
 /** Nothing has changed, nothing since the last turn began, or nobody knows what that turn has changed. */
-export function SessionReviewEmptyChangesV2(props: { reason: keyof typeof REASONS }) {
+export function SessionReviewEmptyChangesV2(props: { reason: "changes" | "turn" | "unrecorded" }) {
   const { t } = useI18n()
   return (
     <ReviewNotice
       icon={<Icon name="review" size="large" />}
-      title={t(`${REASONS[props.reason]}.title`)}
+      title={t(`ui.sessionReviewV2.empty.${props.reason}.title`)}
       description={t(
-        props.reason === "unrecorded"
-          ? "ui.sessionReviewV2.empty.unrecorded.description"
-          : "ui.sessionReviewV2.empty.changes.description"
+        `ui.sessionReviewV2.empty.${props.reason === "unrecorded" ? "unrecorded" : "changes"}.description`
       )}
     />
   )

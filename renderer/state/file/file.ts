@@ -1,6 +1,6 @@
 // The files of the routed directory: their contents, the tree, the search, and where the user was in each.
 
-import { createMemo, on, untrack } from "solid-js"
+import { createMemo, on } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
@@ -35,7 +35,7 @@ function createFile() {
   const [sdk, sync] = [useSDK(), useSync()]
   const paths = createPathHelpers(() => sdk().directory)
   const { normalize } = paths
-  const isWorking = (sessionID: string) => untrack(() => sync().data.session_working(sessionID))
+  const isWorking = (sessionID: string) => sync().data.session_working(sessionID)
   const files = createMemo(on(sdk, (sdk) => createDirectoryFiles(sdk, paths, isWorking)))
   const view = useSessionState(createViewSession)
 

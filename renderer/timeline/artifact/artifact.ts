@@ -42,7 +42,7 @@ export function createViews<View extends object>() {
   }
 }
 
-/** The file is loaded only while its preview is `shown`, and only when the call has not brought it. */
+/** The file is loaded only while its preview or its source is `shown`, and only when the call has not brought it. */
 export function createArtifact(props: ArtifactSource, views: ArtifactViews, shown: Accessor<boolean>) {
   const isDesktop = usePlatform().platform === "desktop"
   const view = () => views.of(props.revision)

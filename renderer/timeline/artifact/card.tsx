@@ -41,12 +41,12 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
   // Of an edited text the writer wants to see what has changed.
   const firstTab = () =>
     props.source === "edit" && getArtifactKind(props.filePath) === "document" ? "code" : "preview"
-  // Who has opened the preview of a file keeps it when the file is edited.
   const hasText = () => getArtifactKind(props.filePath) !== "image" && !isBinaryDocument(props.filePath)
+  // Who has opened the preview of a file keeps it when the file is edited.
   const tab = createMemo(() => (hasText() && view().tab) || (view().expanded ? "preview" : firstTab()))
-  const shown = () => expanded() && !pending()
-  const previewing = () => shown() && tab() === "preview"
-  const artifact = createArtifact(props, stage.views, () => shown() && (previewing() || props.source === "read"))
+  const isShown = () => expanded() && !pending()
+  const previewing = () => isShown() && tab() === "preview"
+  const artifact = createArtifact(props, stage.views, () => previewing() || (isShown() && props.source === "read"))
   const openBeside = () => props.onOpenFile?.(props.filePath)
   const toggle = () => collapsible() && change({ expanded: !expanded() })
 
@@ -83,7 +83,7 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
             />
           </Show>
         </div>
-        <Show when={expanded() && !pending()}>
+        <Show when={isShown()}>
           <span data-slot="artifact-actions">
             <PreviewActions artifact={artifact} previewing={previewing()} />
             <Show when={previewing() && artifact.available()}>

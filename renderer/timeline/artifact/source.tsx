@@ -5,6 +5,9 @@ import { useFileComponent } from "#renderer/platform/file-component.ts"
 /** The text of a file with its line numbers. */
 export function SourceText(props: { path: string; text: string; onRendered?: (() => void) | undefined }) {
   const File = useFileComponent()
-  const file = createMemo(() => ({ name: props.path, contents: props.text, cacheKey: checksum(props.text) ?? "" }))
+  const file = createMemo(() => {
+    const { path: name, text: contents } = props
+    return { name, contents, cacheKey: checksum(contents) ?? "" }
+  })
   return <File mode="text" file={file()} onRendered={props.onRendered} />
 }

@@ -41,6 +41,7 @@ export function VirtualTimelineRow(props: {
   )
 
   let content!: HTMLDivElement
+  onMount(() => props.rows.measure(content))
   function handleSizeChange() {
     setReserved(undefined)
     props.rows.measure(content)
@@ -48,14 +49,7 @@ export function VirtualTimelineRow(props: {
 
   return (
     <div data-timeline-key={props.key} style={{ top: `${place()?.top}px`, height: `${place()?.size}px` }}>
-      <div
-        ref={(element) => {
-          content = element
-          onMount(() => props.rows.measure(element))
-        }}
-        data-index={place()?.index}
-        style={{ "min-height": reserved() }}
-      >
+      <div ref={content} data-index={place()?.index} style={{ "min-height": reserved() }}>
         <ErrorBoundary fallback={(error, reset) => <RowFailure error={error} onRetry={reset} />}>
           <Show when={turn()}>
             {(turn) => (

@@ -1,8 +1,9 @@
 // One command line from its start to its end, for the agent and for the user alike.
 
 import { constants } from "node:os"
-import { Effect, Fiber, Stream } from "effect"
+import { Effect, Fiber, type PlatformError, Schema, Stream } from "effect"
 import { type ChildProcess, type ChildProcessSpawner } from "effect/process"
+import { innermost } from "#server/runtime/error/text.ts"
 import { type AppProcess, awakeFor, stopProcess } from "#server/runtime/process/child-process.ts"
 import { decodeOutput } from "#server/tool/shell/decode.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
@@ -13,6 +14,18 @@ interface Watcher {
   readonly stopWhen: Effect.Effect<string>
 }
 
+class CommandNotStarted extends Schema.TaggedError<CommandNotStarted>()("CommandNotStarted", {
+  message: Schema.String
+}) {}
+
+/** The platform's error repeats the whole command, and one that is too long for the system would fill the conversation. */
+const notStarted = (error: PlatformError.PlatformError) => {
+  const { message } = innermost(error)
+  const isTooLong = /E2BIG|ENAMETOOLONG/.test(message)
+  const reason = isTooLong ? "It is too long. Write long texts into a file with another tool" : message
+  return new CommandNotStarted({ message: `The command was not started: ${reason}` })
+}
+
 /** Gives the exit code, or why the command was stopped. Interruption stops it too, with all that it has started. */
 export const runCommand = Effect.fnUntraced(function* (
   { spawn }: AppProcess["Service"],
@@ -20,7 +33,7 @@ export const runCommand = Effect.fnUntraced(function* (
   { onOutput, stopWhen }: Watcher
 ) {
   yield* (yield* ToolWatch).begins
-  const child = yield* spawn(command)
+  const child = yield* Effect.mapError(spawn(command), notStarted)
   let isOver = false
   const stop = Effect.forkDetach(stopProcess(child), { startImmediately: true })
   yield* Effect.addFinalizer(() => {

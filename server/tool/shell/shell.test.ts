@@ -77,6 +77,14 @@ it.live("keeps the whole output when it has many short lines", () =>
   })
 )
 
+it.live("refuses a command that is too long for the system without repeating it", () =>
+  Effect.gen(function* () {
+    const exit = String(yield* Effect.exit(run({ command: `cat > 第一章.md << EOF\n${"论".repeat(1_000_000)}\nEOF` })))
+    assert.include(exit, "It is too long")
+    assert.notInclude(exit, "论论")
+  })
+)
+
 it.live("returns while a background process goes on, whatever that prints", () =>
   Effect.gen(function* () {
     const directory = folderWith()

@@ -97,13 +97,6 @@ it.each<[what: string, chunks: ReadonlyArray<object | "[DONE]">, heard: string]>
   assert.strictEqual(await hear(chunks), expected)
 )
 
-it("does not wait for a server that leaves the connection open after the end", async () => {
-  const open = new ReadableStream({
-    start: (server) => server.enqueue(Buffer.from(`data: ${JSON.stringify(rest)}\n\ndata: [DONE]\n\n`))
-  })
-  assert.strictEqual(await hear([], compatible, open), "鹭 stop")
-})
-
 const begin = { type: "message_start", message: { id: "m" } }
 const words = (type: string, member: string, text: string) => [
   { type: "content_block_start", index: 0, content_block: { type } },
@@ -140,6 +133,20 @@ it.each<[what: string, events: ReadonlyArray<object>, heard: string]>([
 ])("understands Anthropic's protocol with %s", async (_, events, expected) =>
   assert.strictEqual(await hear(events, createAnthropic), expected)
 )
+
+it.each<[protocol: string, make: Maker, answer: string]>([
+  ["Chat Completions", compatible, `data: ${JSON.stringify(rest)}\n\ndata: [DONE]\n\n`],
+  [
+    "Anthropic's protocol",
+    createAnthropic,
+    [begin, ...words("text", "text", "鹭"), ...end("end_turn")]
+      .map((event) => `data: ${JSON.stringify(event)}\n\n`)
+      .join("")
+  ]
+])("does not wait for a server of %s that leaves the connection open after the end", async (_, make, answer) => {
+  const open = new ReadableStream({ start: (server) => server.enqueue(Buffer.from(answer)) })
+  assert.strictEqual(await hear([], make, open), "鹭 stop")
+})
 
 it("tells a failure for which a package has no words", async () => {
   assert.strictEqual(await hear([half, { error: { message: "忙" } }], createAlibaba), "白 failed: 忙")

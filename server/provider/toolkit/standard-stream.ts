@@ -69,7 +69,7 @@ const standardised = ({ read, join }: Standard) => {
     transform(bytes, output) {
       const canFollow = push(bytes)
       tell(output)
-      if (!canFollow) late ??= setTimeout(() => output.terminate(), closingMs)
+      if (!canFollow || lastType === "message_stop") late ??= setTimeout(() => output.terminate(), closingMs)
     },
     flush(output) {
       clearTimeout(late)

@@ -1,11 +1,13 @@
 import { spawn, spawnSync } from "node:child_process"
 import { once } from "node:events"
-import { existsSync } from "node:fs"
-import { join } from "node:path"
+import { cpSync, existsSync, renameSync, symlinkSync } from "node:fs"
+import { dirname, join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
+import { buildChanged } from "../scripts/build/build.ts"
 import { scratchFolder } from "./scratch.ts"
-import { environmentIn, sources, startServer } from "./server.ts"
+import { environmentIn, release, sources, startServer } from "./server.ts"
 import { startModel } from "./stand-in/model.ts"
 import { until } from "./talk.ts"
 
@@ -59,5 +61,22 @@ it.live("clears away what a killed server was writing when its folder is opened 
       await until(() => !existsSync(join(server.project, killed)))
     })
     assert.isTrue(existsSync(join(server.project, running)))
+  })
+)
+
+it.live("goes on answering when an update has replaced its files", () =>
+  Effect.gen(function* () {
+    yield* Effect.promise(() => buildChanged(["server"]))
+    const [folder, root] = [scratchFolder(), dirname(dirname(release))]
+    for (const name of ["bundle", "main.js", "server.js", "package.json"]) {
+      cpSync(join(root, "dist", name), join(folder, "dist", name), { recursive: true })
+    }
+    symlinkSync(join(root, "node_modules"), join(folder, "node_modules"))
+    const server = yield* startServer({ model: "http://127.0.0.1:1/v1", program: join(folder, "dist/main.js") })
+    yield* Effect.promise(async () => {
+      await sleep(8000)
+      renameSync(join(folder, "dist/bundle"), join(folder, "dist/replaced"))
+      assert.deepStrictEqual(await server.request("GET", "/permission"), [])
+    })
   })
 )

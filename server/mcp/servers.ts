@@ -262,11 +262,12 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     /** The same for a turn, which doesn't wait for slow ones. */
     present: Effect.andThen(Fiber.await(triedSoon), listed),
     add: (name: string, config: McpConfig) => Effect.suspend(() => Fiber.join(put(name, config))),
-    /** Also one that the configuration has switched off. */
+    /** Also one that the configuration has switched off. Until it has answered, it is shown as starting. */
     connect: (name: string) =>
       Effect.flatMap(find(name), (server) => {
         switches.set(name, true)
-        return detached(switchOn(server))
+        const connecting = fork(switchOn(server))
+        return Effect.andThen(events.publish(Event.McpStatusChanged, {}), Fiber.join(connecting))
       }),
     disconnect: (name: string) =>
       Effect.flatMap(find(name), (server) => {

@@ -14,7 +14,7 @@ export function McpRow(props: {
 }) {
   const { t } = useLanguage()
   const server = () => props.servers.describe(props.name)
-  const isSwitching = () => props.switching.running() === props.name
+  const isSwitching = () => props.switching.isBusy(props.name)
   const isConnecting = () => isSwitching() && !["connected", "needs_auth"].includes(server().status ?? "")
   function note() {
     if (isConnecting()) return undefined

@@ -67,3 +67,27 @@ test("while servers connect, the card says so: at first that there may be some, 
   connected.resolve(Response.json(true))
   await expect.element(page.getByText("已连接")).toBeVisible()
 })
+
+test("while a server connects, it can be switched off, and others on", async () => {
+  const abandoned = Promise.withResolvers<void>()
+  const status: Record<string, string> = { 慢: "disabled", 快: "disabled" }
+  async function answer(input: RequestInfo | URL, init?: RequestInit) {
+    const [, route, name = "", action] = decodeURIComponent(new URL(new Request(input, init).url).pathname).split("/")
+    if (route !== "mcp") return fetch(input, init)
+    if (action === "disconnect") abandoned.resolve()
+    if (action) status[name] = action === "disconnect" ? "disabled" : name === "慢" ? "pending" : "connected"
+    if (action === "connect" && name === "慢") await abandoned.promise
+    const all = Object.entries(status).map(([key, value]) => [key, { status: value }])
+    return Response.json(action ? true : Object.fromEntries(all))
+  }
+  await mount(() => <StatusPopoverBody />, {
+    platform: createTestPlatform({ fetch: answer }),
+    wrapper: connectedTo(await startServer())
+  })
+  await page.getByRole("tab", { name: "MCP" }).click()
+  await page.getByText("慢").click()
+  await page.getByText("快").click()
+  await expect.element(page.getByText("已连接")).toBeVisible()
+  await page.getByText("慢").click()
+  await expect.element(page.getByText("已关闭")).toBeVisible()
+})

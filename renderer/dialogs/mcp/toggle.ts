@@ -6,19 +6,20 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { useRequestFailure } from "../failure.ts"
 
-/** Switches the directory's MCP servers on and off, one at a time: `running` names it. */
+/** Switches the directory's MCP servers on and off, each by itself. One that is still connecting can be switched off. */
 export function useMcpToggle() {
   const [sync, withSignInPage, report] = [useSync(), useSignInPage(), useRequestFailure()]
-  const [running, setRunning] = createSignal<string>()
+  const [running, setRunning] = createSignal<readonly string[]>([])
+  const isBusy = (name: string) => running().includes(name) && sync().data.mcp[name]?.status !== "pending"
 
   async function toggle(name: string) {
-    if (running() !== undefined) return
-    setRunning(name)
+    if (isBusy(name)) return
+    setRunning((names) => [...names, name])
     await withSignInPage(name, sync().mcp.toggle(name)).catch(report)
-    setRunning(undefined)
+    setRunning((names) => names.filter((other) => other !== name))
   }
 
-  return { toggle, running }
+  return { toggle, isBusy }
 }
 
 /** The agent server opens the sign-in page. Where it has no browser, the page offers it to the user. */

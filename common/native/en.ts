@@ -101,6 +101,7 @@ export default {
   "desktop.local.downloadCut": "The PDF has no end, and may be incomplete",
   "desktop.local.downloadNoPdf": "The file is called a PDF, but is none",
   "desktop.local.downloadArchive": "The archive is not what its name says",
+  "desktop.local.downloadMedia": "The video or recording may be incomplete",
   "desktop.local.downloadInterrupted": "The download was interrupted. Try again",
   "desktop.local.downloadNotSaved":
     "The file could not be saved in the downloads folder. Check the disk’s space and its permissions",

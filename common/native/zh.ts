@@ -77,7 +77,7 @@ export default {
   "desktop.local.noTexOnWindows": "这台电脑上没有找到 {{engine}}。请安装 TeX Live，然后重新打开应用。",
   "desktop.local.noTexOnLinux":
     "这台电脑上没有找到 {{engine}}。请安装 TeX Live（Debian、Ubuntu：{{command}}），然后重新打开应用。",
-  "desktop.local.noTool": "这份文档需要 {{tool}}，但这台电脑上没有找到。请安装 {{tool}} 后重新编译。",
+  "desktop.local.noTool": "这份文档需要 {{tool}}，但这台电脑上没有找到。请安装后重新编译。",
   "desktop.local.noMainFile": "主文件 {{path}} 不存在。请从回收站恢复它，或把另一个 .tex 文件设为主文件。",
   "desktop.local.mainFileName": "主文件的名称不能包含 $ ` % ~ ^，请重命名：{{path}}",
   "desktop.local.nameWithBlank":
@@ -96,6 +96,7 @@ export default {
   "desktop.local.downloadCut": "PDF 缺少结束标记，文件可能不完整",
   "desktop.local.downloadNoPdf": "文件扩展名为 PDF，但内容不是 PDF",
   "desktop.local.downloadArchive": "压缩文件扩展名与内容不匹配",
+  "desktop.local.downloadMedia": "无法确认音视频文件是否完整",
   "desktop.local.downloadInterrupted": "下载中断，文件不完整，请重试",
   "desktop.local.downloadNotSaved": "文件已下载，但没能保存到下载文件夹，请检查磁盘空间和权限",
   "desktop.local.downloadCancelled": "下载已取消",

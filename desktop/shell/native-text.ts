@@ -15,7 +15,6 @@ let messages = DESKTOP_NATIVE_ENGLISH
 const firstBundle = Promise.withResolvers<void>()
 
 export const nativeTextsArrived = firstBundle.promise
-export const haveNativeTextsArrived = () => messages !== DESKTOP_NATIVE_ENGLISH
 
 export const nativeT = (key: NativeTextKey, values: Record<string, string | number> = {}) =>
   (messages[key] ?? key).replace(/{{\s*(\w+)\s*}}/g, (_, name: string) => String(values[name] ?? ""))

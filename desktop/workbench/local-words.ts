@@ -1,6 +1,6 @@
 import type { NativeTextKey } from "#common/native/bundle.ts"
 import chinese from "#common/native/zh.ts"
-import { haveNativeTextsArrived, nativeT } from "#desktop/shell/native-text.ts"
+import { nativeT } from "#desktop/shell/native-text.ts"
 
 /** What each text of `say` looks like with its values. */
 const SPOKEN = Object.entries(chinese)
@@ -9,7 +9,6 @@ const SPOKEN = Object.entries(chinese)
 
 /** Says in the user's language what `say` has said in Chinese. The words of a cloud stay as they are. */
 export function translateLocal(said: string) {
-  if (!haveNativeTextsArrived()) return said
   for (const [key, pattern] of SPOKEN) {
     const match = pattern.exec(said)
     if (match) return nativeT(key, match.groups)
@@ -18,12 +17,6 @@ export function translateLocal(said: string) {
 }
 
 function patternOf(text: string) {
-  const known = new Set<string>()
-  const pattern = text.split(/{{(\w+)}}/).map((part, index) => {
-    if (index % 2 === 0) return part.replace(/[$()*+.?[\\\]^{|}]/g, "\\$&")
-    if (known.has(part)) return `\\k<${part}>`
-    known.add(part)
-    return `(?<${part}>.+)`
-  })
-  return new RegExp(`^${pattern.join("")}$`)
+  const literal = text.replace(/[$()*+.?[\\\]^|]/g, "\\$&")
+  return new RegExp(`^${literal.replace(/{{(\w+)}}/g, "(?<$1>.+)")}$`)
 }

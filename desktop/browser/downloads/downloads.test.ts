@@ -59,7 +59,7 @@ test("a file is found by every address on its way, once it is whole and not befo
   take().finish("interrupted")
   // Without its end: the browser could go on with it.
   take().emit("updated", {}, "interrupted")
-  const broken = { state: "failed", error: "下载中断，文件不完整，请重试", path: "" }
+  const broken = { state: "failed", error: "The download was interrupted. Try again", path: "" }
   expect(downloads.recent().slice(0, 2)).toMatchObject([broken, broken])
 })
 
@@ -85,5 +85,5 @@ test("a file that comes after it was given up is not saved, but a new attempt is
 test("a sixth file at once is refused", () => {
   const { downloads, take } = open()
   expect(Array.from({ length: 6 }, () => take().isCancelled)).toEqual([false, false, false, false, false, true])
-  expect(downloads.recent()[0]).toMatchObject({ state: "failed", error: expect.stringContaining("下载过于密集") })
+  expect(downloads.recent()[0]).toMatchObject({ state: "failed", error: expect.stringContaining("Too many downloads") })
 })

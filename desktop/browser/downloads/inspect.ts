@@ -3,7 +3,7 @@
 import { open } from "node:fs/promises"
 import type { ResearchFormat } from "#common/bridge/browser.ts"
 import { say } from "#desktop/local/say.ts"
-import { inspectMediaContainer, readAt } from "./media.ts"
+import { isWholeMedia, readAt } from "./media.ts"
 
 export const MAX_BYTES = 500 * 1024 * 1024
 /** No paper, film or archive is smaller. A list of references is. */
@@ -41,7 +41,7 @@ export async function inspectDownloadFile(
   if (isPdf) return { bytes, format: "pdf" }
   if (isNamedPdf) throw new Error(say("downloadNoPdf"))
   if (isMedia) {
-    await inspectMediaContainer(file, bytes)
+    if (!(await isWholeMedia(file, bytes))) throw new Error(say("downloadMedia"))
     return { bytes, format: /\.m4a$/i.test(name) || /^audio\//i.test(type) ? "audio" : "video" }
   }
   if (isArchive && !ARCHIVE.test(name)) throw new Error(say("downloadArchive"))

@@ -2,26 +2,24 @@ import type { FileHandle } from "node:fs/promises"
 
 const MAX_BOXES = 10_000
 
-/** A film or recording is a row of boxes, each with its length. Rejects when the row breaks off or lacks one. */
-export async function inspectMediaContainer(file: FileHandle, size: number) {
+/** A film or recording is a row of boxes, each with its length. It may not break off or lack one. */
+export async function isWholeMedia(file: FileHandle, size: number) {
   const types = new Set<string>()
   let count = 0
   for (let offset = 0; offset < size;) {
-    if (++count > MAX_BOXES) throw new Error("音视频容器过于复杂，无法安全校验")
+    if (++count > MAX_BOXES) return false
     const head = await readAt(file, offset, 16)
-    if (head.length < 8) throw new Error("音视频容器头不完整")
+    if (head.length < 8) return false
     const short = head.readUInt32BE()
     const isLong = short === 1
-    if (isLong && head.length < 16) throw new Error("音视频容器头不完整")
+    if (isLong && head.length < 16) return false
     // 0 stands for the rest of the file.
     const length = isLong ? Number(head.readBigUInt64BE(8)) : short || size - offset
-    if (!Number.isSafeInteger(length) || length < (isLong ? 16 : 8) || length > size - offset)
-      throw new Error("音视频容器长度异常，文件可能不完整")
+    if (!Number.isSafeInteger(length) || length < (isLong ? 16 : 8) || length > size - offset) return false
     types.add(head.toString("latin1", 4, 8))
     offset += length
   }
-  const isWhole = types.has("moov") && types.has("mdat") && (types.has("ftyp") || types.has("wide"))
-  if (!isWhole) throw new Error("音视频缺少文件类型、元数据或媒体数据，不能确认有效容器")
+  return types.has("moov") && types.has("mdat") && (types.has("ftyp") || types.has("wide"))
 }
 
 export async function readAt(file: FileHandle, position: number, length: number) {

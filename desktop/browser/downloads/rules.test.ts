@@ -52,9 +52,9 @@ test.for([
   ["data.bin", "PK".padEnd(2000), "压缩文件扩展名与内容不匹配"],
   ["讲.mp4", film, "video"],
   ["讲.m4a", film, "audio"],
-  ["讲.mov", film.subarray(0, -1), "音视频容器长度异常，文件可能不完整"],
-  ["讲.mp4", film.subarray(0, -1008), "音视频缺少文件类型、元数据或媒体数据，不能确认有效容器"],
-  ["讲.mp4", Buffer.concat([film, Buffer.alloc(4)]), "音视频容器头不完整"]
+  ["讲.mov", film.subarray(0, -1), "无法确认音视频文件是否完整"],
+  ["讲.mp4", film.subarray(0, -1008), "无法确认音视频文件是否完整"],
+  ["讲.mp4", Buffer.concat([film, Buffer.alloc(4)]), "无法确认音视频文件是否完整"]
 ] as const)("%s: %#", async ([name, content, expected]) => {
   const path = join(root, "file")
   writeFileSync(path, content)

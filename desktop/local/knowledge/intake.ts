@@ -8,11 +8,6 @@ import type { Originals } from "./originals.ts"
 import { ParseFailure } from "./parse/failure.ts"
 import { createParser } from "./parse/parser.ts"
 
-const FAILURES = {
-  crashing: say("crashing"),
-  unreadable: say("unreadable"),
-  full: say("full")
-}
 const MOST_ATTEMPTS = 3
 
 export function createIntake(documents: Documents, originals: Originals) {
@@ -35,7 +30,7 @@ export function createIntake(documents: Documents, originals: Originals) {
   }
 
   async function takeIn(document: Document) {
-    if (document.attempts >= MOST_ATTEMPTS) return documents.fail(document, FAILURES.crashing)
+    if (document.attempts >= MOST_ATTEMPTS) return documents.fail(document, say("crashing"))
     documents.attempt(document, document.attempts + 1)
     try {
       await documents.succeed(
@@ -66,7 +61,7 @@ export function createIntake(documents: Documents, originals: Originals) {
 
 function reasonOf(error: unknown) {
   if (error instanceof ParseFailure) return error.message
-  return storageFailure(error) ? FAILURES.full : FAILURES.unreadable
+  return say(storageFailure(error) ? "full" : "unreadable")
 }
 
 const report = (error: unknown) => console.error("Could not take documents in", error)

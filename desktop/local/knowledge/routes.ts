@@ -27,8 +27,6 @@ const TYPES: Record<(typeof LIBRARY_FORMATS)[number], string> = {
   md: "text/markdown"
 }
 const formatOf = (name: string) => LIBRARY_FORMATS.find((format) => extname(name).toLowerCase() === `.${format}`)
-const NO_WORDS = say("noWords")
-const NO_DOCUMENTS = say("noDocuments")
 
 const Ordinal = z.int32().check(z.minimum(1))
 const Paging = { page: z._default(Ordinal, 1), page_size: z._default(Ordinal, 20) }
@@ -89,8 +87,8 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
   /** Why there may be more than was found, or was nothing to find. */
   function gapsOf(phrases: readonly string[], baseIDs: readonly string[]) {
-    if (phrases.length === 0) return { message: NO_WORDS }
-    if (baseIDs.length > 0 && baseIDs.every((id) => documents.count(id) === 0)) return { message: NO_DOCUMENTS }
+    if (phrases.length === 0) return { message: say("noWords") }
+    if (baseIDs.length > 0 && baseIDs.every((id) => documents.count(id) === 0)) return { message: say("noDocuments") }
     const waiting = documents.countWaiting(baseIDs)
     return waiting > 0 ? { message: say("waiting", { count: waiting }) } : {}
   }

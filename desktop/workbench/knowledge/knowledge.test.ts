@@ -1,11 +1,9 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { DesktopResult } from "#common/bridge/result.ts"
-import { createDesktopNativeBundle } from "#common/native/bundle.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { say } from "#desktop/local/say.ts"
-import { setNativeTranslations } from "#desktop/shell/native-text.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { translateLocal } from "../local-words.ts"
@@ -34,7 +32,7 @@ test("a document goes from its upload through search and reading to its original
   const { client, bridge } = await start()
   const { knowledge, files, selection } = valueOf(await bridge["quorvel.resources.library"]({}))
   expect([knowledge, files, selection]).toEqual([
-    [expect.objectContaining({ kind: "mine", name: "我的知识库" })],
+    [expect.objectContaining({ kind: "mine", name: "My knowledge base" })],
     [],
     { collections: [], documents: [], auto: true }
   ])
@@ -75,7 +73,6 @@ test("a document goes from its upload through search and reading to its original
 })
 
 test("what the local services say is said in the user's language, and the words of a cloud stay as they are", () => {
-  setNativeTranslations(createDesktopNativeBundle("en", () => undefined))
   expect(translateLocal(say("partlyScanned", { pages: 14, scanned: 9 }))).toMatch(/^No text on 9 of 14 pages/)
   expect(translateLocal(say("noTool", { tool: "biber" }))).toMatch(/^This document needs biber, /)
   expect(["文件没有文字", "9 页"].map(translateLocal)).toEqual(["文件没有文字", "9 页"])

@@ -15,7 +15,7 @@ export function DialogSelectMcp() {
     items: () => servers.names().map((name) => ({ name, status: servers.describe(name).label })),
     key: ({ name }) => name,
     filterKeys: ["name", "status"],
-    onSelect: ({ name }) => void (servers.describe(name).isSettled && switching.toggle(name))
+    onSelect: ({ name }) => void (servers.describe(name).canSwitch && switching.toggle(name))
   })
 
   function Row(props: { name: string }) {

@@ -24,7 +24,7 @@ export function McpRow(props: {
     <Switch
       class="qv-mcp-row"
       checked={["connected", "pending"].includes(server().status ?? "")}
-      disabled={!server().isSettled || isSwitching()}
+      disabled={!server().canSwitch || isSwitching()}
       onChange={() => void props.switching.toggle(props.name)}
     >
       <StatusDot tone={isConnecting() ? "neutral" : server().tone} />

@@ -25,17 +25,17 @@ export function useMcpServers() {
   function describe(name: string) {
     const known = sync().data.mcp[name]
     // Another version of the server may have further states, in which nothing can be switched.
-    if (!known || !(known.status in TONES)) return { tone: "neutral" as const, label: "", isSettled: false }
+    if (!known || !(known.status in TONES)) return { tone: "neutral" as const, label: "", canSwitch: false }
     const { status } = known
     const error = "error" in known ? known.error : undefined
-    return { status, error, tone: TONES[status], label: t(`mcp.status.${status}`), isSettled: true }
+    return { status, error, tone: TONES[status], label: t(`mcp.status.${status}`), canSwitch: true }
   }
 
   return {
     names,
     describe,
     connected: () => names().filter((name) => describe(name).status === "connected").length,
-    /** The agent server names them once it has tried to connect each. */
+    /** Until the agent server has answered, the list is empty. */
     areKnown: () => sync().data.mcp_ready
   }
 }

@@ -1,6 +1,6 @@
 // A file of the project that the editor can't open: a figure, or anything else that has a preview.
 
-import { createSignal, Match, onCleanup, onMount, Switch } from "solid-js"
+import { createSignal, Match, onMount, Switch } from "solid-js"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -22,13 +22,10 @@ export function AssetView(props: AssetProps) {
   const { t } = useLanguage()
   const [hasFailed, setFailed] = createSignal(false)
   const [content, setContent] = createSignal<ArtifactContent>()
-  let isLeft = false
-  onCleanup(() => (isLeft = true))
 
   onMount(async () => {
     if (props.isImage) return
     const bytes = artifactKind(props.path) && (await props.read())
-    if (isLeft) return
     if (bytes) setContent({ type: "binary", encoding: "base64", content: bytes.toBase64() })
     else setFailed(true)
   })

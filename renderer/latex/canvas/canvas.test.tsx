@@ -49,7 +49,6 @@ async function openCanvas(service: LatexService, text = "正文") {
     </LatexReviewCoordinatorProvider>
   ))
   container.style.cssText = "display: grid; height: 700px"
-  keepKeyboardPlace(container)
   await expect.element(field("main.tex")).toHaveTextContent(text)
   await expect.element(button("定位到 PDF")).toBeEnabled()
   return { container, unmount }
@@ -67,24 +66,11 @@ function drop(target: Element, ...names: string[]) {
   target.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }))
 }
 
-test("a file that is no text is previewed where the program can, as elsewhere", async () => {
-  const service = await startLatexProject({ ...FILES, "剖面.pdf": "", "旧稿.wps": "" })
-  const asset = { id: "f", version: 1, storage_url: "https://example.org/f", mime_type: "application/octet-stream" }
-  const { read } = service.operations
-  service.latex.read.mockImplementation(async (id, path) =>
-    /\.(pdf|wps)$/.test(path) ? { ok: true, value: { ...asset, path } } : read(id, path)
-  )
-  service.latex.asset.mockResolvedValue({ ok: true, value: chinesePdf(1) })
-  await openCanvas(service)
-  await row("剖面.pdf").click()
-  await expect.element(page.getByRole("region", { name: "文件预览" }).getByText("中文")).toBeVisible()
-  await row("旧稿.wps").click()
-  await expect.element(page.getByText("无法预览这个文件")).toBeVisible()
-})
-
 test("a file is found, renamed by keyboard, made the main file, deleted and restored", async () => {
   const service = await startLatexProject(FILES)
-  await openCanvas(service)
+  const { container } = await openCanvas(service)
+  // Only here: its listeners outlive the test, and a second set of them would move the focus elsewhere.
+  keepKeyboardPlace(container)
   await field("筛选文件").fill("一.TEX")
   await expect.element(row("refs.bib")).not.toBeInTheDocument()
   await userEvent.keyboard("{Escape}")
@@ -448,4 +434,19 @@ test("she goes on typing while a suggestion is accepted, and neither waits for t
   await userEvent.keyboard("ef")
   await expect.poll(() => service.stored()).toBe("全文abcdef")
   await expect.element(field("main.tex")).toHaveTextContent("全文abcdef")
+})
+
+test("a file that is no text is previewed where the program can, as elsewhere", async () => {
+  const service = await startLatexProject({ ...FILES, "剖面.pdf": "", "旧稿.wps": "" })
+  const asset = { id: "f", version: 1, storage_url: "https://example.org/f", mime_type: "application/octet-stream" }
+  const { read } = service.operations
+  service.latex.read.mockImplementation(async (id, path) =>
+    /\.(pdf|wps)$/.test(path) ? { ok: true, value: { ...asset, path } } : read(id, path)
+  )
+  service.latex.asset.mockResolvedValue({ ok: true, value: chinesePdf(1) })
+  await openCanvas(service)
+  await row("剖面.pdf").click()
+  await expect.element(page.getByRole("region", { name: "文件预览" }).getByText("中文")).toBeVisible()
+  await row("旧稿.wps").click()
+  await expect.element(page.getByText("无法预览这个文件")).toBeVisible()
 })

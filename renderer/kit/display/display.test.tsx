@@ -125,7 +125,7 @@ test("an avatar whose picture fails shows a whole first character, and takes a l
   const [src, setSrc] = createSignal("data:image/png,broken")
   const avatar = show(() => <Avatar fallback="𠮷田" src={src()} />)
   await expect.poll(() => avatar.textContent).toBe("𠮷")
-  setSrc("/favicon.svg")
+  setSrc("data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=")
   await expect.poll(() => avatar.querySelector("img")?.naturalWidth).toBeGreaterThan(0)
 })
 

@@ -34,7 +34,7 @@ export async function openDesktop(args: string[], folder = root): Promise<number
   }
   if (!(await provide("browser"))) return 1
   if (!hasDisplay()) console.error(say("unseenWindow"))
-  const host = join(root, "desktop", "host", "main.ts")
+  const host = join(root, "desktop", "host", "main.mjs")
   // The channel carries nothing: by its end the app knows that this process has been killed.
   const stdio: StdioOptions = ["inherit", "inherit", "inherit", "ipc"]
   return run(process.execPath, ["--disable-warning=ExperimentalWarning", host, ...appArgs], {

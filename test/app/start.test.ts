@@ -14,7 +14,7 @@ import { environmentIn } from "#test/server.ts"
 import { openWindow } from "#test/window.ts"
 import { ask } from "./shell/bridge.ts"
 
-const start = join(import.meta.dirname, "../../scripts/start.ts")
+const start = join(import.meta.dirname, "../../scripts/start.mjs")
 
 // To a browser the second name is another computer, from which it lets a page use fewer functions.
 test.for([

@@ -36,7 +36,7 @@ export async function follow(earlier: Pick<Launched, "ended" | keyof Words>, use
 /** Of the app with this folder, on the host with an installed browser. */
 export function mainProcess(userData: string) {
   const processes = execFileSync("ps", ["-eww", "-o", "pid=,args="], { encoding: "utf8" }).split("\n")
-  const line = processes.find((line) => line.includes("desktop/host/main.ts") && line.includes(userData))
+  const line = processes.find((line) => line.includes("desktop/host/main.mjs") && line.includes(userData))
   return line === undefined ? undefined : Number.parseInt(line, 10)
 }
 

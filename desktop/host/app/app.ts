@@ -102,7 +102,7 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
 
   /** The new start gets the environment as the app has made it by now. */
   relaunch({ args = process.argv.slice(1) }: Electron.RelaunchOptions = {}) {
-    const all = [...process.execArgv, join(import.meta.dirname, "../main.ts"), ...args]
+    const all = [...process.execArgv, join(import.meta.dirname, "../main.mjs"), ...args]
     const env = { ...process.env }
     this.#relaunches.push(() => spawn(process.execPath, all, { env, detached: true, stdio: "inherit" }).unref())
   }

@@ -1,4 +1,5 @@
-// Takes the place of Electron's binary: `node desktop/host/main.ts <folder> [switches]` is `electron <folder> [switches]`.
+// Takes the place of Electron's binary: `node desktop/host/main.mjs <folder> [switches]` is `electron <folder> [switches]`.
+// JavaScript, so that Node loads its type stripper only while it waits for the browser.
 
 import { enableCompileCache, registerHooks } from "node:module"
 import { pathToFileURL } from "node:url"
@@ -20,7 +21,7 @@ const { program } = await import("./app/program.ts")
 
 // Electron's main process outlives both, too.
 process.on("unhandledRejection", (error) => console.error("Unhandled rejection:", error))
-process.on("uncaughtException", (error: NodeJS.ErrnoException) => {
+process.on("uncaughtException", (error) => {
   // Telling of a broken pipe or a closed terminal through that very one would never end.
   if (error.code !== "EPIPE" && error.code !== "EIO") console.error("Uncaught exception:", error)
 })

@@ -6,6 +6,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { ArtifactContent } from "#renderer/review/artifact/content.ts"
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
+import { Picture } from "#renderer/review/artifact/picture.tsx"
 import { ArtifactView } from "#renderer/review/artifact/view.tsx"
 import { isTextName } from "../source/actions/extension.ts"
 
@@ -14,7 +15,7 @@ interface AssetProps {
   url: string
   /** The browser shows it by its address. */
   isImage: boolean
-  read: () => Promise<Uint8Array | undefined>
+  read: () => Promise<Uint8Array<ArrayBuffer> | undefined>
 }
 
 /** Lives for one opening of the file. */
@@ -44,7 +45,7 @@ export function AssetView(props: AssetProps) {
           </div>
         </Match>
         <Match when={props.isImage}>
-          <img data-paper src={props.url} alt={props.path} onError={() => setFailed(true)} />
+          <Picture src={props.url} alt={props.path} read={props.read} onError={() => setFailed(true)} />
         </Match>
         <Match when={content()}>
           <div data-slot="asset-preview">

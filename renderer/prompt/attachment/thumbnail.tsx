@@ -1,11 +1,10 @@
 import { createSignal, untrack } from "solid-js"
 import { flag } from "#renderer/kit/part.ts"
+import { MAX_PAINTED_PIXELS } from "#renderer/review/artifact/picture.tsx"
 import { shrinkPicture } from "#renderer/review/artifact/worker/jobs.ts"
 import type { LargePicture } from "#renderer/review/artifact/worker/picture.ts"
 import "./thumbnail.css"
 
-/** More than most cameras' pictures. A browser decodes some 60 million pixels a second. */
-export const MAX_PAINTED_PIXELS = 24_000_000
 /** Of a copy: enough on a dense screen, which shows the middle of a longish picture. */
 const SHORTER_SIDE = 256
 

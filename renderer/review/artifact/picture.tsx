@@ -1,0 +1,63 @@
+import { createSignal, onCleanup, Show } from "solid-js"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { shrinkPicture } from "./worker/jobs.ts"
+import "./picture.css"
+
+/** More than most cameras' pictures. A browser decodes some 60 million pixels a second, and the page waits for it. */
+export const MAX_PAINTED_PIXELS = 24_000_000
+
+/** A very large picture is painted as a copy of the window's size. Whoever saves or copies it still gets all of it. */
+export function Picture(props: {
+  src: string
+  alt: string
+  /** For a picture of another site, which a page may show but not read. */
+  read?: () => Promise<Uint8Array<ArrayBuffer> | undefined>
+  onError?: () => void
+}) {
+  const { t } = useI18n()
+  const [copy, setCopy] = createSignal<string | null>()
+  const [isWaiting, setWaiting] = createSignal(true)
+  const isSlow = createDelayedPending(isWaiting)
+  const closed = new AbortController()
+  onCleanup(() => closed.abort())
+
+  async function loaded({ naturalWidth: width, naturalHeight: height }: HTMLImageElement) {
+    if (width * height > MAX_PAINTED_PIXELS) {
+      const making = copyOf(width, height)
+      setCopy(await making.catch((error) => (closed.signal.aborted ? null : failed("shrink a picture")(error))))
+    }
+    setWaiting(false)
+  }
+
+  async function copyOf(width: number, height: number) {
+    const scale = Math.min(1, (Math.max(innerWidth, innerHeight) * devicePixelRatio) / Math.max(width, height))
+    const bytes = await props.read?.()
+    const url = bytes ? URL.createObjectURL(new Blob([bytes])) : props.src
+    return shrinkPicture({ url, width, height, scale }, closed.signal).finally(() => bytes && URL.revokeObjectURL(url))
+  }
+
+  return (
+    <>
+      <img
+        data-component="picture"
+        data-paper
+        data-waiting={flag(isWaiting())}
+        data-copy={flag(copy())}
+        style={{ "background-image": copy() ? `url(${copy()})` : undefined }}
+        src={props.src}
+        alt={props.alt}
+        onLoad={(event) => void loaded(event.currentTarget)}
+        onError={() => {
+          setWaiting(false)
+          props.onError?.()
+        }}
+      />
+      <Show when={isSlow()}>
+        <LoadingStatusV2>{t("common.loading")}</LoadingStatusV2>
+      </Show>
+    </>
+  )
+}

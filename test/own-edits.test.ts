@@ -90,7 +90,7 @@ it.live(
     await send()
     await turn
     const { changed, warning } = await takeBack(server, session)
-    assert.deepStrictEqual([changed, warning], [["参考.bib", "表.csv"], undefined])
+    assert.deepStrictEqual([changed, warning], [["表.csv", "参考.bib"], undefined])
     assert.deepStrictEqual(textsIn(server), { ...files, ...byHand })
   })
 )

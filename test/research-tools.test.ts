@@ -56,21 +56,21 @@ it.live("the agent adds papers to the knowledge base, finds a passage, reads on 
       expect(added).toMatchObject({
         total: 3,
         items: [
-          { name: "扫描.pdf" },
           { name: "热岛.pdf" },
+          { name: "扫描.pdf" },
           { name: "没有.pdf", error: expect.stringContaining("不存在") }
         ]
       })
       const { items, ended } = await call("upload_progress", { task_ids: added.task_ids }, list)
       expect([ended, items.map(({ name, status }: Record<string, string>) => `${name} ${status}`)]).toEqual([
         true,
-        ["扫描.pdf FAILED", "热岛.pdf SUCCESS"]
+        ["热岛.pdf SUCCESS", "扫描.pdf FAILED"]
       ])
 
       const found = await call("search", { query: "图像" }, asks("quorvel", "knowledge:search"))
       const [hit] = found.items
       expect(found).toMatchObject({ total: 1, items: [{ title: "热岛", page: 2, kb_name: "我的知识库" }] })
-      const target = { kb_id: hit.collection_id, doc_ids: [hit.doc_id, added.task_ids[0]], offset: hit.offset }
+      const target = { kb_id: hit.collection_id, doc_ids: [hit.doc_id, added.task_ids[1]], offset: hit.offset }
       expect((await call("content", target, read)).items).toMatchObject([
         { title: "扫描", status: "failed", message: expect.stringContaining("扫描件") },
         { title: "热岛", content: hit.content, cite: hit.cite }

@@ -72,8 +72,8 @@ it.live("the agent adds papers to the knowledge base, finds a passage, reads on 
       expect(found).toMatchObject({ total: 1, items: [{ title: "热岛", page: 2, kb_name: "我的知识库" }] })
       const target = { kb_id: hit.collection_id, doc_ids: [hit.doc_id, added.task_ids[1]], offset: hit.offset }
       expect((await call("content", target, read)).items).toMatchObject([
-        { title: "扫描", status: "failed", message: expect.stringContaining("扫描件") },
-        { title: "热岛", content: hit.content, cite: hit.cite }
+        { title: "热岛", content: hit.content, cite: hit.cite },
+        { title: "扫描", status: "failed", message: expect.stringContaining("扫描件") }
       ])
 
       const download = { kb_id: BASE, doc_id: hit.doc_id, path: "副本.pdf" }

@@ -1,8 +1,6 @@
 /**
  * Node's options for an agent server. By default, the space for new objects grows to 64 MiB; each page of it takes time
  * when it is first used, and then stays. A smaller one would be full, and copied, again and again during the start.
- * In the first steps of a turn, Node would optimize the WebAssembly of its HTTP parser. That takes 16 MiB, and as many
- * new pages as all else in these steps, so it waits until there was much to parse.
  * Every start of the release has the same options: with others, Node rejects the compiled code of the last one.
  */
-export const serverFlags = ["--min-semi-space-size=4", "--max-semi-space-size=4", "--wasm-tiering-budget=1000000000"]
+export const serverFlags = ["--min-semi-space-size=4", "--max-semi-space-size=4"]

@@ -74,7 +74,7 @@ const tapEventStream = `{
   let stream
   window.fetch = async (request, init) => {
     const response = await send(request, init)
-    if (!response.url.endsWith("/global/event")) return response
+    if (new URL(response.url).pathname !== "/global/event") return response
     return new Response(response.body.pipeThrough(new TransformStream({ start: (own) => (stream = own) })), response)
   }
   window.measureBurst = (frames, title) => new Promise((done) => {

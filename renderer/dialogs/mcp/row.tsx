@@ -15,7 +15,8 @@ export function McpRow(props: {
   const { t } = useLanguage()
   const server = () => props.servers.describe(props.name)
   const isSwitching = () => props.switching.isBusy(props.name)
-  const isConnecting = () => isSwitching() && !["connected", "needs_auth"].includes(server().status ?? "")
+  const isConnecting = () =>
+    props.switching.isConnecting(props.name) && !["connected", "needs_auth"].includes(server().status ?? "")
   function note() {
     if (isConnecting()) return undefined
     return server().status === "needs_auth" ? t("mcp.auth.clickToAuthenticate") : server().error

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { connectedTo } from "#renderer/test/sync.tsx"
@@ -90,4 +91,31 @@ test("while a server connects, it can be switched off, and others on", async () 
   await expect.element(page.getByText("已连接")).toBeVisible()
   await page.getByText("慢").click()
   await expect.element(page.getByText("已关闭")).toBeVisible()
+})
+
+test("a server that is switched off counts as closed while its program still ends, not as connecting", async () => {
+  const ended = Promise.withResolvers<Response>()
+  let status = "connected"
+  let tell = () => {}
+  async function answer(input: RequestInfo | URL, init?: RequestInit) {
+    const { pathname } = new URL(new Request(input, init).url)
+    if (pathname === "/mcp") return Response.json({ 词典: { status } })
+    if (!pathname.endsWith("/disconnect")) return fetch(input, init)
+    status = "disabled"
+    tell()
+    return ended.promise
+  }
+  function Card() {
+    const [sdk, server] = [useSDK(), useServerSDK()]
+    tell = () => server().event.emit(sdk().directory, { id: "evt_1", type: "mcp.status.changed", properties: {} })
+    return <StatusPopoverBody />
+  }
+  await mount(() => <Card />, {
+    platform: createTestPlatform({ fetch: answer }),
+    wrapper: connectedTo(await startServer())
+  })
+  await page.getByRole("tab", { name: "MCP" }).click()
+  await page.getByText("已连接").click()
+  await expect.element(page.getByText("已关闭")).toBeVisible()
+  ended.resolve(Response.json(true))
 })

@@ -9,17 +9,20 @@ import { useRequestFailure } from "../failure.ts"
 /** Switches the directory's MCP servers on and off, each by itself. One that is still connecting can be switched off. */
 export function useMcpToggle() {
   const [sync, withSignInPage, report] = [useSync(), useSignInPage(), useRequestFailure()]
-  const [running, setRunning] = createSignal<readonly string[]>([])
-  const isBusy = (name: string) => running().includes(name) && sync().data.mcp[name]?.status !== "pending"
+  const [running, setRunning] = createSignal<readonly { name: string; turnsOff: boolean }[]>([])
+  const statusOf = (name: string) => sync().data.mcp[name]?.status
+  const latest = (name: string) => running().findLast((change) => change.name === name)
+  const isBusy = (name: string) => latest(name) !== undefined && statusOf(name) !== "pending"
 
   async function toggle(name: string) {
     if (isBusy(name)) return
-    setRunning((names) => [...names, name])
+    const change = { name, turnsOff: ["connected", "pending"].includes(statusOf(name) ?? "") }
+    setRunning((changes) => [...changes, change])
     await withSignInPage(name, sync().mcp.toggle(name)).catch(report)
-    setRunning((names) => names.filter((other) => other !== name))
+    setRunning((changes) => changes.filter((other) => other !== change))
   }
 
-  return { toggle, isBusy }
+  return { toggle, isBusy, isConnecting: (name: string) => latest(name)?.turnsOff === false }
 }
 
 /** The agent server opens the sign-in page. Where it has no browser, the page offers it to the user. */

@@ -7,9 +7,9 @@ import { join } from "node:path"
 import { setTimeout } from "node:timers/promises"
 import { promisify } from "node:util"
 import { Effect } from "effect"
+import type { Row, Side } from "#bench/side.ts"
 import { openServices } from "#desktop/local/services.ts"
-import { hasTex } from "../scripts/system-packages.ts"
-import type { Row, Side } from "./side.ts"
+import { hasTex } from "#scripts/system-packages.ts"
 
 export const MAIN = "main.tex"
 const SECTION = `\\section{方法}\n${"图神经网络通过消息传递聚合邻居的特征。".repeat(60)}\n`
@@ -51,7 +51,7 @@ export const byHand: Side = Effect.map(folder, (cwd) =>
   )
 )
 
-export const compileRows: ReadonlyArray<Row> = hasTex()
+export const compileRows: readonly Row[] = hasTex()
   ? [{ work: "LaTeX: compile after an edit", unit: "ms", ours: throughServices, beside: byHand, name: "by hand" }]
   : []
 

@@ -4,12 +4,12 @@ import { connect } from "node:net"
 import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { Effect } from "effect"
-import { type Part } from "#common/message.ts"
+import { median, type Side } from "#bench/side.ts"
+import type { Part } from "#common/message.ts"
 import { messageToRow, partToRow } from "#server/history/message/row.ts"
 import { answer, question, stored } from "#test/sample.ts"
 import { startServer, type TestServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
-import { median, type Side } from "./side.ts"
 
 /** A server with a conversation of so many messages, the last hundred of which stand behind a summary. */
 const withConversation = Effect.fnUntraced(function* (program: string, count: number) {
@@ -59,7 +59,7 @@ export const messageID = (sessionID: string, index: number) =>
 export const newestMessages = (program: string, count: number): Side =>
   Effect.map(withConversation(program, count), ({ server, session }) =>
     Effect.promise(async () => {
-      const times: Array<number> = []
+      const times: number[] = []
       for (let index = 0; index < 20; index++) {
         const start = performance.now()
         await server.request("GET", `/session/${session.id}/message?limit=50`)

@@ -3,8 +3,8 @@
 import { once } from "node:events"
 import { connect, type Socket } from "node:net"
 import { Effect } from "effect"
+import type { Side } from "#bench/side.ts"
 import { startServer, type TestServer } from "#test/server.ts"
-import { type Side } from "./side.ts"
 
 /** From the renaming of a conversation until the last client has been told. */
 export const eventToLast = (program: string, count: number): Side =>

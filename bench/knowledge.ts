@@ -5,9 +5,9 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { setTimeout } from "node:timers/promises"
 import { Effect } from "effect"
+import { ripgrepIn } from "#bench/search.ts"
+import type { Row, Side } from "#bench/side.ts"
 import { openServices } from "#desktop/local/services.ts"
-import { ripgrepIn } from "./search.ts"
-import type { Row, Side } from "./side.ts"
 
 const PAPERS = 500
 const WORDS_A_PAPER = 16_000
@@ -67,6 +67,6 @@ const inTexts: Side = Effect.flatMap(folder, (directory) => {
   return ripgrepIn(directory, "--count", QUESTION.join("|"), ".")
 })
 
-export const knowledgeRows: ReadonlyArray<Row> = [
+export const knowledgeRows: readonly Row[] = [
   { work: "knowledge base: search 500 papers", unit: "ms", ours: inKnowledgeBase, beside: inTexts, name: "ripgrep" }
 ]

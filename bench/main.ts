@@ -6,17 +6,16 @@ import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import { parseArgs } from "node:util"
 import { Effect } from "effect"
-import { buildChanged } from "../scripts/build/build.ts"
-import { compileRows } from "./compile.ts"
-import { listSessions, newestMessages, promptAfter } from "./conversation.ts"
-import { eventToLast } from "./event.ts"
-import { knowledgeRows } from "./knowledge.ts"
-import { throughClient, throughSplitter, throughToolkit } from "./model-client.ts"
-import { revert, rewrite } from "./revert.ts"
-import { scriptRows } from "./script.ts"
-import { ripgrep } from "./search.ts"
-import { median, type Row } from "./side.ts"
-import { catchUp } from "./sync.ts"
+import { compileRows } from "#bench/compile.ts"
+import { listSessions, newestMessages, promptAfter } from "#bench/conversation.ts"
+import { eventToLast } from "#bench/event.ts"
+import { knowledgeRows } from "#bench/knowledge.ts"
+import { throughClient, throughSplitter, throughToolkit } from "#bench/model-client.ts"
+import { revert, rewrite } from "#bench/revert.ts"
+import { scriptRows } from "#bench/script.ts"
+import { ripgrep } from "#bench/search.ts"
+import { median, type Row } from "#bench/side.ts"
+import { catchUp } from "#bench/sync.ts"
 import {
   cat,
   coldTurn,
@@ -27,14 +26,15 @@ import {
   memoryOfColdTurn,
   secondToolStep,
   toolStep
-} from "./turn.ts"
-import { windowRows } from "./window/rows.ts"
+} from "#bench/turn.ts"
+import { windowRows } from "#bench/window/rows.ts"
+import { buildChanged } from "#scripts/build/build.ts"
 
 const root = fileURLToPath(new URL("..", import.meta.url))
 const server = join(root, "dist/main.js")
 const bare = join(root, "bench/bare.mjs")
 
-const rows: ReadonlyArray<Row> = [
+const rows: readonly Row[] = [
   { work: "cold turn: start to first request", unit: "ms", ours: coldTurn(server), beside: coldTurn(bare) },
   { work: "tool step: reply to next request", unit: "ms", ours: toolStep(server), beside: toolStep(bare) },
   {
@@ -153,7 +153,7 @@ const measure = Effect.fnUntraced(function* ({ ours, beside }: Row, runs: number
 
 type Summary = ReturnType<typeof summary>
 
-const summary = (figures: ReadonlyArray<number>) => ({
+const summary = (figures: readonly number[]) => ({
   median: median(figures),
   least: Math.min(...figures),
   most: Math.max(...figures)

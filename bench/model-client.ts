@@ -5,13 +5,13 @@ import { once } from "node:events"
 import { type IncomingMessage, request } from "node:http"
 import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
 import { Effect, Stream } from "effect"
+import type { Side } from "#bench/side.ts"
 import { LLMClient } from "#server/llm/client.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { LLM } from "#server/llm/llm.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
 import { limitedFetch } from "#server/provider/http.ts"
 import { startModel } from "#test/stand-in/model.ts"
-import { type Side } from "./side.ts"
 
 /** As fast as the line takes them, many in a packet; or as a model writes them, each in a packet of its own. */
 const deltas = { burst: 20_000, trickle: 1000 }

@@ -3,9 +3,9 @@
 import { globSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { Effect } from "effect"
+import { projectOf, type Side } from "#bench/side.ts"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
-import { projectOf, type Side } from "./side.ts"
 
 export const revert = (program: string, files: number): Side =>
   Effect.gen(function* () {

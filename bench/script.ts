@@ -2,10 +2,10 @@
 
 import { createRequire } from "node:module"
 import { Effect } from "effect"
+import type { Row, Side } from "#bench/side.ts"
+import { toolStep } from "#bench/turn.ts"
 import { startServer } from "#test/server.ts"
 import { type Reply, startModel } from "#test/stand-in/model.ts"
-import { type Row, type Side } from "./side.ts"
-import { toolStep } from "./turn.ts"
 
 const command = [process.execPath, createRequire(import.meta.url).resolve("#test/stand-in/mcp-local.ts"), "plain"]
 const options = {
@@ -37,7 +37,7 @@ const slowestAnswer = (server: string, reply: Reply): Side =>
     })
   })
 
-export const scriptRows = (server: string): ReadonlyArray<Row> => [
+export const scriptRows = (server: string): readonly Row[] => [
   {
     work: "script that calls a tool: step",
     unit: "ms",

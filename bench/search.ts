@@ -2,13 +2,13 @@ import { spawn } from "node:child_process"
 import { once } from "node:events"
 import { rgPath } from "@vscode/ripgrep"
 import { Effect } from "effect"
-import { projectOf, type Side } from "./side.ts"
+import { projectOf, type Side } from "#bench/side.ts"
 
 /** Ripgrep alone, with somebody who reads what it writes. */
-export const ripgrep = (files: number, ...args: ReadonlyArray<string>): Side =>
+export const ripgrep = (files: number, ...args: readonly string[]): Side =>
   Effect.flatMap(projectOf(files), (cwd) => ripgrepIn(cwd, ...args))
 
-export const ripgrepIn = (cwd: string, ...args: ReadonlyArray<string>): Side =>
+export const ripgrepIn = (cwd: string, ...args: readonly string[]): Side =>
   Effect.succeed(
     Effect.promise(async () => {
       const start = performance.now()

@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSy
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { Effect, type Scope } from "effect"
-import { type TestServer } from "#test/server.ts"
+import type { TestServer } from "#test/server.ts"
 
 /** One side of a comparison: it prepares what it needs, and then gives one figure each time it is run. */
 export type Side = Effect.Effect<Effect.Effect<number>, never, Scope.Scope>
@@ -38,7 +38,7 @@ export const projectOf = (count: number) =>
     (root) => Effect.sync(() => rmSync(root, { recursive: true, force: true }))
   )
 
-export const median = (figures: ReadonlyArray<number>) =>
+export const median = (figures: readonly number[]) =>
   figures.toSorted((one, other) => one - other)[figures.length >> 1]!
 
 type Running = Pick<TestServer, "process">

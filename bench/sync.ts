@@ -1,10 +1,10 @@
 // How soon a server knows what another one has stored.
 
 import { Effect } from "effect"
+import type { Side } from "#bench/side.ts"
 import { generateID } from "#common/identifier.ts"
-import { type Session } from "#common/session.ts"
+import type { Session } from "#common/session.ts"
 import { twoServers, workspaceID } from "#test/two-servers.ts"
-import { type Side } from "./side.ts"
 
 const partsOfBatch = 500
 

@@ -4,11 +4,11 @@ import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
-import { type ConfigInfo } from "#common/config/config.ts"
-import { type SessionInfoV2 } from "#common/v2/session.ts"
+import { cpuTimeOf, median, memoryOf, projectOf, type Side } from "#bench/side.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
+import type { SessionInfoV2 } from "#common/v2/session.ts"
 import { scriptedConfig, startServer, type TestServer } from "#test/server.ts"
 import { type Reply, type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
-import { cpuTimeOf, median, memoryOf, projectOf, type Side } from "./side.ts"
 
 /** From the start of the process to the first request at the model, with a prompt as soon as the server is there. */
 const cold = Effect.fnUntraced(function* (program: string, project: string) {
@@ -46,7 +46,7 @@ const takeSteps = Effect.fnUntraced(function* (
   const first = model.requests.length
   model.say(...Array.from({ length: count }, () => call), "Done.")
   const turn = takeTurn()
-  const times: Array<number> = []
+  const times: number[] = []
   for (let step = first; step < first + count; step++) {
     const { end: ending } = yield* model.request(step)
     yield* Effect.promise(() => ending)

@@ -1,14 +1,14 @@
 // Everything that a main window's page can ask of the main process, or hear from it.
 // The page's `window.api` and the main process's handlers are both derived from these two tables.
 
-import { QUORVEL_EVENTS, QUORVEL_REQUESTS } from "./bridge/quorvel.ts"
-import { event, request, scoped } from "./bridge/row.ts"
-import type { WritingMembers } from "./bridge/writing.ts"
-import { WSL_EVENTS, WSL_REQUESTS, type WslMembers } from "./bridge/wsl.ts"
-import type { DesktopMenuAction } from "./desktop-menu.ts"
-import type { DiscoveryInput, DiscoveryResult } from "./model-discovery.ts"
-import type { DesktopNativeBundle } from "./native/bundle.ts"
-import type { StoreChange, StoreChanged } from "./store-change.ts"
+import { QUORVEL_EVENTS, QUORVEL_REQUESTS } from "#common/bridge/quorvel.ts"
+import { event, request, scoped } from "#common/bridge/row.ts"
+import type { WritingMembers } from "#common/bridge/writing.ts"
+import { WSL_EVENTS, WSL_REQUESTS, type WslMembers } from "#common/bridge/wsl.ts"
+import type { DesktopMenuAction } from "#common/desktop-menu.ts"
+import type { DiscoveryInput, DiscoveryResult } from "#common/model-discovery.ts"
+import type { DesktopNativeBundle } from "#common/native/bundle.ts"
+import type { StoreChange, StoreChanged } from "#common/store-change.ts"
 
 export interface SidecarConnection {
   url: string

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { DESKTOP_MENU, desktopMenuVisible } from "./desktop-menu.ts"
+import { DESKTOP_MENU, desktopMenuVisible } from "#common/desktop-menu.ts"
 
 /** What macOS gives the items of these roles. */
 const ROLE_KEYS: Record<string, string> = {

@@ -1,6 +1,6 @@
 // The application menu: the native menu bar on macOS, a drop-down in the title bar on Windows and Linux.
 
-import type { NativeTextKey } from "./native/bundle.ts"
+import type { NativeTextKey } from "#common/native/bundle.ts"
 
 export type DesktopMenuAction =
   | `app.${"checkForUpdates" | "relaunch"}`

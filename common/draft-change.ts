@@ -1,7 +1,7 @@
 // Joins what two windows have made of one unsent prompt.
 
-import { isRecord, parseJson, sameJSON } from "./json.ts"
-import { applyStoreChange, type StoreChange } from "./store-change.ts"
+import { isRecord, parseJson, sameJSON } from "#common/json.ts"
+import { applyStoreChange, type StoreChange } from "#common/store-change.ts"
 
 interface Draft {
   prompt: unknown[]

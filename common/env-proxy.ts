@@ -1,7 +1,7 @@
 // Calls to the agent server must never go to a proxy; calls to the world should, where the user has one.
 
 import { setGlobalProxyFromEnv } from "node:http"
-import { proxyFor } from "./proxy.ts"
+import { proxyFor } from "#common/proxy.ts"
 
 const LOOPBACK_HOSTS = ["127.0.0.1", "localhost", "::1"]
 const PROXY_VARIABLES = ["http_proxy", "HTTP_PROXY", "https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"]

@@ -9,7 +9,7 @@ interface ProgramSetting {
   readonly off?: string
 }
 
-export const programSettings: ReadonlyArray<ProgramSetting> = [
+export const programSettings: readonly ProgramSetting[] = [
   { name: /^filter\..*\.(clean|smudge|process)$/s, isForReading: true, off: "" },
   // Else git fails for want of the filter.
   { name: /^filter\..*\.required$/s, off: "false" },

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { whenReleased, whenReleasedSync } from "./held.ts"
+import { whenReleased, whenReleasedSync } from "#common/held.ts"
 
 type Work = () => string
 const ways = [

@@ -263,5 +263,5 @@ export type RequestPart = typeof RequestPart.Type
 export const StoredMessage = Schema.Struct({ info: Message, parts: Schema.Array(Part) })
 export interface StoredMessage<Info extends Message = Message> {
   readonly info: Info
-  readonly parts: ReadonlyArray<Part>
+  readonly parts: readonly Part[]
 }

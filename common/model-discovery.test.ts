@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { type DiscoveryInput, fetchCustomProviderModels } from "./model-discovery.ts"
+import { type DiscoveryInput, fetchCustomProviderModels } from "#common/model-discovery.ts"
 
 async function discover(input: Partial<DiscoveryInput>, ...answers: (Response | Error)[]) {
   const asked: { url: string; headers: object }[] = []

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { pathKey } from "./path-key.ts"
+import { pathKey } from "#common/path-key.ts"
 
 test.each([
   ["/home//Me/论文/", "/home/Me/论文"],

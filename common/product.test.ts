@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { type ProductID, productSettings, productURL, validProductPath } from "./product.ts"
+import { type ProductID, productSettings, productURL, validProductPath } from "#common/product.ts"
 
 const id = "661ee634-4df9-573e-ad28-ce4d24f5a6dA"
 const running = (change: Record<string, string>) =>

@@ -1,7 +1,7 @@
 // Where the web products live, and at which paths their pages may be opened. The addresses are settings.
 
-import { isUUID } from "./json.ts"
-import { isSecure } from "./loopback.ts"
+import { isUUID } from "#common/json.ts"
+import { isSecure } from "#common/loopback.ts"
 
 export type Environment = "test" | "production"
 export type ProductID = (typeof PRODUCT_IDS)[number]

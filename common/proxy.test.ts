@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { proxyFor } from "./proxy.ts"
+import { proxyFor } from "#common/proxy.ts"
 
 test.each([
   [{ https_proxy: " 127.0.0.1:7890 ", ALL_PROXY: "socks5://h:1" }, "http://127.0.0.1:7890"],

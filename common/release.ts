@@ -1,7 +1,7 @@
 // What whoever publishes a build tells it: where newer versions are. A build without it never asks the network.
 
-import { isRecord } from "./json.ts"
-import { isSecure } from "./loopback.ts"
+import { isRecord } from "#common/json.ts"
+import { isSecure } from "#common/loopback.ts"
 
 interface Release {
   /** Names the feed's file and the package's tag, such as "latest" or "beta". */

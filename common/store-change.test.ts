@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { applyStoreChange } from "./store-change.ts"
+import { applyStoreChange } from "#common/store-change.ts"
 
 const [a, b, c] = [{ id: "a" }, { id: "b" }, { id: "c" }]
 const server = (password: string, more = {}) => ({ http: { url: "http://s", password }, ...more })

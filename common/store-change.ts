@@ -1,6 +1,6 @@
 // A three-way merge of stored JSON, so that a window writes what it changed and keeps what the others stored.
 
-import { isRecord, parseJson } from "./json.ts"
+import { isRecord, parseJson } from "#common/json.ts"
 
 /** A page's changes: the JSON text that it started from, and what it has made of it. */
 export interface StoreChange {

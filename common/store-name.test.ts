@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { isPageStoreName, storeKind, storeName } from "./store-name.ts"
+import { isPageStoreName, storeKind, storeName } from "#common/store-name.ts"
 
 test("any path or id gives a short file name that is recognised, and stays the same from release to release", () => {
   expect(storeName("window", "a")).toBe("kestrune.window.af63dc4c8601ec8c.dat")

@@ -3,7 +3,7 @@
 import { execFile } from "node:child_process"
 import { promisify } from "node:util"
 
-export const taskkill = (pids: ReadonlyArray<number>) => [...pids.flatMap((pid) => ["/pid", String(pid)]), "/T", "/F"]
+export const taskkill = (pids: readonly number[]) => [...pids.flatMap((pid) => ["/pid", String(pid)]), "/T", "/F"]
 
 /** False when it has ended, or may not be ended. */
 export const killTreeOnWindows = (pid: number) =>

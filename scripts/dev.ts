@@ -5,9 +5,9 @@ import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { createServer } from "vite"
 import { serverFlags } from "#common/server-flags.ts"
-import { buildChanged } from "./build/build.ts"
-import { wantsWindow } from "./desktop/open.ts"
-import { run } from "./run.ts"
+import { buildChanged } from "#scripts/build/build.ts"
+import { wantsWindow } from "#scripts/desktop/open.ts"
+import { run } from "#scripts/run.ts"
 import { say } from "./texts.mjs"
 
 const root = join(import.meta.dirname, "..")

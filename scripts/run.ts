@@ -12,7 +12,7 @@ const SAME_SIGNAL_MS = 2000
  * Starts a program that gets the signals of this one, and ends with this one's parent; `ended` gives its exit code. Each
  * signal is passed once, since a second one ends the app at once, whatever it still has to save.
  */
-export function run(program: string, args: ReadonlyArray<string>, options: SpawnOptions = {}) {
+export function run(program: string, args: readonly string[], options: SpawnOptions = {}) {
   const child = spawn(program, args, { stdio: "inherit", ...options })
   let askedAt = -Infinity
   const isAsked = () => askedAt > 0

@@ -3,4 +3,4 @@
 import { enableCompileCache } from "node:module"
 
 enableCompileCache()
-await import("./start.ts")
+await import("#scripts/start.ts")

@@ -66,7 +66,7 @@ import { ToolRegistry } from "#server/tool/registry.ts"
 const locationServices = LayerNode.group([ConfigV2.node, Policy.node, FileWatcher.node, Location.node])
 
 /** What starts with an instance, all at once; one that fails leaves the others alone. */
-const inits: ReadonlyArray<{ readonly node: LayerNode; readonly init: Effect.Effect<void, unknown, any> }> = [
+const inits: readonly { readonly node: LayerNode; readonly init: Effect.Effect<void, unknown, any> }[] = [
   { node: Project.node, init: Project.use((projects) => projects.init()) },
   { node: Vcs.node, init: Vcs.use((vcs) => vcs.init()) },
   { node: ShareNext.node, init: ShareNext.use((shares) => shares.init()) },

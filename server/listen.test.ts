@@ -1,12 +1,12 @@
 import { assert, it } from "vitest"
-import { type GlobalEvent } from "#common/event.ts"
+import type { GlobalEvent } from "#common/event.ts"
 import { listen } from "#server/listen.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { folderWith } from "#test/tool.ts"
 
 it("closes the open folders when it stops, and can listen again", async () => {
   const directory = folderWith()
-  const heard: Array<string> = []
+  const heard: string[] = []
   const hear = ({ payload }: GlobalEvent) => void heard.push(payload.type)
   GlobalBus.on(hear)
   const options = { hostname: "127.0.0.1", port: 0, password: "密码" }

@@ -65,7 +65,7 @@ export const services = LayerNode.group([
 ])
 
 /** What stands in for the nodes that wait for a service of a later folder. */
-export const slots: ReadonlyArray<Replacement> = [
+export const slots: readonly Replacement[] = [
   [CataloguePlugins.node, cataloguePlugins],
   [RepositoryCache.node, repositoryCache]
 ]

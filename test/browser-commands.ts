@@ -25,7 +25,7 @@ const backend = Effect.fn("backend")(function* ({ hasShareService, config, ...op
 
   const { cut, mend, freeze, split } = relay
   const actions = {
-    say: (...replies: Array<Reply>) =>
+    say: (...replies: Reply[]) =>
       model.say(...replies.map((reply) => (Array.isArray(reply) ? reply.map(withGate) : reply))),
     open: (name: string) => gate(name).resolve(),
     modelRequests: () => model.requests.map(({ body }) => body),
@@ -46,7 +46,7 @@ const running = new Map<string, { readonly scope: Scope.Closeable; readonly acti
 export const commands = {
   startBackend: (_context: unknown, options: BackendOptions) => start(backend(options)),
   startLatexBackend: () => start(latexBackend()),
-  callBackend: (_context: unknown, id: string, action: string, input: Array<unknown>): unknown =>
+  callBackend: (_context: unknown, id: string, action: string, input: unknown[]): unknown =>
     Reflect.get(running.get(id)!.actions, action)(...input),
   async stopBackend(_context: unknown, id: string) {
     await Effect.runPromise(Scope.close(running.get(id)!.scope, Exit.void))

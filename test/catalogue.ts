@@ -32,7 +32,7 @@ export const catalogue = Layer.suspend(() =>
 
 /** The types of all events from now on. */
 export const eventTypes = Effect.gen(function* () {
-  const types: Array<string> = []
+  const types: string[] = []
   yield* EventV2.use((events) => events.listen(({ type }) => Effect.sync(() => types.push(type))))
   return types
 })

@@ -4,8 +4,8 @@ import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
-import { textOf, toldOf } from "./server.ts"
-import { callsIn, refusal, talk, told, until } from "./talk.ts"
+import { textOf, toldOf } from "#test/server.ts"
+import { callsIn, refusal, talk, told, until } from "#test/talk.ts"
 
 it.live(
   "fills a template, runs only what its author wrote, and sends a file once",

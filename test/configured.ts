@@ -1,5 +1,5 @@
 import { Effect, Layer } from "effect"
-import { type ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
 import { Config } from "#server/config/config.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
@@ -7,7 +7,7 @@ import { projectIn } from "#test/instance.ts"
 
 /** Runs an operation with a service, in an open folder that has this configuration. */
 export const configured =
-  <Provides>(node: LayerNode<Provides>, config: ConfigInfo, ...replacements: ReadonlyArray<Replacement>) =>
+  <Provides>(node: LayerNode<Provides>, config: ConfigInfo, ...replacements: readonly Replacement[]) =>
   <A, E>(operation: Effect.Effect<A, E, Provides>) => {
     const layer = Layer.mock(Config, {
       get: () => Effect.succeed(config),

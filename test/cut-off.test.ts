@@ -6,8 +6,8 @@ import { dirname } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { vi } from "vitest"
-import { startServer, textOf } from "./server.ts"
-import { startModel } from "./stand-in/model.ts"
+import { startServer, textOf } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
 
 it.live(
   "leaves an answer to the server that writes it, stored as far as it is read, and ends it when that has died",

@@ -1,6 +1,6 @@
 import { GLOBAL_STORAGE } from "#common/store-name.ts"
-import { ask } from "./app/shell/bridge.ts"
-import type { Desk } from "./desk.ts"
+import { ask } from "#test/app/shell/bridge.ts"
+import type { Desk } from "#test/desk.ts"
 
 /** Loads the page again in the classic design, or in the other one. */
 export async function switchDesign({ page }: Desk, design: "classic" | "workbench") {

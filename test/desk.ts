@@ -7,12 +7,12 @@ import { authTokenFromCredentials, createKestruneClient } from "#common/client/c
 import type { ConfigInfo } from "#common/config/config.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { savedAccount } from "#desktop/shell/storage/account/saved.ts"
-import { ask } from "./app/shell/bridge.ts"
-import type { Cloud } from "./cloud/cloud.ts"
-import { scriptedConfig } from "./server.ts"
-import { signIn, signInBeforehand } from "./sign-in.ts"
-import { openModel } from "./stand-in/model.ts"
-import { type AppWindow, openRelaunched, openWindow } from "./window.ts"
+import { ask } from "#test/app/shell/bridge.ts"
+import type { Cloud } from "#test/cloud/cloud.ts"
+import { scriptedConfig } from "#test/server.ts"
+import { signIn, signInBeforehand } from "#test/sign-in.ts"
+import { openModel } from "#test/stand-in/model.ts"
+import { type AppWindow, openRelaunched, openWindow } from "#test/window.ts"
 
 export type Desk = Awaited<ReturnType<typeof openDesk>>
 

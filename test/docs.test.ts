@@ -1,7 +1,7 @@
 import { existsSync, globSync, readFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { expect, test } from "vitest"
-import { routesFile, routesPage } from "../scripts/docs/routes.ts"
+import { routesFile, routesPage } from "#scripts/docs/routes.ts"
 
 const root = join(import.meta.dirname, "..")
 const read = (file: string) => readFileSync(file, "utf8")

@@ -5,10 +5,10 @@ import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect } from "vitest"
 import type { ProviderInfo } from "#common/provider.ts"
-import { signedInClient } from "./cloud/client.ts"
-import { openCloud } from "./cloud/cloud.ts"
-import { startServer, textOf } from "./server.ts"
-import { startModel } from "./stand-in/model.ts"
+import { signedInClient } from "#test/cloud/client.ts"
+import { openCloud } from "#test/cloud/cloud.ts"
+import { startServer, textOf } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
 
 const soon = { timeout: 60_000 }
 

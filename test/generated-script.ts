@@ -15,10 +15,10 @@ const kinds = Object.values(marks)
 export const generatedScript = (seed: number) => {
   const random = numbersFrom(seed)
   const below = (count: number) => Math.floor(random() * count)
-  const pick = <Item>(items: ReadonlyArray<Item>): Item => items[below(items.length)]!
+  const pick = <Item>(items: readonly Item[]): Item => items[below(items.length)]!
   let names = 0
   let depth = 0
-  let variables: ReadonlyArray<Variable> = []
+  let variables: readonly Variable[] = []
 
   /** Puts an expression for each mark of a pattern. The parameter "x" can be used by those after it. */
   const fill = (pattern: string) => {
@@ -86,9 +86,9 @@ ${lines.join("\n")}
 return [logged, ${variables.map(({ name }) => name).join(", ")}]`
 }
 
-const listed = (...lines: ReadonlyArray<string>) => lines.flatMap((line) => line.split("; "))
+const listed = (...lines: readonly string[]) => lines.flatMap((line) => line.split("; "))
 
-const literals: Readonly<Record<Kind, ReadonlyArray<string>>> = {
+const literals: Readonly<Record<Kind, readonly string[]>> = {
   number: listed("0; 1; -2.5; 7; 1e21; NaN; -0; 0.1; 4294967297"),
   text: listed('""; "a"; "论文 二"; "3"; "a-b,c"; "𝒳y"; `x${1}`'),
   truth: ["true", "false"],
@@ -96,7 +96,7 @@ const literals: Readonly<Record<Kind, ReadonlyArray<string>>> = {
   record: listed('({ a: 1, b: "二" }); ({ b: "", a: 0, 2: 1, 1: 2 })')
 }
 
-const patterns: Readonly<Record<Kind, ReadonlyArray<string>>> = {
+const patterns: Readonly<Record<Kind, readonly string[]>> = {
   number: listed(
     "((N) + (N)); ((N) - (N)); ((N) * (N)); ((N) / (N)); ((N) % (N)); ((N) ** (N)); -(N); ~(N); +(S); +(B); (B ? N : N)",
     "((N) & (N)); ((N) | (N)); ((N) ^ (N)); ((N) << (N)); ((N) >> (N)); ((N) >>> (N)); [N].map((x) => N)[0]",
@@ -130,7 +130,7 @@ const patterns: Readonly<Record<Kind, ReadonlyArray<string>>> = {
 }
 
 /** Texts and lists stay short, or loops would fill the memory with them. */
-const changes: Readonly<Record<Kind, ReadonlyArray<string>>> = {
+const changes: Readonly<Record<Kind, readonly string[]>> = {
   number: listed("it = N; it += N; it -= N; it *= N; it |= N; it ??= N; it ||= N; it++"),
   text: [
     "it = (S).slice(0, 40)",

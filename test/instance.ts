@@ -1,6 +1,6 @@
-import { type Scope } from "effect"
-import { type Project } from "#common/project.ts"
-import { type Instance } from "#server/runtime/instance/instance.ts"
+import type { Scope } from "effect"
+import type { Project } from "#common/project.ts"
+import type { Instance } from "#server/runtime/instance/instance.ts"
 
 export const projectIn = (worktree: string, fields: Partial<Project> = {}): Project => ({
   id: "p",

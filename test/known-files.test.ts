@@ -4,7 +4,7 @@ import { appendFileSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { type Session } from "#common/session.ts"
+import type { Session } from "#common/session.ts"
 import { startServer, toldOf } from "#test/server.ts"
 import { type Reply, startModel } from "#test/stand-in/model.ts"
 
@@ -21,7 +21,7 @@ it.live("what the user has typed since the assistant saw a file is never replace
       const look = { call: "read", with: { filePath } }
       const write = (content: string) => ({ call: "write", with: { filePath, content } })
       /** What the model was told at the end of a turn with these answers. */
-      const turn = async (session: Session, ...answers: ReadonlyArray<Reply>) => {
+      const turn = async (session: Session, ...answers: readonly Reply[]) => {
         model.say(...answers, "done")
         await server.prompt(session, "Go on.")
         const parts = (await server.messages(session)).flatMap(({ parts }) => parts)

@@ -10,9 +10,9 @@ import type { Session } from "#common/session.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { grantPath, modePath } from "#desktop/cloud/conversation/approval.ts"
 import { projectOf } from "#desktop/cloud/latex/project.ts"
-import { signedInClient } from "./cloud/client.ts"
-import { openCloud } from "./cloud/cloud.ts"
-import { startProductTools } from "./product-tools.ts"
+import { signedInClient } from "#test/cloud/client.ts"
+import { openCloud } from "#test/cloud/cloud.ts"
+import { startProductTools } from "#test/product-tools.ts"
 
 const startWith = Effect.fnUntraced(function* (permission: ConfigInfo["permission"]) {
   const cloud = yield* Effect.acquireRelease(

@@ -46,7 +46,7 @@ export const sessionIn = (directory: string, id = "ses_1"): SessionRecord => {
 }
 
 /** Knows a few sessions; the rest is up to the test. */
-export const sessionsWith = (...records: ReadonlyArray<SessionRecord>) =>
+export const sessionsWith = (...records: readonly SessionRecord[]) =>
   Layer.mock(Session, {
     get: (sessionID) => {
       const record = records.find(({ id }) => id === sessionID)

@@ -3,9 +3,9 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { vi } from "vitest"
-import { type PermissionRequestV2 } from "#common/v2/permission.ts"
-import { scriptedConfig, startServer } from "./server.ts"
-import { startModel } from "./stand-in/model.ts"
+import type { PermissionRequestV2 } from "#common/v2/permission.ts"
+import { scriptedConfig, startServer } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
 
 it.live("tells the model of skills and references, and ends a run whose settings have changed", () =>
   Effect.gen(function* () {
@@ -30,7 +30,7 @@ it.live("tells the model of skills and references, and ends a run whose settings
       model.say({ call: "shell", with: { command: "rm x" } })
       await server.request("POST", `${session}/prompt`, { text: "go" })
       const asks = () =>
-        server.request<{ data: ReadonlyArray<PermissionRequestV2> }>("GET", `/api/permission/request?${place}`)
+        server.request<{ data: readonly PermissionRequestV2[] }>("GET", `/api/permission/request?${place}`)
       await vi.waitFor(async () => assert.lengthOf((await asks()).data, 1), 20_000)
       const told = JSON.stringify(model.requests[0]?.body)
       for (const text of ["<name>cite</name>", "<name>旧稿</name>", "Use plain words."]) assert.include(told, text)
@@ -38,7 +38,7 @@ it.live("tells the model of skills and references, and ends a run whose settings
       await server.request("POST", "/instance/dispose")
       const active = () => server.request<{ data: object }>("GET", "/api/session/active")
       await vi.waitFor(async () => assert.deepStrictEqual((await active()).data, {}), 5000)
-      const { data: messages } = await server.request<{ data: ReadonlyArray<object> }>("GET", `${session}/message`)
+      const { data: messages } = await server.request<{ data: readonly object[] }>("GET", `${session}/message`)
       assert.containSubset(messages[0], { content: [{ name: "shell", state: { status: "error" } }] })
 
       model.say("好")

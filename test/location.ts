@@ -1,7 +1,7 @@
 // The tools of the second runtime, called as a model does, in a location of the test's own.
 
 import { Effect, Layer } from "effect"
-import { type PermissionRuleset } from "#common/permission.ts"
+import type { PermissionRuleset } from "#common/permission.ts"
 import { SkillV2 } from "#server/config/v2/skill/skill.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -13,18 +13,18 @@ import { locationTools } from "#server/tool/v2/tools.ts"
 
 interface Asked {
   readonly action: string
-  readonly resources: ReadonlyArray<string>
+  readonly resources: readonly string[]
 }
 
 export interface LocationTools {
   readonly call: (name: string, input: unknown) => Effect.Effect<SettledCall>
   /** What was asked for, and allowed. */
-  readonly asks: Array<Asked>
+  readonly asks: Asked[]
 }
 
 interface LocationOptions {
   /** What the agent may not do. */
-  readonly denied?: ReadonlyArray<string>
+  readonly denied?: readonly string[]
   readonly rules?: PermissionRuleset
   /** What happens while the user is asked. */
   readonly meanwhile?: () => void
@@ -37,7 +37,7 @@ export const withLocationTools = <A, E, R>(
   work: (tools: LocationTools) => Effect.Effect<A, E, R>,
   { denied = [], rules = [], meanwhile, skills = "/none" }: LocationOptions = {}
 ) => {
-  const asks: Array<Asked> = []
+  const asks: Asked[] = []
   const permission = Layer.mock(PermissionV2, {
     rules: () => Effect.succeed(rules),
     assert: ({ action, resources }) => {

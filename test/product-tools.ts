@@ -5,8 +5,8 @@ import { expect, vi } from "vitest"
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { QuestionRequest } from "#common/question.ts"
-import { startServer, toldOf } from "./server.ts"
-import { startModel } from "./stand-in/model.ts"
+import { startServer, toldOf } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
 
 export const startProductTools = Effect.fnUntraced(function* (
   environment: Record<string, string>,

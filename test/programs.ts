@@ -4,7 +4,7 @@ import { chmodSync } from "node:fs"
 import { join } from "node:path"
 import { Effect, Layer, References } from "effect"
 import { vi } from "vitest"
-import { type ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
 import { Config } from "#server/config/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -23,7 +23,7 @@ export interface Machine {
   /** The executables that the registry has, by package. */
   readonly packages?: Readonly<Record<string, string>> | "stalled"
   /** Takes the types of what is published. */
-  readonly events?: Array<string>
+  readonly events?: string[]
 }
 
 export const onMachine =

@@ -4,9 +4,9 @@ import { existsSync, readFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
-import { type Session } from "#common/session.ts"
-import { textOf } from "./server.ts"
-import { refusal, talk, told, until } from "./talk.ts"
+import type { Session } from "#common/session.ts"
+import { textOf } from "#test/server.ts"
+import { refusal, talk, told, until } from "#test/talk.ts"
 
 const words = (text: string) => ({ type: "text", text })
 

@@ -9,8 +9,8 @@ import { Cause, Effect, Exit, Fiber, type Scope, Stream } from "effect"
 import { fromError } from "#server/history/stored-error.ts"
 import { asCallError, fromProviderError } from "#server/llm/call-error.ts"
 import { LLMClient } from "#server/llm/client.ts"
-import { type LLMError } from "#server/llm/error.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
+import type { LLMError } from "#server/llm/error.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
 import { amazonBedrock } from "#server/llm/facade/amazon-bedrock.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
 import { google } from "#server/llm/facade/google.ts"
@@ -18,7 +18,7 @@ import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { openAI } from "#server/llm/facade/openai.ts"
 import { LLM } from "#server/llm/llm.ts"
 import { Message } from "#server/llm/message.ts"
-import { type LLMRequest, type Model } from "#server/llm/model.ts"
+import type { LLMRequest, Model } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
 import { SocketPatience } from "#server/llm/transport/web-socket-executor.ts"
 import { limitedFetch } from "#server/provider/http.ts"
@@ -27,14 +27,14 @@ import { type Reply, type Said, type ScriptedModel, startModel } from "#test/sta
 
 const apiKey = "sk-4711-geheim"
 
-const protocols: ReadonlyArray<{
+const protocols: readonly {
   readonly name: string
   readonly model: (baseURL: string) => Model
   /** Its thinking has a signature, which has to go back. */
   readonly signs?: true
   /** Its bytes don't pass `Fetch`. */
   readonly isSocket?: true
-}> = [
+}[] = [
   {
     name: "Chat Completions",
     model: (baseURL) => openAICompatible.configure({ provider: "scripted", baseURL, apiKey }).model("m1")
@@ -60,7 +60,7 @@ const tools = ["read", "grep"].map((name) => {
   const inputSchema = { type: "object", properties: { path: { type: "string" } }, required: ["path"] }
   return { name, description: `The tool ${name}`, inputSchema }
 })
-const ask = (model: Model, ...messages: ReadonlyArray<Message>): LLMRequest => {
+const ask = (model: Model, ...messages: readonly Message[]): LLMRequest => {
   const providerOptions = { openai: { store: false } }
   return LLM.request({ model, system: "You know birds.", messages: [question, ...messages], tools, providerOptions })
 }
@@ -78,7 +78,7 @@ const run = <A, E>(
     Effect.provideService(SocketPatience, patienceMs)
   )
 
-const step: ReadonlyArray<Said> = [
+const step: readonly Said[] = [
   { thinking: "先看看资料", signature: "sig-1" },
   "我查一下",
   "🪶。",
@@ -154,7 +154,7 @@ describe.each(protocols)("$name", ({ model: modelAt, signs = false, isSocket = f
         return new Response(recorded, response)
       }
       const replay =
-        (pieces: ReadonlyArray<Uint8Array>): typeof fetch =>
+        (pieces: readonly Uint8Array[]): typeof fetch =>
         async () =>
           new Response(ReadableStream.from(pieces))
       return run((server, client) =>
@@ -179,7 +179,7 @@ describe.each(protocols)("$name", ({ model: modelAt, signs = false, isSocket = f
   const overflow = "This model's maximum context length is 1000 tokens. Please reduce the length of the messages."
   const body = (message: string) => ({ error: { message } })
   const soon = new Date(Date.now() + 3_600_000).toUTCString()
-  const failures: ReadonlyArray<readonly [what: string, reply: Reply, reason: object | undefined, again: boolean]> = [
+  const failures: readonly (readonly [what: string, reply: Reply, reason: object | undefined, again: boolean])[] = [
     ["400", { status: 400, body: body("bad field") }, { _tag: "InvalidRequestReason" }, false],
     ["401", { status: 401, body: body(`Incorrect API key provided: ${apiKey}`) }, { kind: "invalid" }, false],
     ["403", { status: 403 }, { kind: "insufficient-permissions" }, false],

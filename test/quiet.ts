@@ -4,8 +4,8 @@ import { existsSync, globSync, readFileSync } from "node:fs"
 import { basename, join } from "node:path"
 import { expect } from "vitest"
 import { accountStorages } from "#desktop/shell/storage/account/layout.ts"
+import type { AppWindow } from "#test/window.ts"
 import { say } from "../scripts/texts.mjs"
-import type { AppWindow } from "./window.ts"
 
 interface Exceptions {
   /** What the test itself brings about, such as the complaint about a wrong key. */

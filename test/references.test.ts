@@ -1,9 +1,9 @@
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { type ReferenceInfo } from "#common/v2/reference.ts"
-import { startServer } from "./server.ts"
-import { startModel } from "./stand-in/model.ts"
+import type { ReferenceInfo } from "#common/v2/reference.ts"
+import { startServer } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
 
 it.live("tells the model of the folders beside the project that somebody has described", () =>
   Effect.gen(function* () {
@@ -22,7 +22,7 @@ it.live("tells the model of the folders beside the project that somebody has des
       assert.notInclude(system, "<name>plain</name>")
 
       const path = `/api/reference?location[directory]=${encodeURIComponent(server.project)}`
-      const { data } = await server.request<{ data: ReadonlyArray<ReferenceInfo> }>("GET", path)
+      const { data } = await server.request<{ data: readonly ReferenceInfo[] }>("GET", path)
       assert.deepStrictEqual(
         data.map(({ name }) => name),
         ["旧稿", "plain"]

@@ -5,12 +5,12 @@ import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { type AssistantMessage, type StoredMessage } from "#common/message.ts"
-import { startServer, textOf } from "./server.ts"
-import { type Reply, startModel } from "./stand-in/model.ts"
+import type { AssistantMessage, StoredMessage } from "#common/message.ts"
+import { startServer, textOf } from "#test/server.ts"
+import { type Reply, startModel } from "#test/stand-in/model.ts"
 
 const endOf = ({ info }: StoredMessage) => [(info as AssistantMessage).finish, (info as AssistantMessage).error?.name]
-const callsIn = (messages: ReadonlyArray<StoredMessage>) =>
+const callsIn = (messages: readonly StoredMessage[]) =>
   messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"))
 
 it.live.each([{}, { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }])(
@@ -42,7 +42,7 @@ it.live("comes to an end, and says which", () =>
   Effect.gen(function* () {
     const tooLong = { status: 400, body: { error: { message: "too long", code: "context_length_exceeded" } } }
     const thrice = (reply: Reply) => [reply, reply, reply]
-    const cases: ReadonlyArray<readonly [replies: ReadonlyArray<Reply>, finish: string, error?: string]> = [
+    const cases: readonly (readonly [replies: readonly Reply[], finish: string, error?: string])[] = [
       [[[]], "stop"],
       [[["不", { finish: "content_filter" }]], "content-filter", "ContentFilterError"],
       [thrice({ finish: "who knows" }), "unknown", "UnknownError"],

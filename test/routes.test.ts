@@ -4,10 +4,10 @@ import { DatabaseSync } from "node:sqlite"
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { type PermissionRequest } from "#common/permission.ts"
-import { type GlobalSession, type Session } from "#common/session.ts"
-import { startServer, textOf } from "./server.ts"
-import { startModel } from "./stand-in/model.ts"
+import type { PermissionRequest } from "#common/permission.ts"
+import type { GlobalSession, Session } from "#common/session.ts"
+import { startServer, textOf } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
 
 const failureOf = (request: Promise<unknown>) => request.then(() => "none", String)
 
@@ -50,7 +50,7 @@ it.live("pages through the sessions of all folders, also those changed in one mi
 
       const page = async (query: string) => {
         const answer = await fetch(server.address(`/experimental/session?${query}`))
-        const sessions = (await answer.json()) as ReadonlyArray<GlobalSession>
+        const sessions = (await answer.json()) as readonly GlobalSession[]
         for (const { project, projectID } of sessions) assert.strictEqual(project?.id, projectID)
         return [sessions.map(({ title }) => title[0]).toSorted(), answer.headers.get("x-next-cursor")]
       }
@@ -92,7 +92,7 @@ it.live("keeps a conversation within reach when its folder is moved away, and do
       // Until the server looks for the folder again.
       await sleep(1100)
 
-      const [ask] = await server.request<ReadonlyArray<PermissionRequest>>("GET", "/permission")
+      const [ask] = await server.request<readonly PermissionRequest[]>("GET", "/permission")
       const reply = await fetch(new URL(`${path}/permissions/${ask!.id}`, server.address("/")), {
         method: "POST",
         headers: { "content-type": "application/json" },

@@ -1,6 +1,6 @@
 // Messages for tests.
 
-import { type AssistantMessage, type Part, type StoredMessage, type UserMessage } from "#common/message.ts"
+import type { AssistantMessage, Part, StoredMessage, UserMessage } from "#common/message.ts"
 import { EmptyTokens } from "#common/session.ts"
 
 export const question = (id: string, sessionID = "s", created = 1): UserMessage => ({
@@ -40,7 +40,7 @@ type Details = Part extends infer Kind
 
 export const stored = <Info extends UserMessage | AssistantMessage>(
   info: Info,
-  ...parts: ReadonlyArray<Details | string>
+  ...parts: readonly (Details | string)[]
 ): StoredMessage<Info> => ({
   info,
   parts: parts.map((part, index) => ({

@@ -5,11 +5,11 @@ import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { type ConfigInfo } from "#common/config/config.ts"
-import { type RevertState, type SessionInfoV2 } from "#common/v2/session.ts"
-import { type WireMessage } from "#common/v2/wire.ts"
-import { scriptedConfig, startServer } from "./server.ts"
-import { startModel } from "./stand-in/model.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
+import type { RevertState, SessionInfoV2 } from "#common/v2/session.ts"
+import type { WireMessage } from "#common/v2/wire.ts"
+import { scriptedConfig, startServer } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
 
 interface Item {
   readonly type: string
@@ -18,7 +18,7 @@ interface Item {
   readonly data: any
 }
 interface Page {
-  readonly data: ReadonlyArray<WireMessage>
+  readonly data: readonly WireMessage[]
   readonly cursor: { readonly next?: string }
 }
 
@@ -47,7 +47,7 @@ const start = Effect.fnUntraced(function* ({ window, ...config }: ConfigInfo & {
     const stream = events()
     assert.strictEqual((await stream.next()).value?.type, "server.connected")
     await request("POST", `session/${sessionID}/prompt`, { text })
-    const heard: Array<Item> = []
+    const heard: Item[] = []
     for await (const item of stream) {
       if (item.data.sessionID === sessionID) heard.push(item)
       if (end.test(item.type)) break
@@ -85,7 +85,7 @@ it.live("a conversation is told by events, stored under their numbers, and paged
 
       await server.crash()
       const read = async (order: string) => {
-        const ids: Array<string> = []
+        const ids: string[] = []
         let query = `order=${order}`
         while (true) {
           const page = await server.request<Page>("GET", `/api/session/ses_1/message?limit=1&${query}`)
@@ -141,7 +141,7 @@ it.live("after a crash in the middle of a call, the conversation goes on", () =>
 
       model.say("好了")
       await turn(id, "继续")
-      const sent: ReadonlyArray<any> = model.requests.at(-1)?.body.messages
+      const sent: readonly any[] = model.requests.at(-1)?.body.messages
       const calls = sent.flatMap((message) => message.tool_calls?.map((call: any) => call.id) ?? [])
       assert.lengthOf(calls, 1)
       assert.deepStrictEqual(
@@ -173,7 +173,7 @@ it.live("a change waits for the user, is allowed for good, and can be taken back
       await request("POST", `session/${id}/permission/${asked.id}/reply`, { reply: "always" })
       await over
       assert.strictEqual(readFileSync(file, "utf8"), "苍鹭\n")
-      assert.lengthOf((await request<ReadonlyArray<unknown>>("GET", `permission/saved?${place}`)) ?? [], 1)
+      assert.lengthOf((await request<readonly unknown[]>("GET", `permission/saved?${place}`)) ?? [], 1)
 
       const [first] = (await request<Page["data"]>("GET", `session/${id}/message?order=asc`)) ?? []
       const staged = await request<RevertState>("POST", `session/${id}/revert/stage`, { messageID: first!.id })

@@ -6,9 +6,9 @@ import { join } from "node:path"
 import { promisify } from "node:util"
 import { beforeAll, expect, onTestFinished, test } from "vitest"
 import { serverFlags } from "#common/server-flags.ts"
-import { buildChanged } from "../scripts/build/build.ts"
-import { scratchFolder } from "./scratch.ts"
-import { environmentIn, release } from "./server.ts"
+import { buildChanged } from "#scripts/build/build.ts"
+import { scratchFolder } from "#test/scratch.ts"
+import { environmentIn, release } from "#test/server.ts"
 
 beforeAll(() => buildChanged(["server"]))
 

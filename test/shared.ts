@@ -3,7 +3,7 @@
 import { readdirSync, rmSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, onTestFailed } from "vitest"
-import { type Desk, type DeskOptions, type Files, openDesk, writeFiles } from "./desk.ts"
+import { type Desk, type DeskOptions, type Files, openDesk, writeFiles } from "#test/desk.ts"
 
 /** Opened for the first test that asks. Each later one gets the same, after `renew` has made it ready. */
 export function share<Thing extends AsyncDisposable>(

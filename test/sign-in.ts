@@ -9,9 +9,9 @@ import { openKey } from "#desktop/local/storage/key.ts"
 import { initializeOldLayoutEligibility } from "#desktop/shell/application/first-launch.ts"
 import { accountStorage, AUTH_FOLDER } from "#desktop/shell/storage/account/layout.ts"
 import { closeStores, getStore, SETTINGS_STORE } from "#desktop/shell/storage/store/store.ts"
-import { ask } from "./app/shell/bridge.ts"
-import type { Cloud } from "./cloud/cloud.ts"
-import type { AppWindow } from "./window.ts"
+import { ask } from "#test/app/shell/bridge.ts"
+import type { Cloud } from "#test/cloud/cloud.ts"
+import type { AppWindow } from "#test/window.ts"
 
 /** With a cloud, it fills in the hosted form. Settles when the page has been loaded again for the account. */
 export async function signIn(app: AppWindow, cloud?: Cloud, userID = "user-1") {

@@ -1,11 +1,11 @@
 import { once } from "node:events"
 import { createServer, type IncomingMessage } from "node:http"
-import { type AddressInfo } from "node:net"
+import type { AddressInfo } from "node:net"
 import { Effect } from "effect"
 
 /** Serves `pages` on loopback while the test lasts: a text as it is, a number as a status, the rest as JSON. */
 export const serveSite = Effect.fnUntraced(function* (pages: Record<string, unknown>) {
-  const requests: Array<IncomingMessage> = []
+  const requests: IncomingMessage[] = []
   const server = createServer((request, response) => {
     requests.push(request)
     const page = pages[decodeURI(request.url ?? "").split("?")[0]!] ?? 404

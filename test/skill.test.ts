@@ -5,11 +5,11 @@ import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { vi } from "vitest"
-import { type PermissionRequest } from "#common/permission.ts"
-import { startServer } from "./server.ts"
-import { startModel } from "./stand-in/model.ts"
-import { folderWith } from "./tool.ts"
-import { useTools } from "./use-tools.ts"
+import type { PermissionRequest } from "#common/permission.ts"
+import { startServer } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
+import { folderWith } from "#test/tool.ts"
+import { useTools } from "#test/use-tools.ts"
 
 it.live("reads the files of a skill freely, and asks before it changes one or follows a link out", () =>
   Effect.gen(function* () {
@@ -38,7 +38,7 @@ it.live("reads the files of a skill freely, and asks before it changes one or fo
         ["bash", { command: `rm ${inSkill("样式.md")}` }]
       ).catch(() => {})
       await vi.waitFor(async () => {
-        const asks = await server.request<ReadonlyArray<PermissionRequest>>("GET", "/permission")
+        const asks = await server.request<readonly PermissionRequest[]>("GET", "/permission")
         assert.deepStrictEqual(
           asks.map(({ permission }) => permission),
           Array(3).fill("external_directory")

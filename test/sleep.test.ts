@@ -3,8 +3,8 @@ import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { startServer, textOf } from "./server.ts"
-import { startModel } from "./stand-in/model.ts"
+import { startServer, textOf } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
 
 it.live("loses neither a command nor an answer when the machine sleeps", () =>
   Effect.gen(function* () {

@@ -5,11 +5,11 @@ import { dirname, join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { buildChanged } from "../scripts/build/build.ts"
-import { scratchFolder } from "./scratch.ts"
-import { environmentIn, release, sources, startServer } from "./server.ts"
-import { startModel } from "./stand-in/model.ts"
-import { until } from "./talk.ts"
+import { buildChanged } from "#scripts/build/build.ts"
+import { scratchFolder } from "#test/scratch.ts"
+import { environmentIn, release, sources, startServer } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
+import { until } from "#test/talk.ts"
 
 it("wants a password for a name that only begins like an address of this computer", () => {
   const env = { ...process.env, KESTRUNE_SERVER_PASSWORD: "" }

@@ -3,17 +3,17 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
-import { type Session } from "#common/session.ts"
-import { type TestServer, textOf } from "./server.ts"
-import { type ScriptedModel } from "./stand-in/model.ts"
-import { callsIn, talk, told, until } from "./talk.ts"
+import type { Session } from "#common/session.ts"
+import { type TestServer, textOf } from "#test/server.ts"
+import type { ScriptedModel } from "#test/stand-in/model.ts"
+import { callsIn, talk, told, until } from "#test/talk.ts"
 
 const task = (prompt: string, more = {}) => ({
   call: "task",
   with: { description: "查找", prompt, subagent_type: "general", ...more }
 })
 const childrenOf = (server: TestServer, { id }: Session) =>
-  server.request<ReadonlyArray<Session>>("GET", `/session/${id}/children`)
+  server.request<readonly Session[]>("GET", `/session/${id}/children`)
 const isIdle = async (server: TestServer) => Object.keys(await server.request("GET", "/session/status")).length === 0
 const offered = ({ requests }: ScriptedModel, index: number) =>
   ["read", "bash", "write", "todowrite", "task"].filter((name) =>

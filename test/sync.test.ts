@@ -3,11 +3,11 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { type StoredMessage } from "#common/message.ts"
-import { type Session } from "#common/session.ts"
-import { type HistoryEvent } from "#common/workspace.ts"
-import { startServer } from "./server.ts"
-import { said, twoServers, workspaceID } from "./two-servers.ts"
+import type { StoredMessage } from "#common/message.ts"
+import type { Session } from "#common/session.ts"
+import type { HistoryEvent } from "#common/workspace.ts"
+import { startServer } from "#test/server.ts"
+import { said, twoServers, workspaceID } from "#test/two-servers.ts"
 
 it.live("a server takes over whole runs of events, each once, and tells what another one doesn't know", () =>
   Effect.gen(function* () {
@@ -15,8 +15,8 @@ it.live("a server takes over whole runs of events, each once, and tells what ano
     yield* Effect.promise(async () => {
       const [known, other] = [await server.session(), await server.session()]
       for (const title of ["甲", "乙"]) await server.request("PATCH", `/session/${known.id}`, { title })
-      const history = (state: object) => server.request<ReadonlyArray<HistoryEvent>>("POST", "/sync/history", state)
-      const names = (events: ReadonlyArray<HistoryEvent>) => events.map(({ aggregate_id, seq }) => [aggregate_id, seq])
+      const history = (state: object) => server.request<readonly HistoryEvent[]>("POST", "/sync/history", state)
+      const names = (events: readonly HistoryEvent[]) => events.map(({ aggregate_id, seq }) => [aggregate_id, seq])
       assert.sameDeepMembers(names(await history({ [known.id]: 1 })), [
         [other.id, 0],
         [known.id, 2]
@@ -30,7 +30,7 @@ it.live("a server takes over whole runs of events, each once, and tells what ano
         id: generateID("event"),
         aggregateID
       }))
-      const replay = (seqs: ReadonlyArray<number>) =>
+      const replay = (seqs: readonly number[]) =>
         server.request("POST", "/sync/replay", {
           directory: "",
           events: seqs.map((seq) => ({ ...events[seq % 3], seq }))
@@ -81,7 +81,7 @@ it.live("both servers hold the same conversation, whichever of them dies in the 
         await untilDone(() => prompt(id, "third"))
         await untilDone(() => move(id, workspaceID))
         await untilDone(() => prompt(id, "fourth"))
-        const there = await askThere<ReadonlyArray<StoredMessage>>("GET", `/session/${id}/message`)
+        const there = await askThere<readonly StoredMessage[]>("GET", `/session/${id}/message`)
         line.cut()
         assert.deepStrictEqual(await ask("GET", `/session/${id}/message`), there, name)
         line.mend()
@@ -108,7 +108,7 @@ it.live("a conversation that went on in two places is kept as two", () =>
       line.mend()
       await untilDone(() => move(id, workspaceID))
       assert.deepStrictEqual(await said(askThere, id), ["first", "一", "here", "三"])
-      const kept = (await askThere<ReadonlyArray<Session>>("GET", "/session")).find((session) => session.id !== id)
+      const kept = (await askThere<readonly Session[]>("GET", "/session")).find((session) => session.id !== id)
       assert.deepStrictEqual(await said(askThere, kept!.id), ["first", "一", "there", "二"])
       await untilDone(async () => assert.deepStrictEqual(await said(ask, kept!.id), ["first", "一", "there", "二"]))
     })

@@ -2,10 +2,10 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
-import { type AssistantMessage, type StoredMessage } from "#common/message.ts"
-import { type Session } from "#common/session.ts"
-import { type ServerOptions, startServer, type TestServer } from "./server.ts"
-import { type ScriptedModel, startModel } from "./stand-in/model.ts"
+import type { AssistantMessage, StoredMessage } from "#common/message.ts"
+import type { Session } from "#common/session.ts"
+import { type ServerOptions, startServer, type TestServer } from "#test/server.ts"
+import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 
 interface Talk {
   readonly model: ScriptedModel
@@ -31,7 +31,7 @@ export const until = async (condition: () => unknown) => {
   while (!(await condition())) await sleep(10, undefined, { ref: false })
 }
 
-export const callsIn = (messages: ReadonlyArray<StoredMessage>) =>
+export const callsIn = (messages: readonly StoredMessage[]) =>
   messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"))
 
 /** All that a request has told the model; by default the newest one. */

@@ -1,11 +1,11 @@
 import { once } from "node:events"
 import { createServer } from "node:http"
-import { type AddressInfo } from "node:net"
+import type { AddressInfo } from "node:net"
 import { text } from "node:stream/consumers"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { vi } from "vitest"
-import { startServer } from "./server.ts"
+import { startServer } from "#test/server.ts"
 
 it.live("sends logs and spans to the collector that the environment names", () =>
   Effect.gen(function* () {

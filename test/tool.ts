@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { Effect, Layer, References } from "effect"
-import { type ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { KnownFiles } from "#server/history/known-files.ts"
@@ -16,7 +16,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { Instruction, type InstructionFile } from "#server/tool/instruction.ts"
-import { type Tool, type ToolContext } from "#server/tool/tool.ts"
+import type { Tool, ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 import { projectIn } from "#test/instance.ts"
 
@@ -60,7 +60,7 @@ export interface CallOptions {
   readonly directory: string
   readonly config?: ConfigInfo
   /** Files that apply to whatever is read. */
-  readonly instructions?: ReadonlyArray<InstructionFile>
+  readonly instructions?: readonly InstructionFile[]
   readonly context?: Partial<ToolContext>
 }
 
@@ -71,7 +71,7 @@ export const callTool = <R extends Services>(
   options: CallOptions
 ) =>
   Effect.scopedWith((scope) => {
-    const asks: Array<Ask> = []
+    const asks: Ask[] = []
     const call = Effect.flatMap(tool, ({ execute }) =>
       execute(args, {
         sessionID: "ses_1",

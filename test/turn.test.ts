@@ -2,9 +2,9 @@ import { existsSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { type PermissionRequest } from "#common/permission.ts"
-import { startServer, textOf } from "./server.ts"
-import { startModel } from "./stand-in/model.ts"
+import type { PermissionRequest } from "#common/permission.ts"
+import { startServer, textOf } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
 
 it.live("works on the project's files and tells every word at once", () =>
   Effect.gen(function* () {
@@ -21,7 +21,7 @@ it.live("works on the project's files and tells every word at once", () =>
       const events = server.events()
       await events.next()
       const answer = server.prompt(session, "把第二段改成结论")
-      const order: Array<string> = []
+      const order: string[] = []
       let heard = ""
       for await (const { type, properties } of events) {
         order.push(type)
@@ -46,7 +46,7 @@ it.live("waits for the user's word, and a stopped turn leaves nothing running or
     model.say(calls, "好的")
     yield* Effect.promise(async () => {
       const session = await server.session()
-      const asks = () => server.request<ReadonlyArray<PermissionRequest>>("GET", "/permission")
+      const asks = () => server.request<readonly PermissionRequest[]>("GET", "/permission")
       const events = server.events()
       await events.next()
       const turn = server.prompt(session, "go")

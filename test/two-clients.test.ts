@@ -4,22 +4,22 @@ import { readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { type ServerOptions, sources, startServer } from "./server.ts"
-import { type Reply, startModel } from "./stand-in/model.ts"
+import { type ServerOptions, sources, startServer } from "#test/server.ts"
+import { type Reply, startModel } from "#test/stand-in/model.ts"
 
 interface Protocol {
   readonly npm: string
   /** The provider's word for an answer that was cut short. */
   readonly tooLong: string
   /** What the request after two calls has to say again, in this order. */
-  readonly repeats: ReadonlyArray<string>
+  readonly repeats: readonly string[]
   readonly cacheMark?: string
   /** Our client speaks it, but the server does not hand it such calls. */
   readonly isHeldBack?: true
 }
 
 const results = ["它们吃鱼", "nowhere.md"]
-const protocols: ReadonlyArray<Protocol> = [
+const protocols: readonly Protocol[] = [
   {
     npm: "@ai-sdk/openai-compatible",
     tooLong: "length",
@@ -62,7 +62,7 @@ const refused = (status: number, message: string, headers = {}): Reply => {
 }
 
 /** What the user says, the answers that follow, and how the last one ends. */
-const conversations = (tooLong: string): Readonly<Record<string, readonly [end: string, ...Array<Reply>]>> => ({
+const conversations = (tooLong: string): Readonly<Record<string, readonly [end: string, ...Reply[]]>> => ({
   "two calls in one step": [
     "stop",
     [{ thinking: "先看看", signature: "sig-1" }, "我查", "一下🪶", read("c1"), read("c2", "nowhere.md"), { usage }],
@@ -107,7 +107,7 @@ const cost = { input: 3, output: 15, cache_read: 0.3, cache_write: 3.75 }
 const converse = Effect.fnUntraced(function* (protocol: Protocol, start: Partial<ServerOptions>) {
   const model = yield* startModel
   const script = Object.entries(conversations(protocol.tooLong)).map(([prompt, [end, ...replies]]) => {
-    return { prompt, end, replies, bodies: [] as Array<string> }
+    return { prompt, end, replies, bodies: [] as string[] }
   })
   model.otherwise = (request) => {
     const body = JSON.stringify(request.body)

@@ -4,11 +4,11 @@ import { execFileSync } from "node:child_process"
 import { mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { Effect } from "effect"
-import { type StoredMessage } from "#common/message.ts"
-import { newRepository } from "./repository.ts"
-import { startServer, type TestServer, textOf } from "./server.ts"
-import { startModel } from "./stand-in/model.ts"
-import { startRelay } from "./stand-in/relay.ts"
+import type { StoredMessage } from "#common/message.ts"
+import { newRepository } from "#test/repository.ts"
+import { startServer, type TestServer, textOf } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
+import { startRelay } from "#test/stand-in/relay.ts"
 
 export const workspaceID = "wrk_0123456789abABCDEFGHIJKLMN"
 const passwords = { local: "ours", remote: "theirs" }
@@ -75,4 +75,4 @@ const asking =
 
 /** What was said in a conversation, as a server has it. */
 export const said = async (ask: ReturnType<typeof asking>, sessionID: string) =>
-  (await ask<ReadonlyArray<StoredMessage>>("GET", `/session/${sessionID}/message`)).map(textOf)
+  (await ask<readonly StoredMessage[]>("GET", `/session/${sessionID}/message`)).map(textOf)

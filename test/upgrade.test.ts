@@ -2,9 +2,9 @@ import { existsSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
-import { eventually } from "./programs.ts"
-import { scratchFolder } from "./scratch.ts"
-import { startServer } from "./server.ts"
+import { eventually } from "#test/programs.ts"
+import { scratchFolder } from "#test/scratch.ts"
+import { startServer } from "#test/server.ts"
 
 /** Waits for the end of the server, and then prints, which would end it if it wrote to a pipe. */
 const npm = `#!/bin/sh

@@ -1,14 +1,14 @@
 // Lets the scripted model call tools of a running server.
 
-import { type ToolState } from "#common/message.ts"
-import { type TestServer } from "#test/server.ts"
-import { type ModelRequest, type ScriptedModel } from "#test/stand-in/model.ts"
+import type { ToolState } from "#common/message.ts"
+import type { TestServer } from "#test/server.ts"
+import type { ModelRequest, ScriptedModel } from "#test/stand-in/model.ts"
 
 /** Makes all the calls in one step of a new session, and gives their ends. */
 export const useTools = async (
   server: TestServer,
   model: ScriptedModel,
-  ...calls: ReadonlyArray<readonly [tool: string, args?: object]>
+  ...calls: readonly (readonly [tool: string, args?: object])[]
 ) => {
   model.say(
     calls.map(([call, args = {}]) => ({ call, with: args })),
@@ -19,7 +19,7 @@ export const useTools = async (
   const session = await server.session()
   await server.prompt(session, "请")
   const parts = (await server.messages(session)).flatMap(({ parts }) => parts)
-  return parts.flatMap((part): ReadonlyArray<ToolEnd> => (part.type === "tool" ? [part.state] : []))
+  return parts.flatMap((part): readonly ToolEnd[] => (part.type === "tool" ? [part.state] : []))
 }
 
 type ToolEnd = Pick<ToolState, "status"> & {
@@ -28,5 +28,5 @@ type ToolEnd = Pick<ToolState, "status"> & {
   readonly metadata?: Readonly<Record<string, unknown>>
 }
 
-export const offeredTools = ({ body }: ModelRequest): ReadonlyArray<string> =>
+export const offeredTools = ({ body }: ModelRequest): readonly string[] =>
   body.tools.map((tool: { function: { name: string } }) => tool.function.name)

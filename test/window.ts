@@ -4,8 +4,8 @@ import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { chromium, type Locator, type Page, type Request } from "playwright-core"
-import { type Ending, follow, launch, type Launched } from "./window/process.ts"
-import { connect, type Transport } from "./window/transport.ts"
+import { type Ending, follow, launch, type Launched } from "#test/window/process.ts"
+import { connect, type Transport } from "#test/window/transport.ts"
 
 export type AppWindow = Awaited<ReturnType<typeof openWindow>>
 

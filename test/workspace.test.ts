@@ -6,13 +6,13 @@ import { setTimeout } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { WebSocket } from "ws"
-import { type StoredMessage } from "#common/message.ts"
-import { type Pty } from "#common/pty.ts"
-import { type Session } from "#common/session.ts"
-import { type ConnectionStatus, type Workspace } from "#common/workspace.ts"
-import { stateOf } from "./repository.ts"
-import { refusal } from "./talk.ts"
-import { addPeer, login, said, twoServers, workspaceID } from "./two-servers.ts"
+import type { StoredMessage } from "#common/message.ts"
+import type { Pty } from "#common/pty.ts"
+import type { Session } from "#common/session.ts"
+import type { ConnectionStatus, Workspace } from "#common/workspace.ts"
+import { stateOf } from "#test/repository.ts"
+import { refusal } from "#test/talk.ts"
+import { addPeer, login, said, twoServers, workspaceID } from "#test/two-servers.ts"
 
 const writes = (file: string) => ({ call: "write", with: { filePath: file, content: "新稿\n" } })
 const gbk = Buffer.from([0xc2, 0xdb, 0xce, 0xc4, 0x0a])
@@ -23,7 +23,7 @@ it.live("a conversation moves to another computer, works there, and comes back w
     yield* Effect.promise(async () => {
       model.say("一", writes("第二章.tex"), "二", "三")
       assert.deepInclude(await follow(), { id: workspaceID, type: "peer", branch: null, extra: null })
-      assert.deepStrictEqual(await ask<ReadonlyArray<ConnectionStatus>>("GET", "/experimental/workspace/status"), [
+      assert.deepStrictEqual(await ask<readonly ConnectionStatus[]>("GET", "/experimental/workspace/status"), [
         { workspaceID, status: "connected" }
       ])
 
@@ -47,7 +47,7 @@ it.live("a conversation moves to another computer, works there, and comes back w
       assert.deepStrictEqual(withoutSettings(here), withoutSettings(there))
       await prompt(id, "third")
       assert.deepStrictEqual((await said(ask, id)).slice(-2), ["third", "三"])
-      assert.strictEqual((await askThere<ReadonlyArray<StoredMessage>>("GET", `/session/${id}/message`)).length, 5)
+      assert.strictEqual((await askThere<readonly StoredMessage[]>("GET", `/session/${id}/message`)).length, 5)
       assert.strictEqual(remote.process().exitCode, null)
     })
   })

@@ -1,8 +1,8 @@
 // What a long block of code in an answer costs the window, while it grows and when its conversation is shown again.
 
 import { setTimeout as sleep } from "node:timers/promises"
-import type { Row, Side } from "../side.ts"
-import { atDesk, open, prompt, show, timeline, watchTasks, write } from "./timeline.ts"
+import type { Row, Side } from "#bench/side.ts"
+import { atDesk, open, prompt, show, timeline, watchTasks, write } from "#bench/window/timeline.ts"
 
 export const codeRows = [400, 2000].flatMap((lines): Row[] => [
   {

@@ -1,10 +1,10 @@
 // What the user waits for after an edit: until the new page shows, in the real window.
 
+import { afterEachEdit, byHand, MAIN } from "#bench/compile.ts"
+import type { Row } from "#bench/side.ts"
+import { atDesk } from "#bench/window/timeline.ts"
+import { hasTex } from "#scripts/system-packages.ts"
 import { ask } from "#test/app/shell/bridge.ts"
-import { hasTex } from "../../scripts/system-packages.ts"
-import { afterEachEdit, byHand, MAIN } from "../compile.ts"
-import type { Row } from "../side.ts"
-import { atDesk } from "./timeline.ts"
 
 const TITLE = "城市绿地"
 
@@ -38,7 +38,7 @@ const untilDrawnAnew = `new Promise((drawn) => {
   look()
 })`
 
-export const compilingRows: ReadonlyArray<Row> = hasTex()
+export const compilingRows: readonly Row[] = hasTex()
   ? [
       {
         work: "LaTeX: compile after an edit, until its page shows",

@@ -1,11 +1,11 @@
 // What a burst of events costs the real window, with their conversation on the screen.
 
 import { Effect } from "effect"
+import type { Side } from "#bench/side.ts"
 import { generateID } from "#common/identifier.ts"
 import type { Session } from "#common/session.ts"
 import { openDesk } from "#test/desk.ts"
 import { answer, question } from "#test/sample.ts"
-import type { Side } from "../side.ts"
 
 /** In milliseconds, from the bytes' arrival. The whole includes the 16 for which a batch is gathered. */
 export const burstOfEvents = (figure: "whole" | "longestTask"): Side =>

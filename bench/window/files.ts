@@ -2,12 +2,12 @@
 
 import { mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import type { Row } from "../side.ts"
-import { atDesk } from "./timeline.ts"
+import type { Row } from "#bench/side.ts"
+import { atDesk } from "#bench/window/timeline.ts"
 
 const FILES_IN_FOLDER = 5000
 
-export const fileTreeRows: ReadonlyArray<Row> = [
+export const fileTreeRows: readonly Row[] = [
   { work: "file tree: 100,000 files with a filter, longest task", unit: "ms", ours: browsing(20), runs: 3 }
 ]
 

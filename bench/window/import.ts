@@ -3,14 +3,14 @@
 import { randomBytes } from "node:crypto"
 import { mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import type { Row } from "#bench/side.ts"
+import { atDesk } from "#bench/window/timeline.ts"
 import { ask } from "#test/app/shell/bridge.ts"
-import type { Row } from "../side.ts"
-import { atDesk } from "./timeline.ts"
 
 const SECTIONS = 150
 const PICTURE_BYTES = 150_000
 
-export const importRows: ReadonlyArray<Row> = [
+export const importRows: readonly Row[] = [
   { work: "LaTeX: import of 300 files", unit: "ms", ours: importing("whole"), runs: 3 },
   { work: "LaTeX: import of 300 files, main process's longest pause", unit: "ms", ours: importing("pause"), runs: 3 }
 ]

@@ -1,9 +1,9 @@
 // How long a key takes to show in a long LaTeX file full of proposals, beside CodeMirror alone with the same text.
 
 import { Effect } from "effect"
-import type { Row, Side } from "../side.ts"
-import { emptyPage } from "./page.ts"
-import { slowKey } from "./typing.ts"
+import type { Row, Side } from "#bench/side.ts"
+import { emptyPage } from "#bench/window/page.ts"
+import { slowKey } from "#bench/window/typing.ts"
 
 const keyIn = (editor: "showEditor" | "showBareEditor"): Side =>
   Effect.gen(function* () {

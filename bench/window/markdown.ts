@@ -1,8 +1,8 @@
 // What a delta costs the markdown view, alone in a page.
 
 import { Effect } from "effect"
-import type { Side } from "../side.ts"
-import { emptyPage } from "./page.ts"
+import type { Side } from "#bench/side.ts"
+import { emptyPage } from "#bench/window/page.ts"
 
 /** In milliseconds, after so many sections of 700 bytes with a formula each. */
 export const deltaAfter = (sections: number): Side =>

@@ -2,10 +2,10 @@
 
 import { mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import type { Row } from "../side.ts"
-import { atDesk } from "./timeline.ts"
+import type { Row } from "#bench/side.ts"
+import { atDesk } from "#bench/window/timeline.ts"
 
-export const paletteRows: ReadonlyArray<Row> = [
+export const paletteRows: readonly Row[] = [
   { work: "palette: key to results, 20,000 files", unit: "ms", ours: keyToResults(20_000) }
 ]
 

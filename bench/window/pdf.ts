@@ -6,9 +6,9 @@ import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import { promisify } from "node:util"
 import { Effect } from "effect"
-import { hasTex } from "../../scripts/system-packages.ts"
-import { projectOf, type Row, type Side } from "../side.ts"
-import { emptyPage } from "./page.ts"
+import { projectOf, type Row, type Side } from "#bench/side.ts"
+import { emptyPage } from "#bench/window/page.ts"
+import { hasTex } from "#scripts/system-packages.ts"
 
 const WORKER = fileURLToPath(import.meta.resolve("pdfjs-dist/build/pdf.worker.min.mjs"))
 
@@ -17,7 +17,7 @@ const paragraph =
 const THESIS = `\\documentclass{ctexart}\\begin{document}
 ${`\\section{空间溢出}${`${paragraph}\n\n`.repeat(4)}\\newpage\n`.repeat(300)}\\end{document}`
 
-export const pdfRows: ReadonlyArray<Row> = hasTex()
+export const pdfRows: readonly Row[] = hasTex()
   ? [
       { work: "PDF of 300 pages: first page", unit: "ms", ours: reading("firstPageMs") },
       { work: "PDF of 300 pages: scrolling, frames", unit: "/s", ours: reading("framesPerSecond"), runs: 3 },

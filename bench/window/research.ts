@@ -3,9 +3,9 @@
 import { readFileSync } from "node:fs"
 import { fileURLToPath } from "node:url"
 import { Effect } from "effect"
+import type { Row, Side } from "#bench/side.ts"
+import { emptyPage } from "#bench/window/page.ts"
 import type { InjectedScripts } from "#desktop/workbench/injected/contract.ts"
-import type { Row, Side } from "../side.ts"
-import { emptyPage } from "./page.ts"
 
 /** How often the panel asks. */
 const WATCH_MS = 2500
@@ -21,7 +21,7 @@ const RESULTS = `<style>.entry { padding: 4px }</style>${Array.from(
     <p class="abstract">森林<em>碳汇</em>的估算</p><button class="save">收藏</button> <i class="rank">${index}</i></div>`
 ).join("")}`
 
-export const researchRows: ReadonlyArray<Row> = [
+export const researchRows: readonly Row[] = [
   { work: "research page of 10,000 elements: snapshot", unit: "ms", ours: running("research-read", { count: 0 }) },
   {
     work: "research page of 10,000 elements: watch for verification",

@@ -4,9 +4,9 @@ import { execFileSync } from "node:child_process"
 import { mkdirSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
+import type { Row } from "#bench/side.ts"
+import { atDesk, painted } from "#bench/window/timeline.ts"
 import type { Desk } from "#test/desk.ts"
-import type { Row } from "../side.ts"
-import { atDesk, painted } from "./timeline.ts"
 
 interface Changes {
   files: number

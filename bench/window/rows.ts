@@ -1,24 +1,24 @@
-import type { Row } from "../side.ts"
-import { codeRows } from "./code.ts"
-import { compilingRows } from "./compiling.ts"
-import { burstOfEvents } from "./events.ts"
-import { fileTreeRows } from "./files.ts"
-import { importRows } from "./import.ts"
-import { latexTypingRow } from "./latex-typing.ts"
-import { deltaAfter } from "./markdown.ts"
-import { paletteRows } from "./palette.ts"
-import { pdfRows } from "./pdf.ts"
-import { researchRows } from "./research.ts"
-import { reviewRows } from "./review.ts"
-import { sidebarRows } from "./sidebar.ts"
-import { cpuAtRest, emptyApp, firstScripts, serversAndPageLoads, startUntilKeys } from "./start.ts"
-import { terminalRows } from "./terminal.ts"
-import { timelineRows } from "./timeline.ts"
-import { keyInBareElement, keyWhileStreaming } from "./typing.ts"
+import type { Row } from "#bench/side.ts"
+import { codeRows } from "#bench/window/code.ts"
+import { compilingRows } from "#bench/window/compiling.ts"
+import { burstOfEvents } from "#bench/window/events.ts"
+import { fileTreeRows } from "#bench/window/files.ts"
+import { importRows } from "#bench/window/import.ts"
+import { latexTypingRow } from "#bench/window/latex-typing.ts"
+import { deltaAfter } from "#bench/window/markdown.ts"
+import { paletteRows } from "#bench/window/palette.ts"
+import { pdfRows } from "#bench/window/pdf.ts"
+import { researchRows } from "#bench/window/research.ts"
+import { reviewRows } from "#bench/window/review.ts"
+import { sidebarRows } from "#bench/window/sidebar.ts"
+import { cpuAtRest, emptyApp, firstScripts, serversAndPageLoads, startUntilKeys } from "#bench/window/start.ts"
+import { terminalRows } from "#bench/window/terminal.ts"
+import { timelineRows } from "#bench/window/timeline.ts"
+import { keyInBareElement, keyWhileStreaming } from "#bench/window/typing.ts"
 
 const name = "empty window"
 
-export const windowRows: ReadonlyArray<Row> = [
+export const windowRows: readonly Row[] = [
   {
     work: "window: signed-in start until it takes keys",
     unit: "ms",

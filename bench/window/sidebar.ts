@@ -4,16 +4,16 @@ import { globSync } from "node:fs"
 import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { setTimeout as sleep } from "node:timers/promises"
+import type { Row } from "#bench/side.ts"
+import { atDesk } from "#bench/window/timeline.ts"
 import type { Session } from "#common/session.ts"
 import { toRow } from "#server/history/session/row.ts"
 import type { Desk } from "#test/desk.ts"
-import type { Row } from "../side.ts"
-import { atDesk } from "./timeline.ts"
 
 const STEPS = 20
 const sidebar = `document.querySelector('[data-component="session-sidebar"]')`
 
-export const sidebarRows: ReadonlyArray<Row> = [
+export const sidebarRows: readonly Row[] = [
   { work: "sidebar: scrolling through 5,000", unit: "fps", ours: scrolling(5000), runs: 3 },
   {
     work: "sidebar: script for a step, 5,000",

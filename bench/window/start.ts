@@ -6,10 +6,10 @@ import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { gzipSync } from "node:zlib"
 import { Effect } from "effect"
+import type { Side } from "#bench/side.ts"
 import { processesIn } from "#test/processes.ts"
 import { signIn } from "#test/sign-in.ts"
 import { type AppWindow, openWindow } from "#test/window.ts"
-import type { Side } from "../side.ts"
 
 const root = join(import.meta.dirname, "../..")
 export const emptyApp = join(root, "bench/window/empty")

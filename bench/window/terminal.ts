@@ -3,8 +3,8 @@
 import { setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
 import type { Page } from "playwright"
+import type { Row, Side } from "#bench/side.ts"
 import { openDesk } from "#test/desk.ts"
-import type { Row, Side } from "../side.ts"
 
 const TYPED = "echo the cooling effect of urban parks on the streets around them"
 /** No multiple of a frame, so that the keys fall on all its phases. */
@@ -25,7 +25,7 @@ const RECORD = `
   new PerformanceObserver((list) => tasks.push(...list.getEntries().map((task) => task.duration)))
     .observe({ type: "longtask" })`
 
-export const terminalRows: ReadonlyArray<Row> = [
+export const terminalRows: readonly Row[] = [
   { work: "terminal: key to echo, median", unit: "ms", ours: inTerminal(keyToEcho), runs: 1 },
   { work: "terminal: Ctrl+C in seq 1 2000000", unit: "ms", ours: inTerminal(interruptFlood), runs: 1 },
   { work: "terminal: seq 1 2000000, longest task", unit: "ms", ours: inTerminal(longestTaskOfFlood), runs: 1 }

@@ -4,9 +4,9 @@ import { globSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
+import { messageID, writeConversation } from "#bench/conversation.ts"
+import { median, type Row, type Side } from "#bench/side.ts"
 import { type Desk, openDesk } from "#test/desk.ts"
-import { messageID, writeConversation } from "../conversation.ts"
-import { median, type Row, type Side } from "../side.ts"
 
 const besideTen = (work: string, unit: string, side: (count: number) => Side): Row => ({
   work: `timeline: ${work}`,
@@ -17,7 +17,7 @@ const besideTen = (work: string, unit: string, side: (count: number) => Side): R
   runs: 3
 })
 
-export const timelineRows: ReadonlyArray<Row> = [
+export const timelineRows: readonly Row[] = [
   besideTen("open 5,000 messages", "ms", opening),
   besideTen("switch back to 5,000", "ms", switchingBack),
   besideTen("200 deltas/s, 5,000: busy", "%", (count) => streaming(count, "busy")),
@@ -97,7 +97,7 @@ function deltaToScreen() {
     const steps = [..."甲乙丙丁戊己庚辛壬"].map((letter) => ({ letter, gate: Promise.withResolvers<void>() }))
     desk.model.say(steps.flatMap(({ letter, gate }) => [{ wait: gate.promise }, letter]))
     const turn = prompt(desk, conversation)
-    const times: Array<number> = []
+    const times: number[] = []
     for (const { letter, gate } of steps) {
       const seen = desk.page.evaluate<number>(painted(`${timeline}.textContent.includes("${letter}")`, "Date.now()"))
       await sleep(200)

@@ -3,11 +3,11 @@
 import { setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
 import type { Page } from "playwright"
+import type { Side } from "#bench/side.ts"
+import { emptyApp } from "#bench/window/start.ts"
+import { painted } from "#bench/window/timeline.ts"
 import { openDesk } from "#test/desk.ts"
 import { openWindow } from "#test/window.ts"
-import type { Side } from "../side.ts"
-import { emptyApp } from "./start.ts"
-import { painted } from "./timeline.ts"
 
 const TYPED = "the cooling effect of urban parks ".repeat(3)
 /** No multiple of a frame, so that the keys fall on all its phases. */

@@ -1,6 +1,6 @@
 // Smart approval answers the agent's requests of one session in the user's place, where she has switched it on.
 
-import { scoped } from "./row.ts"
+import { scoped } from "#common/bridge/row.ts"
 
 export interface ApprovalState {
   enabled: boolean

@@ -1,7 +1,7 @@
 // The research browser: tabs of scholarly sites over a region of the page, driven by the user and by the agent.
 
-import type { PageBounds } from "./occlusion.ts"
-import { event, request } from "./row.ts"
+import type { PageBounds } from "#common/bridge/occlusion.ts"
+import { event, request } from "#common/bridge/row.ts"
 
 export interface BrowserState {
   /** Of the active tab, like the next members; empty without one. */

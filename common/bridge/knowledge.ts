@@ -1,5 +1,7 @@
 // The operations of `api.quorvel` on knowledge bases.
 
+import type { DesktopResult as Result } from "#common/bridge/result.ts"
+import { request } from "#common/bridge/row.ts"
 import type {
   KnowledgeContent,
   KnowledgeFindings,
@@ -13,9 +15,7 @@ import type {
   KnowledgeUpload,
   MarketOrder,
   ResourceProgress
-} from "../cloud/knowledge.ts"
-import type { DesktopResult as Result } from "./result.ts"
-import { request } from "./row.ts"
+} from "#common/cloud/knowledge.ts"
 
 export const KNOWLEDGE_REQUESTS = {
   "quorvel.resources.library": request<() => Result<KnowledgeLibrary>>("quorvel-knowledge-library"),

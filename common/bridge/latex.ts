@@ -1,6 +1,8 @@
 // The LaTeX operations of `api.quorvel`. An `unknown` value is the service's own answer, which the page checks;
 // the comment names the record that it should be.
 
+import type { DesktopResult as Result } from "#common/bridge/result.ts"
+import { request } from "#common/bridge/row.ts"
 import type {
   CollaborationTicket,
   EditSelection,
@@ -16,9 +18,7 @@ import type {
   SourcePoint,
   TransferReceipt,
   TrashedLatexProject
-} from "../latex/records.ts"
-import type { DesktopResult as Result } from "./result.ts"
-import { request } from "./row.ts"
+} from "#common/latex/records.ts"
 
 export interface ProjectCommand {
   product: "writing" | "latex"

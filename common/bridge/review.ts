@@ -1,8 +1,8 @@
 // The operations of `api.quorvel` on reviews. The review product needs a cloud.
 
-import type { LatexReviewRequest, ManuscriptReviewRecord, WordReviewRequest } from "../cloud/review.ts"
-import type { DesktopResult as Result } from "./result.ts"
-import { forAccount, request } from "./row.ts"
+import type { DesktopResult as Result } from "#common/bridge/result.ts"
+import { forAccount, request } from "#common/bridge/row.ts"
+import type { LatexReviewRequest, ManuscriptReviewRecord, WordReviewRequest } from "#common/cloud/review.ts"
 
 export type ReviewSection = "references" | "language" | "literature" | "reviewers" | "journals" | "comparison"
 

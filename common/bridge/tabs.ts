@@ -1,7 +1,7 @@
 // The tabs whose pages are the writing and the review product's own. The main process lays them over this page.
 
-import type { PageBounds } from "./occlusion.ts"
-import { event, request } from "./row.ts"
+import type { PageBounds } from "#common/bridge/occlusion.ts"
+import { event, request } from "#common/bridge/row.ts"
 
 /** The modules whose documents open as tabs. */
 export type WorkspaceModule = "writing" | "latex" | "review"

@@ -1,7 +1,7 @@
 // Questions to the cloud's agents, whose answers are pushed to the window that asked.
 
-import type { DesktopResult as Result } from "./result.ts"
-import { event, request } from "./row.ts"
+import type { DesktopResult as Result } from "#common/bridge/result.ts"
+import { event, request } from "#common/bridge/row.ts"
 
 export interface TaskRequest {
   /** The caller's own, of 8 to 80 letters, digits, "_" and "-". */

@@ -1,9 +1,9 @@
 // The pages of the web products that the main process lays over this page. The page gives the region, in its own pixels.
 
-import type { JsonRecord } from "../json.ts"
-import type { ProductID, ProductLocation } from "../product.ts"
-import type { OcclusionPreview, PageBounds } from "./occlusion.ts"
-import { event, request } from "./row.ts"
+import type { OcclusionPreview, PageBounds } from "#common/bridge/occlusion.ts"
+import { event, request } from "#common/bridge/row.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { ProductID, ProductLocation } from "#common/product.ts"
 
 export interface ProductViewState {
   id: ProductID

@@ -1,9 +1,9 @@
 // The operations of `api.quorvel` on writing documents: prose, spreadsheets and slides. They need a cloud.
 
-import type { JsonRecord } from "../json.ts"
-import type { DesktopResult as Result } from "./result.ts"
-import { event, forAccount, request } from "./row.ts"
-import type { SidebarLabels } from "./tabs.ts"
+import type { DesktopResult as Result } from "#common/bridge/result.ts"
+import { event, forAccount, request } from "#common/bridge/row.ts"
+import type { SidebarLabels } from "#common/bridge/tabs.ts"
+import type { JsonRecord } from "#common/json.ts"
 
 export interface WritingProject {
   id: string

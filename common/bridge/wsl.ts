@@ -1,6 +1,6 @@
 // Agent servers inside Windows' Linux distributions: what the main process knows of them, and what pages can ask for.
 
-import { event, request } from "./row.ts"
+import { event, request } from "#common/bridge/row.ts"
 
 /** Replaced as a whole with every change. */
 export interface WslServersState {

@@ -11,12 +11,12 @@ const answer = (text: string, { pieceBytes = Infinity, failure = "" } = {}) => {
   return new Response(ReadableStream.from(pieces()))
 }
 
-const read = async (answers: Array<Response>, options: EventStreamOptions = {}) => {
+const read = async (answers: Response[], options: EventStreamOptions = {}) => {
   const seen = {
-    items: [] as Array<unknown>,
-    errors: [] as Array<string>,
-    waits: [] as Array<number>,
-    ids: [] as Array<unknown>
+    items: [] as unknown[],
+    errors: [] as string[],
+    waits: [] as number[],
+    ids: [] as unknown[]
   }
   const connect = async (headers: Record<string, string>) => {
     seen.ids.push(headers["Last-Event-ID"])

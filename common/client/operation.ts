@@ -28,9 +28,9 @@ interface Route {
   readonly method: Method
   /** With its parameters in braces. */
   readonly path: string
-  readonly query: ReadonlyArray<string>
+  readonly query: readonly string[]
   /** The members of the body, or the one parameter that is the whole of it. */
-  readonly body?: ReadonlyArray<string> | string
+  readonly body?: readonly string[] | string
   readonly isStream?: true
 }
 
@@ -46,12 +46,12 @@ export class Operation<out Types extends Signature = Signature> {
     this.route = route
   }
 
-  query<Query>(...names: Array<keyof Query & string>) {
+  query<Query>(...names: (keyof Query & string)[]) {
     const query = [...this.route.query, ...names]
     return new Operation<With<Types, "query", Types["query"] & Query>>({ ...this.route, query })
   }
 
-  body<Body>(...names: Array<keyof Body & string>) {
+  body<Body>(...names: (keyof Body & string)[]) {
     return new Operation<With<Types, "body", Body>>({ ...this.route, body: names })
   }
 
@@ -69,7 +69,7 @@ export class Operation<out Types extends Signature = Signature> {
 }
 
 const routeWith =
-  <Query>(...query: Array<keyof Query & string>) =>
+  <Query>(...query: (keyof Query & string)[]) =>
   <const Verb extends Method, const Path extends string>(method: Verb, path: Path) =>
     new Operation<{ method: Verb; path: Path; query: Query; body: unknown; answer: unknown }>({ method, path, query })
 

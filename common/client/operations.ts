@@ -55,7 +55,7 @@ import type {
 } from "#common/workspace.ts"
 import type { WorktreeCreateInput, WorktreeInfo, WorktreeTarget } from "#common/worktree.ts"
 
-type List<Item> = ReadonlyArray<Item>
+type List<Item> = readonly Item[]
 type ByName<Value> = Readonly<Record<string, Value>>
 /** What a call has for its data when the server answers without content. */
 type Nothing = ByName<never>

@@ -30,7 +30,7 @@ import type { PromptPayload, SessionAdmission } from "#common/v2/sending.ts"
 import type { LocationRef, RevertState, SessionInfoV2 } from "#common/v2/session.ts"
 import type { WireMessage } from "#common/v2/wire.ts"
 
-type List<Item> = ReadonlyArray<Item>
+type List<Item> = readonly Item[]
 /** What a call has for its data when the server answers without content. */
 type Nothing = Readonly<Record<string, never>>
 interface Data<Value> {

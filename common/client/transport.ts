@@ -24,9 +24,9 @@ interface Call extends RequestOptions, Omit<EventStreamOptions, "signal"> {
 
 /** Each list runs in its order, and each hook may hand on something else than it got. */
 interface Hooks {
-  readonly request: Array<(request: Request) => Request | Promise<Request>>
-  readonly response: Array<(response: Response, request: Request) => Response | Promise<Response>>
-  readonly error: Array<(error: unknown, response: Response | undefined, request: Request, call: Call) => unknown>
+  readonly request: ((request: Request) => Request | Promise<Request>)[]
+  readonly response: ((response: Response, request: Request) => Response | Promise<Response>)[]
+  readonly error: ((error: unknown, response: Response | undefined, request: Request, call: Call) => unknown)[]
 }
 
 export type Transport = ReturnType<typeof createTransport>
@@ -88,7 +88,7 @@ export const createTransport = (defaults: RequestOptions = {}) => {
 }
 
 /** Name by name, the later value winning; null takes a header away. */
-export const mergeHeaders = (...sources: ReadonlyArray<RequestOptions["headers"]>) => {
+export const mergeHeaders = (...sources: readonly RequestOptions["headers"][]) => {
   const merged = new Headers()
   for (const source of sources) {
     const isList = source instanceof Headers || Array.isArray(source)

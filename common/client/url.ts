@@ -22,7 +22,7 @@ export const buildUrl = ({ baseUrl = "", url, path = {}, query = {} }: Address) 
 
 /** A list is one pair for each item, a record one for each member: "name[key]=value". */
 const pairs = ([name, value]: readonly [string, unknown]) => {
-  const items: ReadonlyArray<readonly [string, unknown]> = Array.isArray(value)
+  const items: readonly (readonly [string, unknown])[] = Array.isArray(value)
     ? value.map((item) => [name, item])
     : isNested(value)
       ? Object.entries(value).map(([key, item]) => [`${name}[${key}]`, item])

@@ -1,6 +1,6 @@
 // A discussion with the simulated scholars of the cloud, as far as it has come.
 
-import type { JsonRecord } from "../json.ts"
+import type { JsonRecord } from "#common/json.ts"
 
 /** The tool's part carries this as `metadata.quorvel_scholar` while the call runs, and at its end. */
 export interface ScholarRunState {

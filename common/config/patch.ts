@@ -16,9 +16,9 @@ export const ConfigPatch = JsonRecord.annotate({ identifier: "ConfigPatch" }).ch
 export type ConfigPatch = typeof ConfigPatch.Type
 
 /** The members that a patch sets, and the places of those that it removes by giving null. */
-export const splitPatch = (patch: JsonRecord, path: ReadonlyArray<string> = []) => {
-  const set: Array<readonly [string, unknown]> = []
-  const removed: Array<ReadonlyArray<string>> = []
+export const splitPatch = (patch: JsonRecord, path: readonly string[] = []) => {
+  const set: (readonly [string, unknown])[] = []
+  const removed: (readonly string[])[] = []
   for (const [key, value] of Object.entries(patch)) {
     if (value === null) removed.push([...path, key])
     else if (!isRecord(value)) set.push([key, value])

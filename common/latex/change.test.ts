@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { smallestChange } from "./change.ts"
+import { smallestChange } from "#common/latex/change.ts"
 
 test.for<[before: string, after: string, change: [from: number, to: number, insert: string] | undefined]>([
   ["abc", "abc", undefined],

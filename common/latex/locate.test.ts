@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { locateLatexReview, locateLatexReviews, type ReviewPlace } from "./locate.ts"
+import { locateLatexReview, locateLatexReviews, type ReviewPlace } from "#common/latex/locate.ts"
 
 const place = (given: Partial<ReviewPlace>) => ({
   start: -1,

@@ -1,6 +1,6 @@
 // Where a proposed edit applies in a text that may have changed since. What is ambiguous has no place.
 
-import { splitsPair, type TextRange } from "./change.ts"
+import { splitsPair, type TextRange } from "#common/latex/change.ts"
 
 export interface ReviewPlace {
   /** In code points. Only a hint: it decides when the text there is what the proposal expects. */

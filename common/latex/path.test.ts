@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { latexTransferPath, latexUploadJunk } from "./path.ts"
+import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
 
 test("a path gets one form, whichever system wrote it", () => {
   expect(latexTransferPath("章节\\第 1 章.tex")).toBe("章节/第 1 章.tex")

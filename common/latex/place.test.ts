@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { followEdits, placeOf } from "./place.ts"
+import { followEdits, placeOf } from "#common/latex/place.ts"
 
 type Change = [from: number, to: number, insert: string]
 

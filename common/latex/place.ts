@@ -1,7 +1,7 @@
 // How a range of a text is remembered, and how it is kept while the text is edited.
 
-import { splitsPair, type TextChange, type TextRange } from "./change.ts"
-import { findPlaces, onlyOccurrence, type ReviewPlace } from "./locate.ts"
+import { splitsPair, type TextChange, type TextRange } from "#common/latex/change.ts"
+import { findPlaces, onlyOccurrence, type ReviewPlace } from "#common/latex/locate.ts"
 
 /** One edit's changes are in order, and all count in the text as it was before that edit. */
 export type Edit = readonly PlacedChange[]

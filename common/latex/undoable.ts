@@ -2,7 +2,7 @@
 // They travel inside the shared document until an editor has put them into its undo history.
 
 import type { Doc } from "yjs"
-import type { TextChange } from "./change.ts"
+import type { TextChange } from "#common/latex/change.ts"
 
 export interface UndoableEdit {
   /** Of the text after the edit. Whatever else has changed the text since then has most likely changed this too. */

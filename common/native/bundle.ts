@@ -1,6 +1,6 @@
 // The texts of the main process's menus and dialogs, which the page sends in the user's language.
 
-import english from "./en.ts"
+import english from "#common/native/en.ts"
 
 export type NativeTexts = typeof english
 export type NativeTextKey = keyof NativeTexts

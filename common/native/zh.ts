@@ -1,4 +1,4 @@
-import type en from "./en.ts"
+import type en from "#common/native/en.ts"
 
 export default {
   "desktop.menu.ariaLabel": "应用菜单",

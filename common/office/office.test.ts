@@ -1,9 +1,9 @@
 import { utils, write } from "@e965/xlsx"
 import { expect, test } from "vitest"
+import { readOldDocument } from "#common/office/old-document.ts"
+import { readOldSlides } from "#common/office/old-slides.ts"
+import { sheetTexts } from "#common/office/workbook.ts"
 import { containerOf, docOf, pptOf } from "#test/office.ts"
-import { readOldDocument } from "./old-document.ts"
-import { readOldSlides } from "./old-slides.ts"
-import { sheetTexts } from "./workbook.ts"
 
 const xlsOf = (rows: unknown[][], bookType: "biff5" | "biff8") =>
   Buffer.from(write(utils.book_new(utils.aoa_to_sheet(rows), "Sheet1"), { type: "array", bookType }))

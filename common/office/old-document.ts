@@ -1,7 +1,7 @@
 // The text of a .doc file.
 
 import WordOleExtractor from "word-extractor/lib/word-ole-extractor.js"
-import { attempt, openContainer } from "./container.ts"
+import { attempt, openContainer } from "#common/office/container.ts"
 
 interface OldDocument {
   /** A line is a paragraph, or the row of a table: each of its cells ends in a tab. */

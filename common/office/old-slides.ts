@@ -1,7 +1,7 @@
 // The text of a .ppt file. Its records stand in one another; each save may append new versions of some of them, which a
 // directory of numbers leads to.
 
-import { attempt, openContainer } from "./container.ts"
+import { attempt, openContainer } from "#common/office/container.ts"
 
 /** In the order of its shapes. */
 interface OldSlide {

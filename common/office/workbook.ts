@@ -2,8 +2,8 @@
 
 import { read, set_cptable, utils, write } from "@e965/xlsx"
 import * as codePages from "@e965/xlsx/dist/cpexcel.full.mjs"
-import { attempt, openContainer } from "./container.ts"
-import { isContainer } from "./signature.ts"
+import { attempt, openContainer } from "#common/office/container.ts"
+import { isContainer } from "#common/office/signature.ts"
 
 /** What a spreadsheet program would make of it as an .xlsx file. Fails as `openContainer` does. */
 export const modernWorkbook = (source: Uint8Array | string) =>

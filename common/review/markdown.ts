@@ -1,7 +1,7 @@
 // The report of a manuscript review as a document that its user can keep.
 
-import { isRecord } from "../json.ts"
-import { labels } from "./names.ts"
+import { isRecord } from "#common/json.ts"
+import { labels } from "#common/review/names.ts"
 import {
   type ReviewDimension,
   reviewHasContent,
@@ -9,7 +9,7 @@ import {
   reviewRemarks,
   reviewReportModel,
   type ReviewScore
-} from "./report.ts"
+} from "#common/review/report.ts"
 
 const FENCE = "````"
 /** What the report's scores and its own headings already say. */

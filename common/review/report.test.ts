@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import { reviewMarkdown } from "./markdown.ts"
-import { reviewHasContent, reviewReportModel } from "./report.ts"
+import { reviewMarkdown } from "#common/review/markdown.ts"
+import { reviewHasContent, reviewReportModel } from "#common/review/report.ts"
 
 const report = {
   final_synthesis: { summary: "总体可行，须补实验。", internal_id: "x-1" },

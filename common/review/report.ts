@@ -1,7 +1,7 @@
 // Reads the report of a manuscript review, of whose shape nothing is certain.
 
-import { isRecord, type JsonRecord } from "../json.ts"
-import { reviewDimensionNames } from "./names.ts"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { reviewDimensionNames } from "#common/review/names.ts"
 
 export interface ReviewScore {
   value: number | undefined

@@ -1,7 +1,7 @@
 // What happens in a conversation of the second runtime. The durable events are its history: messages follow from them.
 
 import { Schema } from "effect"
-import { type EventData, type EventDefinition } from "#common/event.ts"
+import type { EventData, EventDefinition } from "#common/event.ts"
 import { MessageID, SessionID } from "#common/identifier-schema.ts"
 import { JsonRecord } from "#common/json-schema.ts"
 import { QuestionAnswer, QuestionRequest } from "#common/question.ts"

@@ -9,6 +9,7 @@ import { expect, vi } from "vitest"
 import * as z from "zod/mini"
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { PermissionRequest } from "#common/permission.ts"
+import { createNativeApproval } from "#desktop/approval/bridge.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { projectOf } from "#desktop/cloud/latex/project.ts"
 import { signedInClient } from "#test/cloud/client.ts"
@@ -18,7 +19,6 @@ import { sh } from "#test/repository.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { startServer, type TestServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
-import { createNativeApproval } from "./bridge.ts"
 
 const Asked = z.object({ messages: z.array(z.object({ role: z.string(), content: z.string() })) })
 

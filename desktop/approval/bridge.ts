@@ -2,18 +2,18 @@
 
 import { isAbsolute } from "node:path"
 import type { ApprovalState } from "#common/bridge/approval.ts"
+import { approvalFallback } from "#desktop/approval/decision.ts"
+import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
+import { readEvidence } from "#desktop/approval/evidence/read.ts"
+import type { ReadResearchPage } from "#desktop/approval/evidence/surface.ts"
+import { reviewPermission } from "#desktop/approval/model/review.ts"
+import { enableLatexApprovalMode, grantLatexApproval } from "#desktop/approval/product/latex.ts"
+import { productApproval } from "#desktop/approval/product/rule.ts"
+import { createApprovalReviewer } from "#desktop/approval/reviewer.ts"
+import { approvalGate, isIdentifier } from "#desktop/approval/rule/gate.ts"
+import { type AgentServerInput, createAgentServer } from "#desktop/approval/server.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
-import { approvalFallback } from "./decision.ts"
-import type { ApprovalEvidence } from "./evidence/evidence.ts"
-import { readEvidence } from "./evidence/read.ts"
-import type { ReadResearchPage } from "./evidence/surface.ts"
-import { reviewPermission } from "./model/review.ts"
-import { enableLatexApprovalMode, grantLatexApproval } from "./product/latex.ts"
-import { productApproval } from "./product/rule.ts"
-import { createApprovalReviewer } from "./reviewer.ts"
-import { approvalGate, isIdentifier } from "./rule/gate.ts"
-import { type AgentServerInput, createAgentServer } from "./server.ts"
 
 export type NativeApproval = ReturnType<typeof createNativeApproval>
 

@@ -3,12 +3,12 @@
 import type { BrowserWindow } from "electron"
 import type { SidecarConnection } from "#common/bridge.ts"
 import type { APPROVAL_REQUESTS } from "#common/bridge/approval.ts"
+import { createNativeApproval, type NativeApproval } from "#desktop/approval/bridge.ts"
+import type { ToolOperation } from "#desktop/approval/evidence/evidence.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import type { ApprovalSurface } from "#desktop/workbench/injected/research/contract.ts"
-import { createNativeApproval, type NativeApproval } from "./bridge.ts"
-import type { ToolOperation } from "./evidence/evidence.ts"
 
 interface ApprovalOperationsInput {
   runtime: Promise<{ client: QuorvelClient; beforeSwitch: Set<() => Promise<void>> }>

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises"
 import { expect, test } from "vitest"
-import type { ApprovalDecision } from "./decision.ts"
-import { createApprovalReviewer } from "./reviewer.ts"
-import { RequestResolved } from "./server.ts"
+import type { ApprovalDecision } from "#desktop/approval/decision.ts"
+import { createApprovalReviewer } from "#desktop/approval/reviewer.ts"
+import { RequestResolved } from "#desktop/approval/server.ts"
 
 const switchOn = async () => ({
   scope: { owner: "", sessionID: "ses_1", directory: "/" },

@@ -3,10 +3,10 @@
 import { setTimeout as sleep } from "node:timers/promises"
 import { isDeepStrictEqual } from "node:util"
 import type { ApprovalRecord, ApprovalState } from "#common/bridge/approval.ts"
-import { type ApprovalDecision, approvalFallback } from "./decision.ts"
-import type { ApprovalEvidence, ApprovalScope } from "./evidence/evidence.ts"
-import { UNFINISHED } from "./model/review.ts"
-import { RequestResolved } from "./server.ts"
+import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
+import type { ApprovalEvidence, ApprovalScope } from "#desktop/approval/evidence/evidence.ts"
+import { UNFINISHED } from "#desktop/approval/model/review.ts"
+import { RequestResolved } from "#desktop/approval/server.ts"
 
 interface ReviewSteps {
   /** Tells everybody else who has to know. What it answers holds until `disable` is called. */

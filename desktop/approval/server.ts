@@ -6,8 +6,8 @@ import type { CloudIdentity } from "#common/cloud/account.ts"
 import { isRecord } from "#common/json.ts"
 import { isLoopback } from "#common/loopback.ts"
 import type { PermissionReply } from "#common/permission.ts"
+import type { ApprovalScope } from "#desktop/approval/evidence/evidence.ts"
 import { withLimit } from "#desktop/cloud/limit.ts"
-import type { ApprovalScope } from "./evidence/evidence.ts"
 
 export type AgentServer = ReturnType<typeof createAgentServer>
 

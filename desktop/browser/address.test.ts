@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { isSameSite, isSignInAddress, webAddress } from "./address.ts"
+import { isSameSite, isSignInAddress, webAddress } from "#desktop/browser/address.ts"
 
 test.for([
   ["lib.a.edu.cn", "id.b.edu.cn", false],

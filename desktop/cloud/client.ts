@@ -1,21 +1,21 @@
 // The client of the cloud. Its operations are functions of a `Cloud` in their own files; this is where they are bound.
 
-import { billingAudit } from "./billing/audit.ts"
-import { coinHistory } from "./billing/history.ts"
-import { sessionBilling } from "./billing/session.ts"
-import { usage } from "./billing/usage.ts"
-import { readLatexAsset } from "./capability/asset.ts"
-import { ecosystem, ecosystemFile } from "./capability/call.ts"
-import { adoptSessionProject, createSessionDocument, sessionProject } from "./conversation/project.ts"
-import { latexSelection, wordSelection } from "./conversation/selection.ts"
-import { modelFetch } from "./gateway/fetch.ts"
-import { modelPrices, models } from "./gateway/models.ts"
-import { documents, files, knowledge } from "./knowledge/collections.ts"
-import { content } from "./knowledge/content.ts"
-import { downloadURL, publicDownloadURL } from "./knowledge/download.ts"
-import { find, search } from "./knowledge/search.ts"
-import { clientSelection, writingSelection } from "./knowledge/selection.ts"
-import { progress, upload } from "./knowledge/upload.ts"
+import { billingAudit } from "#desktop/cloud/billing/audit.ts"
+import { coinHistory } from "#desktop/cloud/billing/history.ts"
+import { sessionBilling } from "#desktop/cloud/billing/session.ts"
+import { usage } from "#desktop/cloud/billing/usage.ts"
+import { readLatexAsset } from "#desktop/cloud/capability/asset.ts"
+import { ecosystem, ecosystemFile } from "#desktop/cloud/capability/call.ts"
+import { adoptSessionProject, createSessionDocument, sessionProject } from "#desktop/cloud/conversation/project.ts"
+import { latexSelection, wordSelection } from "#desktop/cloud/conversation/selection.ts"
+import { modelFetch } from "#desktop/cloud/gateway/fetch.ts"
+import { modelPrices, models } from "#desktop/cloud/gateway/models.ts"
+import { documents, files, knowledge } from "#desktop/cloud/knowledge/collections.ts"
+import { content } from "#desktop/cloud/knowledge/content.ts"
+import { downloadURL, publicDownloadURL } from "#desktop/cloud/knowledge/download.ts"
+import { find, search } from "#desktop/cloud/knowledge/search.ts"
+import { clientSelection, writingSelection } from "#desktop/cloud/knowledge/selection.ts"
+import { progress, upload } from "#desktop/cloud/knowledge/upload.ts"
 import {
   cancelLatexCompile,
   compileReviewedLatex,
@@ -23,27 +23,32 @@ import {
   latexSynctex,
   latexSynctexView,
   updateLatexEngine
-} from "./latex/compile.ts"
-import { latexPdf } from "./latex/pdf.ts"
-import { latexFiles, latexProject, latexProjects, latexRead } from "./latex/project.ts"
-import { reviewLatexEdits } from "./latex/review.ts"
-import { createLatexFolder, uploadLatexFile } from "./latex/transfer.ts"
-import { deleteLatexProject, latexTrashedProjects, purgeLatexProject, restoreLatexProject } from "./latex/trash.ts"
-import { latexNativeCatalog, latexNativeExecute, wordNativeCatalog, wordNativeExecute } from "./native.ts"
-import { searchPapers } from "./papers/search.ts"
-import { download, request } from "./request/request.ts"
-import { send } from "./request/send.ts"
-import { reviewProjects, reviewUploadProgress, uploadReview } from "./review/product.ts"
-import { question } from "./scholar/question.ts"
-import { scholarChat, scholarRoundtable } from "./scholar/start.ts"
-import { adopt, load, logout, status } from "./session/saved.ts"
-import { login } from "./session/tokens.ts"
-import { type Cloud, type CloudSettings, endpoint } from "./settings.ts"
-import { writingAgent } from "./writing/agent/task.ts"
-import { writingDocument, writingDocuments, writingModes, writingProjects } from "./writing/documents.ts"
-import { applyWritingFigure } from "./writing/figure.ts"
-import { reuseGeneratedImage } from "./writing/image.ts"
-import { uploadWritingImage } from "./writing/upload.ts"
+} from "#desktop/cloud/latex/compile.ts"
+import { latexPdf } from "#desktop/cloud/latex/pdf.ts"
+import { latexFiles, latexProject, latexProjects, latexRead } from "#desktop/cloud/latex/project.ts"
+import { reviewLatexEdits } from "#desktop/cloud/latex/review.ts"
+import { createLatexFolder, uploadLatexFile } from "#desktop/cloud/latex/transfer.ts"
+import {
+  deleteLatexProject,
+  latexTrashedProjects,
+  purgeLatexProject,
+  restoreLatexProject
+} from "#desktop/cloud/latex/trash.ts"
+import { latexNativeCatalog, latexNativeExecute, wordNativeCatalog, wordNativeExecute } from "#desktop/cloud/native.ts"
+import { searchPapers } from "#desktop/cloud/papers/search.ts"
+import { download, request } from "#desktop/cloud/request/request.ts"
+import { send } from "#desktop/cloud/request/send.ts"
+import { reviewProjects, reviewUploadProgress, uploadReview } from "#desktop/cloud/review/product.ts"
+import { question } from "#desktop/cloud/scholar/question.ts"
+import { scholarChat, scholarRoundtable } from "#desktop/cloud/scholar/start.ts"
+import { adopt, load, logout, status } from "#desktop/cloud/session/saved.ts"
+import { login } from "#desktop/cloud/session/tokens.ts"
+import { type Cloud, type CloudSettings, endpoint } from "#desktop/cloud/settings.ts"
+import { writingAgent } from "#desktop/cloud/writing/agent/task.ts"
+import { writingDocument, writingDocuments, writingModes, writingProjects } from "#desktop/cloud/writing/documents.ts"
+import { applyWritingFigure } from "#desktop/cloud/writing/figure.ts"
+import { reuseGeneratedImage } from "#desktop/cloud/writing/image.ts"
+import { uploadWritingImage } from "#desktop/cloud/writing/upload.ts"
 
 export class QuorvelClient implements Cloud {
   readonly config: Cloud["config"]

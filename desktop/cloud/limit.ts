@@ -1,4 +1,4 @@
-import { withinDeadline } from "./deadline.ts"
+import { withinDeadline } from "#desktop/cloud/deadline.ts"
 
 /** Settles when the work does, and else when the signal fires or the time is up. */
 export async function withLimit<Result>(

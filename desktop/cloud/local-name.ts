@@ -2,8 +2,8 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { LOCAL_BACKEND } from "#common/product.ts"
-import { withinDeadline } from "./deadline.ts"
-import { errorCode } from "./private-file.ts"
+import { withinDeadline } from "#desktop/cloud/deadline.ts"
+import { errorCode } from "#desktop/cloud/private-file.ts"
 
 const START_WAIT_MS = 10_000
 const RETRY_MS = 50

@@ -1,12 +1,12 @@
 // The backend's own editing tools, for LaTeX projects and for Word documents. Nothing stands in for them.
 
 import { isRecord, isUUID, type JsonRecord } from "#common/json.ts"
-import { recordOf, textOf } from "./answer.ts"
-import type { CallOptions } from "./capability/call.ts"
-import { QuorvelError } from "./error.ts"
-import { request } from "./request/request.ts"
-import { signedInUser } from "./session/guard.ts"
-import type { Cloud } from "./settings.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import type { CallOptions } from "#desktop/cloud/capability/call.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import { signedInUser } from "#desktop/cloud/session/guard.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 type NativeCatalog = JsonRecord & { operations: (JsonRecord & { name: string })[] }
 

@@ -6,7 +6,7 @@ import { rm } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { pipeline } from "node:stream/promises"
 import { move } from "#common/held.ts"
-import { discard } from "./request/stream.ts"
+import { discard } from "#desktop/cloud/request/stream.ts"
 
 /** The target is replaced whole or not at all. `check` ends the saving by throwing. Answers the size. */
 export async function saveResponse(response: Response, target: string, check: () => void) {

@@ -3,9 +3,9 @@ import { createServer } from "node:http"
 import { text } from "node:stream/consumers"
 import { expect, onTestFinished, test } from "vitest"
 import { LOCAL_BACKEND } from "#common/product.ts"
+import { withLocalServices } from "#desktop/cloud/local-name.ts"
+import { endpoint } from "#desktop/cloud/settings.ts"
 import { listenOnLoopback } from "#desktop/local/http/server.ts"
-import { withLocalServices } from "./local-name.ts"
-import { endpoint } from "./settings.ts"
 
 test.for([
   ["https://B.test:443/", "https://b.test"],

@@ -16,8 +16,8 @@ registerHooks({
 })
 
 // Imported late, so that the compile cache holds them.
-const { app } = await import("./app/app.ts")
-const { program } = await import("./app/program.ts")
+const { app } = await import("#desktop/host/app/app.ts")
+const { program } = await import("#desktop/host/app/program.ts")
 
 // Electron's main process outlives both, too.
 process.on("unhandledRejection", (error) => console.error("Unhandled rejection:", error))

@@ -1,12 +1,12 @@
 // The modules that refuse, as Electron's do, whatever is asked of them before the app is ready.
 
-import { requireReady } from "./app/program.ts"
-import { protocol as protocolOfPages } from "./browser/scheme.ts"
-import { netLog as logOfRequests } from "./session/net-log.ts"
-import { net as network, session as partitions } from "./session/session.ts"
-import { clipboard as systemClipboard } from "./system/clipboard.ts"
-import { dialog as dialogs } from "./system/dialog/dialog.ts"
-import { screen as displays } from "./window/screen.ts"
+import { requireReady } from "#desktop/host/app/program.ts"
+import { protocol as protocolOfPages } from "#desktop/host/browser/scheme.ts"
+import { netLog as logOfRequests } from "#desktop/host/session/net-log.ts"
+import { net as network, session as partitions } from "#desktop/host/session/session.ts"
+import { clipboard as systemClipboard } from "#desktop/host/system/clipboard.ts"
+import { dialog as dialogs } from "#desktop/host/system/dialog/dialog.ts"
+import { screen as displays } from "#desktop/host/window/screen.ts"
 
 export const clipboard = onceReady("clipboard", systemClipboard)
 export const dialog = onceReady("dialog", dialogs, "showErrorBox")

@@ -4,9 +4,9 @@ import { join } from "node:path"
 import { app, utilityProcess } from "electron"
 import { LOCAL_BACKEND, PRODUCT_VARIABLES } from "#common/product.ts"
 import { onlySearchPath } from "#common/search-path.ts"
-import type { Ports } from "./process/message.ts"
-import { choosePorts } from "./process/ports.ts"
-import { type Log, supervise } from "./process/supervisor.ts"
+import type { Ports } from "#desktop/local/process/message.ts"
+import { choosePorts } from "#desktop/local/process/ports.ts"
+import { type Log, supervise } from "#desktop/local/process/supervisor.ts"
 
 /** Settles once the environment names the services; their process starts beside whatever comes next. */
 export async function startLocalServices(input: { entryPath: string; userDataPath: string; log: Log }) {

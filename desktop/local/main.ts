@@ -1,10 +1,10 @@
 // The program of the local services' utility process. What it prints reaches the app's log.
 
-import { listen } from "./http/server.ts"
-import { listenForEditors } from "./latex/shared-text/server.ts"
-import type { Command, Report, Settings } from "./process/message.ts"
-import { localRoutes } from "./routes.ts"
-import { openServices } from "./services.ts"
+import { listen } from "#desktop/local/http/server.ts"
+import { listenForEditors } from "#desktop/local/latex/shared-text/server.ts"
+import type { Command, Report, Settings } from "#desktop/local/process/message.ts"
+import { localRoutes } from "#desktop/local/routes.ts"
+import { openServices } from "#desktop/local/services.ts"
 
 const parent = process.parentPort
 const tell = (report: Report) => parent.postMessage(report)

@@ -1,12 +1,12 @@
 // Everything that the local services answer. The first row that fits a request takes it.
 
-import { accountRoutes } from "./account/routes.ts"
-import { HttpError } from "./http/error.ts"
-import { type Route, route } from "./http/route.ts"
-import { knowledgeRoutes } from "./knowledge/routes.ts"
-import { latexRoutes } from "./latex/routes.ts"
-import type { Services } from "./services.ts"
-import { compileRoutes } from "./tex/routes.ts"
+import { accountRoutes } from "#desktop/local/account/routes.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import { type Route, route } from "#desktop/local/http/route.ts"
+import { knowledgeRoutes } from "#desktop/local/knowledge/routes.ts"
+import { latexRoutes } from "#desktop/local/latex/routes.ts"
+import type { Services } from "#desktop/local/services.ts"
+import { compileRoutes } from "#desktop/local/tex/routes.ts"
 
 export const localRoutes = (services: Services): Route[] => [
   ...accountRoutes(services),

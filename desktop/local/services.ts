@@ -1,16 +1,16 @@
 // What the routes work with, opened once for the folder of the local services.
 
 import { join } from "node:path"
-import { createTokens } from "./account/tokens.ts"
-import { openKnowledge } from "./knowledge/knowledge.ts"
-import { KNOWLEDGE_MIGRATIONS } from "./knowledge/tables.ts"
-import { openLatex } from "./latex/latex.ts"
-import { LATEX_MIGRATIONS } from "./latex/tables.ts"
-import { type Migration, openDatabase } from "./storage/database.ts"
-import { createFileAddresses } from "./storage/files.ts"
-import { openKey } from "./storage/key.ts"
-import { type CompilerOptions, openCompiler } from "./tex/compiler.ts"
-import { JOB_MIGRATIONS } from "./tex/jobs.ts"
+import { createTokens } from "#desktop/local/account/tokens.ts"
+import { openKnowledge } from "#desktop/local/knowledge/knowledge.ts"
+import { KNOWLEDGE_MIGRATIONS } from "#desktop/local/knowledge/tables.ts"
+import { openLatex } from "#desktop/local/latex/latex.ts"
+import { LATEX_MIGRATIONS } from "#desktop/local/latex/tables.ts"
+import { type Migration, openDatabase } from "#desktop/local/storage/database.ts"
+import { createFileAddresses } from "#desktop/local/storage/files.ts"
+import { openKey } from "#desktop/local/storage/key.ts"
+import { type CompilerOptions, openCompiler } from "#desktop/local/tex/compiler.ts"
+import { JOB_MIGRATIONS } from "#desktop/local/tex/jobs.ts"
 
 export type Services = ReturnType<typeof openServices>
 

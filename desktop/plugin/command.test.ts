@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import type { RequestPart } from "#common/message.ts"
-import { showTypedCommand } from "./command.ts"
+import { showTypedCommand } from "#desktop/plugin/command.ts"
 
 const file = (filename: string): RequestPart => ({
   type: "file",

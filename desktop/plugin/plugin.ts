@@ -3,12 +3,12 @@
 import { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { settings } from "#desktop/cloud/settings.ts"
-import { showTypedCommand } from "./command.ts"
-import { gatewayProvider, type ProviderEntry } from "./provider/provider.ts"
-import type { Project } from "./provider/reopen.ts"
-import { takeBridge } from "./tool/browser.ts"
-import { serverTools } from "./tool/run.ts"
-import { toolsFor } from "./tool/table.ts"
+import { showTypedCommand } from "#desktop/plugin/command.ts"
+import { gatewayProvider, type ProviderEntry } from "#desktop/plugin/provider/provider.ts"
+import type { Project } from "#desktop/plugin/provider/reopen.ts"
+import { takeBridge } from "#desktop/plugin/tool/browser.ts"
+import { serverTools } from "#desktop/plugin/tool/run.ts"
+import { toolsFor } from "#desktop/plugin/tool/table.ts"
 
 interface Config {
   mcp?: Record<string, unknown>

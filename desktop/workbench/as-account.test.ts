@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest"
 import type { DesktopAccount } from "#common/bridge/account.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
-import { type AccountRules, asAccount, clientErrorCode } from "./as-account.ts"
+import { type AccountRules, asAccount, clientErrorCode } from "#desktop/workbench/as-account.ts"
 
 afterEach(() => void vi.useRealTimers())
 

@@ -6,8 +6,8 @@ import { withinDeadline } from "#desktop/cloud/deadline.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { errorCode } from "#desktop/cloud/private-file.ts"
 import { write } from "#desktop/shell/log/log.ts"
-import type { AccountAdoption } from "./sign-in/adoption.ts"
-import type { SignInSync } from "./sign-in/sync.ts"
+import type { AccountAdoption } from "#desktop/workbench/sign-in/adoption.ts"
+import type { SignInSync } from "#desktop/workbench/sign-in/sync.ts"
 
 export interface SignedIn {
   sync: Pick<SignInSync, "ensure">

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest"
-import { createDesktopTransport, type TransportEvent } from "./transport.ts"
+import { createDesktopTransport, type TransportEvent } from "#desktop/workbench/transport.ts"
 
 test.each([
   ["https://b.test/a?token=1", {}, "system"],

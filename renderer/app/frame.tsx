@@ -3,6 +3,8 @@
 import { useNavigate, useSearchParams } from "@solidjs/router"
 import { createMemo, lazy, onCleanup, onMount, type ParentProps, Show } from "solid-js"
 import { Portal } from "solid-js/web"
+import { rememberSeenVersion } from "#renderer/app/release/highlights.ts"
+import { Titlebar } from "#renderer/app/titlebar/titlebar.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -22,11 +24,9 @@ import { useServerBundle } from "#renderer/sync/server/context.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { useServerRestart } from "#renderer/sync/server/wsl.ts"
-import { rememberSeenVersion } from "./release/highlights.ts"
-import { Titlebar } from "./titlebar/titlebar.tsx"
 import "./frame.css"
 
-const TabsInfoPopup = lazy(() => import("./release/tabs-introduction.tsx"))
+const TabsInfoPopup = lazy(() => import("#renderer/app/release/tabs-introduction.tsx"))
 
 export function Frame(props: ParentProps<{ onMount: () => void }>) {
   onMount(() => props.onMount())

@@ -16,6 +16,11 @@ import {
 import { Dynamic } from "solid-js/web"
 import type { TitlebarTheme } from "#common/bridge.ts"
 import type { DesktopNativeBundle } from "#common/native/bundle.ts"
+import { DeletedSessions } from "#renderer/app/deleted.ts"
+import { Frame } from "#renderer/app/frame.tsx"
+import { ConnectionGate } from "#renderer/app/gate/gate.tsx"
+import { Starting } from "#renderer/app/gate/starting.tsx"
+import { Workbench } from "#renderer/app/workbench.tsx"
 import { ServerCommand } from "#renderer/dialogs/server/command.tsx"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import type { Locale } from "#renderer/kit/language/texts.ts"
@@ -47,11 +52,6 @@ import type { ServerConnection, ServerKey } from "#renderer/sync/server/connecti
 import { ServerSDKProvider } from "#renderer/sync/server/context.ts"
 import { GlobalProvider } from "#renderer/sync/server/global.ts"
 import { ServerProvider, useServer } from "#renderer/sync/server/list/list.ts"
-import { DeletedSessions } from "./deleted.ts"
-import { Frame } from "./frame.tsx"
-import { ConnectionGate } from "./gate/gate.tsx"
-import { Starting } from "./gate/starting.tsx"
-import { Workbench } from "./workbench.tsx"
 
 interface BaseProps extends ParentProps {
   locale: Locale
@@ -141,7 +141,7 @@ export function AppInterface(props: InterfaceProps) {
         <GlobalProvider>
           {/* Another window may change the design while a form is being filled in here. */}
           <SettingsProvider classicLayout keepsDesign={dialog.active !== undefined}>
-            <SettingsDialogProvider load={() => import("./settings.tsx")}>
+            <SettingsDialogProvider load={() => import("#renderer/app/settings.tsx")}>
               <ConnectionGate startup={startup} onMount={() => setAtGate(true)} onServerChosen={props.onServerChosen}>
                 <EachDesign>
                   {() => (

@@ -3,16 +3,16 @@
 import { createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
 import type { BrowserState } from "#common/bridge/browser.ts"
 import { isCnkiVerification } from "#common/research-sites.ts"
+import { browserTarget, isBareHost, readableAddress, restorableBrowserURL } from "#renderer/browser/address/address.ts"
+import { browserScope, renewBrowserScope, savedURL, saveURL } from "#renderer/browser/address/memory.ts"
+import type { ResearchBridge } from "#renderer/browser/bridge.ts"
+import { createArrivals } from "#renderer/browser/downloads/arrival.ts"
+import { watchForVerification } from "#renderer/browser/verification.ts"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { boundsOf, followBounds } from "#renderer/kit/element-bounds.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { browserTarget, isBareHost, readableAddress, restorableBrowserURL } from "./address/address.ts"
-import { browserScope, renewBrowserScope, savedURL, saveURL } from "./address/memory.ts"
-import type { ResearchBridge } from "./bridge.ts"
-import { createArrivals } from "./downloads/arrival.ts"
-import { watchForVerification } from "./verification.ts"
 
 export interface ResearchPanelInput {
   bridge: ResearchBridge

@@ -1,5 +1,6 @@
 import { createSignal, For, Match, Switch } from "solid-js"
 import type { BrowserTab } from "#common/bridge/browser.ts"
+import { useResearchPanel } from "#renderer/browser/controller.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -8,7 +9,6 @@ import { createUserGate } from "#renderer/kit/panel/user-gate.ts"
 import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useResearchPanel } from "./controller.ts"
 import "#renderer/kit/scroll/fade.css"
 
 /** The hints are the browser's own: those of the page would lie over the tab's page, or under it. */

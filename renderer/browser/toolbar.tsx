@@ -1,10 +1,10 @@
 import { Show } from "solid-js"
+import { useResearchPanel } from "#renderer/browser/controller.ts"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useResearchPanel } from "./controller.ts"
 
 export function BrowserToolbar() {
   const { t, plural } = useLanguage()

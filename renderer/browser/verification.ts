@@ -1,7 +1,7 @@
 import { createEffect, createSignal, onCleanup } from "solid-js"
+import type { ResearchBridge } from "#renderer/browser/bridge.ts"
 import { createPageVisibility } from "#renderer/kit/page-visibility.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { ResearchBridge } from "./bridge.ts"
 
 const PAUSE_MS = 2500
 const MAX_PAUSE_MS = 15_000

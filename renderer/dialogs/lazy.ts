@@ -1,7 +1,7 @@
 import type { JSX } from "solid-js"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { useRequestFailure } from "./failure.ts"
 
 /** Shows a dialog once its module has loaded, unless a later request was made or the caller has gone meanwhile. */
 export function useLazyDialog() {

@@ -1,14 +1,14 @@
 // The documents home without its markup: the lists, which are read anew whenever it comes on screen.
 
 import { createComputed, createMemo, createSignal, on, untrack } from "solid-js"
+import { createLatexList } from "#renderer/documents/list/latex.ts"
+import { documentProjects, narrowRow } from "#renderer/documents/list/rows.ts"
+import { createWritingLists } from "#renderer/documents/list/writing.ts"
+import type { DocumentsHomeProps } from "#renderer/documents/props.ts"
+import { createProjectTrash, latexTrashService, writingTrashService } from "#renderer/documents/trash/projects.ts"
+import { showsKind } from "#renderer/documents/types.ts"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { createLatexList } from "./list/latex.ts"
-import { documentProjects, narrowRow } from "./list/rows.ts"
-import { createWritingLists } from "./list/writing.ts"
-import type { DocumentsHomeProps } from "./props.ts"
-import { createProjectTrash, latexTrashService, writingTrashService } from "./trash/projects.ts"
-import { showsKind } from "./types.ts"
 
 export type DocumentsController = ReturnType<typeof createDocumentsController>
 

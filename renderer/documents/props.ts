@@ -1,6 +1,6 @@
 import type { DesktopResult } from "#common/bridge/result.ts"
-import type { DocumentsBridge } from "./bridge.ts"
-import type { DocumentFilter, DocumentKind } from "./types.ts"
+import type { DocumentsBridge } from "#renderer/documents/bridge.ts"
+import type { DocumentFilter, DocumentKind } from "#renderer/documents/types.ts"
 
 /** A home belongs to one account: its host makes another when the account changes. */
 export interface DocumentsHomeProps {

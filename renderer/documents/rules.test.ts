@@ -1,11 +1,11 @@
 import { expect, test, vi } from "vitest"
+import type { DocumentsBridge } from "#renderer/documents/bridge.ts"
+import { createdResource } from "#renderer/documents/created.ts"
+import { createLatexList, LATEX_PAGE_SIZE as PAGE } from "#renderer/documents/list/latex.ts"
+import { drain } from "#renderer/documents/list/queue.ts"
+import { documentProjects, narrowRow } from "#renderer/documents/list/rows.ts"
+import { documentGroup } from "#renderer/documents/time.ts"
 import { latexProject, ok, REFUSED } from "#renderer/test/documents.tsx"
-import type { DocumentsBridge } from "./bridge.ts"
-import { createdResource } from "./created.ts"
-import { createLatexList, LATEX_PAGE_SIZE as PAGE } from "./list/latex.ts"
-import { drain } from "./list/queue.ts"
-import { documentProjects, narrowRow } from "./list/rows.ts"
-import { documentGroup } from "./time.ts"
 
 test.each([
   [undefined, "older"],

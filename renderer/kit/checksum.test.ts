@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { checksum, sampledChecksum } from "./checksum.ts"
+import { checksum, sampledChecksum } from "#renderer/kit/checksum.ts"
 
 test("the checksum is FNV-1a over whole code units", () => {
   expect([checksum("abc"), checksum("")]).toEqual(["7aigaz", undefined])

@@ -2,8 +2,8 @@ import { createSignal, For, Show } from "solid-js"
 import { Portal } from "solid-js/web"
 import { beforeEach, expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { keepKeyboardPlace } from "#renderer/kit/keyboard-place.ts"
 import { mount } from "#renderer/test/platform.tsx"
-import { keepKeyboardPlace } from "./keyboard-place.ts"
 
 const button = (name: string) => page.getByRole("button", { name, exact: true })
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { getDirectory, getFilename, getFilenameTruncated, relativeTo } from "./path.ts"
+import { getDirectory, getFilename, getFilenameTruncated, relativeTo } from "#renderer/kit/path.ts"
 
 test.for([
   ["/论文/章节/方法.tex", "/论文/章节/", "方法.tex"],

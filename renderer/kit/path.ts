@@ -1,6 +1,6 @@
 // Paths as the user reads them. The server may run on another system than the page, so both separators count.
 
-import { characters } from "./characters.ts"
+import { characters } from "#renderer/kit/characters.ts"
 
 /** The last segment; a separator at the end is none. */
 export const getFilename = (path: string | undefined) => split(path).name

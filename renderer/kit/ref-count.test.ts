@@ -1,6 +1,6 @@
 import { createRoot } from "solid-js"
 import { expect, test, vi } from "vitest"
-import { createRefCountMap } from "./ref-count.ts"
+import { createRefCountMap } from "#renderer/kit/ref-count.ts"
 
 const hold = <Item>(acquire: () => Item) => createRoot((release) => ({ item: acquire(), release }))
 

@@ -1,7 +1,7 @@
 import { createMemo, createSignal, Show, startTransition, Suspense } from "solid-js"
 import { render } from "solid-js/web"
 import { expect, onTestFinished, test } from "vitest"
-import { createRegistry } from "./registry.ts"
+import { createRegistry } from "#renderer/kit/registry.ts"
 
 test("a view that is replaced in a transition takes its entry along", async () => {
   const [names, add] = createRegistry<string>()

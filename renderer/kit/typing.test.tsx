@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
+import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { watchTyping } from "#renderer/kit/typing.ts"
 import { showMotion } from "#renderer/test/motion.ts"
 import { mount } from "#renderer/test/platform.tsx"
-import { LoaderV2 } from "./display/loader.tsx"
-import { watchTyping } from "./typing.ts"
 
 showMotion()
 

@@ -3,8 +3,8 @@
 import type { KnowledgeHit } from "#common/cloud/knowledge.ts"
 import { escapeHtml } from "#common/html.ts"
 import type { JsonRecord } from "#common/json.ts"
+import type { Passage } from "#renderer/knowledge/detail/item.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
-import type { Passage } from "./detail/item.ts"
 
 export interface CitedWork {
   hit: KnowledgeHit

@@ -3,9 +3,9 @@
 import { createSignal } from "solid-js"
 import type { KnowledgeHit, KnowledgeMarketItem } from "#common/cloud/knowledge.ts"
 import { createState } from "#renderer/kit/state.ts"
-import type { CitedWork } from "./cited.ts"
-import type { KnowledgeDetailItem } from "./detail/item.ts"
-import type { KnowledgeScope } from "./scope/scope.ts"
+import type { CitedWork } from "#renderer/knowledge/cited.ts"
+import type { KnowledgeDetailItem } from "#renderer/knowledge/detail/item.ts"
+import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 
 export type KnowledgeMode = (typeof KNOWLEDGE_MODES)[number]
 export const KNOWLEDGE_MODES = ["browse", "market", "search"] as const

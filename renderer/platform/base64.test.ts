@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { base64Decode, base64Encode, decode64 } from "./base64.ts"
+import { base64Decode, base64Encode, decode64 } from "#renderer/platform/base64.ts"
 
 test.each(["/home/论文/𠮷", "???>>>a", "\uFEFFx", ""])("%j goes through one segment of a route", (text) => {
   expect(base64Encode(text)).toMatch(/^[\w-]*$/)

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { migrateLegacySessionStateKeys, SessionStateKey } from "./scope.ts"
+import { migrateLegacySessionStateKeys, SessionStateKey } from "#renderer/platform/scope.ts"
 
 test("older keys go to the local server, and never over an entry that it has", () => {
   const [one, two] = [SessionStateKey.from("local", "slug/ses_1"), SessionStateKey.from("local", "slug")]

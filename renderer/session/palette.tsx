@@ -2,7 +2,7 @@ import { useLazyDialog } from "#renderer/dialogs/lazy.ts"
 import { PALETTE_ID, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { useSessionSlots } from "./slots.ts"
+import { useSessionSlots } from "#renderer/session/slots.ts"
 
 /**
  * Registers the palette's command. Answers what opens it to choose a file, for which the classic design lists nothing

@@ -3,9 +3,9 @@
 import { type Component, mergeProps, type ParentComponent } from "solid-js"
 import type { PaletteInput } from "#renderer/dialogs/palette/model.ts"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
+import type { CommandPanel } from "#renderer/session/actions/commands.ts"
+import type { ConnectionCheck } from "#renderer/session/draft/readiness/preparation.ts"
 import type { createSizing } from "#renderer/state/panel/sizing.ts"
-import type { CommandPanel } from "./actions/commands.ts"
-import type { ConnectionCheck } from "./draft/readiness/preparation.ts"
 
 export interface SessionSlots {
   /** Puts a session's controls into the title bar. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { createScopedCache } from "./scoped-cache.ts"
+import { createScopedCache } from "#renderer/state/scoped-cache.ts"
 
 test("disposes the least recently used value and the expired one; peeking is no use", () => {
   let time = 0

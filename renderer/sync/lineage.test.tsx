@@ -1,9 +1,9 @@
 import { createSignal, ErrorBoundary } from "solid-js"
 import { expect, test } from "vitest"
 import { createState } from "#renderer/kit/state.ts"
+import { createSessionLineage } from "#renderer/sync/lineage.ts"
+import { sessionNotFoundError } from "#renderer/sync/session/error.ts"
 import { mount } from "#renderer/test/platform.tsx"
-import { createSessionLineage } from "./lineage.ts"
-import { sessionNotFoundError } from "./session/error.ts"
 
 async function openRoute(first: string) {
   const [id, setID] = createSignal(first)

@@ -1,6 +1,6 @@
 import { type Accessor, createEffect, createMemo, createSignal, onCleanup, untrack } from "solid-js"
-import { isTransient } from "./read/retry.ts"
-import { sessionNotFoundError } from "./session/error.ts"
+import { isTransient } from "#renderer/sync/read/retry.ts"
+import { sessionNotFoundError } from "#renderer/sync/session/error.ts"
 
 interface LineageSource<Lineage> {
   peek(id: string): Lineage | undefined

@@ -2,10 +2,10 @@
 
 import { type Accessor, createMemo } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
-import { useServerSDK } from "./server/context.ts"
-import { createEmitter } from "./server/event/emitter.ts"
-import type { ServerEvent, ServerEventOf } from "./server/event/event.ts"
-import type { ServerSDK } from "./server/sdk.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { createEmitter } from "#renderer/sync/server/event/emitter.ts"
+import type { ServerEvent, ServerEventOf } from "#renderer/sync/server/event/event.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 
 export type DirectorySDK = ReturnType<typeof createDirSdkContext>
 

@@ -1,8 +1,8 @@
 import { type Accessor, createMemo, mergeProps } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import type { DirectorySync } from "./directory/view.ts"
-import { useServerSync } from "./mirror/context.tsx"
-import { useSDK } from "./sdk.ts"
+import type { DirectorySync } from "#renderer/sync/directory/view.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useSDK } from "#renderer/sync/sdk.ts"
 
 /** The mirrored data of the directory in scope. */
 export function useSync(): Accessor<DirectorySync> {

@@ -7,7 +7,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
-import { createWorkspaceTerminalSession, type TerminalList } from "./list/list.ts"
+import { createWorkspaceTerminalSession, type TerminalList } from "#renderer/terminal/list/list.ts"
 
 /** These keys work inside a terminal too, and never reach its program. */
 export const TERMINAL_KEYBINDS = {

@@ -4,9 +4,9 @@ import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { useModels } from "#renderer/state/model/models.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
-import { createTestPlatform, mountValue } from "./platform.tsx"
-import type { TestServer } from "./server.ts"
-import { pageOn } from "./state.tsx"
+import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
+import type { TestServer } from "#renderer/test/server.ts"
+import { pageOn } from "#renderer/test/state.tsx"
 import "#renderer/style.css"
 
 /** Shows a dialog over a page on the real server, once the server's providers are known. */

@@ -10,8 +10,8 @@ import { createSessionPageActions, type SessionPageActions } from "#renderer/ses
 import { useSessionCommands } from "#renderer/session/actions/commands.ts"
 import { createSessionPageComposer } from "#renderer/session/composer/page-composer.tsx"
 import { type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
-import { openComposer } from "./prompt.tsx"
-import type { TestServer } from "./server.ts"
+import { openComposer } from "#renderer/test/prompt.tsx"
+import type { TestServer } from "#renderer/test/server.ts"
 import "#renderer/style.css"
 
 export const SLOW = { timeout: 20_000 }

@@ -9,7 +9,7 @@ import { DocumentsHome } from "#renderer/documents/home.tsx"
 import type { DocumentsHomeProps, DocumentVisit } from "#renderer/documents/props.ts"
 import type { DocumentFilter } from "#renderer/documents/types.ts"
 import { createState } from "#renderer/kit/state.ts"
-import { mount } from "./platform.tsx"
+import { mount } from "#renderer/test/platform.tsx"
 
 type Command = { op: string; projectID?: string; documentID?: string; includeArchived?: boolean }
 type Latex = DocumentsBridge["latex"]

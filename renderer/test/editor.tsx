@@ -14,9 +14,9 @@ import { type PromptInputV2Options, usePromptInputV2Controller } from "#renderer
 import { PromptInputV2Composer } from "#renderer/prompt/editor/view/composer.tsx"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { type ImmersiveDock, type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
-import { openComposer, userMessages } from "./prompt.tsx"
-import { startServer } from "./server.ts"
-import { createSession } from "./state.tsx"
+import { openComposer, userMessages } from "#renderer/test/prompt.tsx"
+import { startServer } from "#renderer/test/server.ts"
+import { createSession } from "#renderer/test/state.tsx"
 import "#renderer/style.css"
 
 interface EditorSetup extends Pick<PromptInputV2Options, "beforeSubmit"> {

@@ -13,8 +13,8 @@ import { createState } from "#renderer/kit/state.ts"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { KnowledgePanel, type KnowledgePanelProps } from "#renderer/knowledge/panel.tsx"
 import { createKnowledgeScope, type KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
-import { mount } from "./platform.tsx"
-import { ok } from "./shell.ts"
+import { mount } from "#renderer/test/platform.tsx"
+import { ok } from "#renderer/test/shell.ts"
 import "#renderer/style.css"
 
 export const knowledgeHit = (more: Partial<KnowledgeHit> = {}): KnowledgeHit => ({

@@ -13,9 +13,9 @@ import { sessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { createTestPlatform, mount } from "./platform.tsx"
-import type { TestServer } from "./server.ts"
-import { pageOn } from "./state.tsx"
+import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import type { TestServer } from "#renderer/test/server.ts"
+import { pageOn } from "#renderer/test/state.tsx"
 
 export interface ComposerSetup extends ComposerOptions {
   /** A new draft without one. */

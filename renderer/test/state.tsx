@@ -15,10 +15,10 @@ import { sessionHref } from "#renderer/state/route/address.ts"
 import { TabsProvider } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { createTestPlatform, mountValue } from "./platform.tsx"
-import { TestRouter } from "./router.tsx"
-import type { TestServer } from "./server.ts"
-import { connectedTo } from "./sync.tsx"
+import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
+import { TestRouter } from "#renderer/test/router.tsx"
+import type { TestServer } from "#renderer/test/server.ts"
+import { connectedTo } from "#renderer/test/sync.tsx"
 
 /** A `wrapper` for `mount`: every provider down to those of a session's page. */
 export function pageOn(server: TestServer, href?: string) {

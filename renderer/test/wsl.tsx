@@ -6,7 +6,7 @@ import { vi } from "vitest"
 import type { DesktopApi } from "#common/bridge.ts"
 import type { WslServerRuntime, WslServersEvent, WslServersState } from "#common/bridge/wsl.ts"
 import { WslServersProvider } from "#renderer/platform/wsl.ts"
-import { createTestPlatform } from "./platform.tsx"
+import { createTestPlatform } from "#renderer/test/platform.tsx"
 
 export const ubuntu = { id: "wsl:Ubuntu", distro: "Ubuntu" }
 

@@ -2,9 +2,9 @@
 
 import { type Component, type ParentComponent, untrack } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
-import type { WorkbenchBridge } from "./shell/bridge.ts"
-import type { Panel } from "./shell/modules.ts"
-import type { TabChange, WorkspaceEditor, WorkspaceTab } from "./tabs/tab.ts"
+import type { WorkbenchBridge } from "#renderer/workbench/shell/bridge.ts"
+import type { Panel } from "#renderer/workbench/shell/modules.ts"
+import type { TabChange, WorkspaceEditor, WorkspaceTab } from "#renderer/workbench/tabs/tab.ts"
 
 /** Each fills its place, and reads whatever else it needs from `useShell()`. */
 export interface WorkbenchBodies {

@@ -6,7 +6,7 @@ import type { Platform } from "#renderer/platform/platform.ts"
 import { SessionDocumentRegistry as registry } from "#renderer/session/documents/registry.ts"
 import { frames, mouse } from "#renderer/test/pointer.ts"
 import { createDesktop, openWorkspace, STAND_INS } from "#renderer/test/workspace.tsx"
-import FilesBody from "./files/body.tsx"
+import FilesBody from "#renderer/workbench/files/body.tsx"
 
 const button = (name: string) => page.getByRole("button", { name, exact: true })
 const item = (name: string) => page.getByRole("menuitem", { name, exact: true })

@@ -6,8 +6,8 @@ import { build } from "rolldown"
 import sharp from "sharp"
 import { release } from "#common/release.ts"
 import { serverFlags } from "#common/server-flags.ts"
-import { notePackages } from "./licences.ts"
-import { settings } from "./settings.ts"
+import { notePackages } from "#scripts/build/licences.ts"
+import { settings } from "#scripts/build/settings.ts"
 
 const root = join(import.meta.dirname, "../..")
 const dist = join(root, "dist")

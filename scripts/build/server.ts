@@ -4,10 +4,10 @@ import { copyFileSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { build } from "rolldown"
+import { notePackages } from "#scripts/build/licences.ts"
+import { settings } from "#scripts/build/settings.ts"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
-import { notePackages } from "./licences.ts"
-import { settings } from "./settings.ts"
 
 const root = join(import.meta.dirname, "../..")
 const folder = join(root, "dist")

@@ -8,9 +8,9 @@ import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
 import { accountStorage, scopedWindowId } from "#desktop/shell/storage/account/layout.ts"
 import { savedAccount } from "#desktop/shell/storage/account/saved.ts"
 import { closeStores, getStore, SETTINGS_STORE } from "#desktop/shell/storage/store/store.ts"
+import type { Sample } from "#scripts/demo/sample/sample.ts"
+import { userDataFolder } from "#scripts/desktop/user-data.ts"
 import { scriptedConfig } from "#test/server.ts"
-import { userDataFolder } from "../desktop/user-data.ts"
-import type { Sample } from "./sample/sample.ts"
 
 export type Home = ReturnType<typeof makeHome>
 

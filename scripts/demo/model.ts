@@ -1,7 +1,7 @@
 // The scripted model of the demo: it looks only at the last question and at what the tools have answered since.
 
+import type { Sample, Turn } from "#scripts/demo/sample/sample.ts"
 import { openModel, type Reply, type Said } from "#test/stand-in/model.ts"
-import type { Sample, Turn } from "./sample/sample.ts"
 
 interface Message {
   role: string

@@ -3,10 +3,10 @@
 import { stdout } from "node:process"
 import { NodeRuntime } from "@effect/platform-node"
 import { Effect } from "effect"
+import { openScriptedModel } from "#scripts/demo/model.ts"
+import type { Sample } from "#scripts/demo/sample/sample.ts"
 import { startServer } from "#test/server.ts"
 import { say } from "../texts.mjs"
-import { openScriptedModel } from "./model.ts"
-import type { Sample } from "./sample/sample.ts"
 
 export async function showTurn(sample: Sample) {
   const model = await openScriptedModel(sample)

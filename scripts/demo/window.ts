@@ -7,12 +7,12 @@ import { createKestruneClient } from "#common/client/client.ts"
 import { serverFlags } from "#common/server-flags.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { savedAccount } from "#desktop/shell/storage/account/saved.ts"
+import { buildChanged } from "#scripts/build/build.ts"
+import { furnish, type Home, makeHome } from "#scripts/demo/home.ts"
+import { openScriptedModel } from "#scripts/demo/model.ts"
+import type { Sample } from "#scripts/demo/sample/sample.ts"
+import { run } from "#scripts/run.ts"
 import { signInBeforehand } from "#test/sign-in.ts"
-import { buildChanged } from "../build/build.ts"
-import { run } from "../run.ts"
-import { furnish, type Home, makeHome } from "./home.ts"
-import { openScriptedModel } from "./model.ts"
-import type { Sample } from "./sample/sample.ts"
 
 const root = join(import.meta.dirname, "../..")
 /** The exit code that a shell gives a program which Ctrl+C has ended. */

@@ -7,8 +7,8 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { findBrowser, sandboxSwitches } from "#desktop/host/machine.ts"
+import { run } from "#scripts/run.ts"
 import { endTree, hasGroups } from "#server/runtime/process/tree.ts"
-import { run } from "../run.ts"
 import { say } from "../texts.mjs"
 
 /** The `electron` package, too, takes the binary from there. */

@@ -4,12 +4,12 @@ import type { StdioOptions } from "node:child_process"
 import { join } from "node:path"
 import { findBrowser, hasDisplay, utf8Locale } from "#desktop/host/machine.ts"
 import { withDisplayBackend } from "#desktop/shell/window/display-backend.ts"
+import { earlierChoice, openOnElectron } from "#scripts/desktop/electron.ts"
+import { displayBackend, userDataFolder } from "#scripts/desktop/user-data.ts"
+import { run } from "#scripts/run.ts"
+import { provide } from "#scripts/system-packages.ts"
 import { hasGroups } from "#server/runtime/process/tree.ts"
-import { run } from "../run.ts"
-import { provide } from "../system-packages.ts"
 import { say } from "../texts.mjs"
-import { earlierChoice, openOnElectron } from "./electron.ts"
-import { displayBackend, userDataFolder } from "./user-data.ts"
 
 const root = join(import.meta.dirname, "../..")
 // The terminals of some editors set it, and Electron would then be plain Node.

@@ -4,11 +4,11 @@ import { userInfo } from "node:os"
 import { join } from "node:path"
 import type { Page } from "playwright-core"
 import sharp from "sharp"
+import { buildChanged } from "#scripts/build/build.ts"
+import zh from "#scripts/demo/sample/zh.ts"
 import { ask } from "#test/app/shell/bridge.ts"
 import { openDesk } from "#test/desk.ts"
 import { type AppWindow, openWindow } from "#test/window.ts"
-import { buildChanged } from "../build/build.ts"
-import zh from "../demo/sample/zh.ts"
 
 const root = join(import.meta.dirname, "../..")
 /** In physical pixels, so that the window still fits. */

@@ -2,7 +2,7 @@ import { Effect, Fiber } from "effect"
 import { expect, it } from "vitest"
 import { makeCodeMode } from "#server/codemode/codemode.ts"
 import { ScriptFiles } from "#server/codemode/files.ts"
-import { type ExecutionLimits } from "#server/codemode/run.ts"
+import type { ExecutionLimits } from "#server/codemode/run.ts"
 import { untimed } from "#server/codemode/time-limit.ts"
 import { makeToolDefinition } from "#server/codemode/tool/tree.ts"
 

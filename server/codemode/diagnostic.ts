@@ -1,6 +1,6 @@
 // What can go wrong in a run, in the words that the model reads.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 
 type DiagnosticKind =
   | "ParseError"
@@ -20,16 +20,16 @@ export interface Diagnostic {
   /** Where in the script; both count from 1. */
   readonly location?: { readonly line: number; readonly column: number }
   /** Hints for the next attempt. */
-  readonly suggestions?: ReadonlyArray<string>
+  readonly suggestions?: readonly string[]
 }
 
 /** A tool call or a value that breaks the rules. */
 export class ToolRuntimeError extends Error {
   override readonly name = "ToolRuntimeError"
   readonly kind: DiagnosticKind
-  readonly suggestions: ReadonlyArray<string>
+  readonly suggestions: readonly string[]
 
-  constructor(kind: DiagnosticKind, message: string, suggestions: ReadonlyArray<string> = []) {
+  constructor(kind: DiagnosticKind, message: string, suggestions: readonly string[] = []) {
     super(message)
     this.kind = kind
     this.suggestions = suggestions
@@ -45,13 +45,13 @@ export class ToolError extends Error {
 export class InterpreterRuntimeError extends Error {
   readonly node: Node | undefined
   readonly kind: DiagnosticKind
-  readonly suggestions: ReadonlyArray<string> | undefined
+  readonly suggestions: readonly string[] | undefined
 
   constructor(
     message: string,
     node?: Node,
     kind: DiagnosticKind = "ExecutionFailure",
-    suggestions?: ReadonlyArray<string>
+    suggestions?: readonly string[]
   ) {
     super(message)
     this.node = node

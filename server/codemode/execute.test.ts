@@ -5,7 +5,7 @@ import { setTimeout } from "node:timers/promises"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect } from "vitest"
-import { type PermissionRequest } from "#common/permission.ts"
+import type { PermissionRequest } from "#common/permission.ts"
 import { type ServerOptions, startServer, type TestServer } from "#test/server.ts"
 import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 import { offeredTools, useTools } from "#test/use-tools.ts"
@@ -29,7 +29,7 @@ const execute = async (server: TestServer, model: ScriptedModel, code: string) =
   return JSON.parse(end!.output!)
 }
 
-const asksOf = (server: TestServer) => () => server.request<ReadonlyArray<PermissionRequest>>("GET", "/permission")
+const asksOf = (server: TestServer) => () => server.request<readonly PermissionRequest[]>("GET", "/permission")
 
 it.live("a script calls the tools of MCP servers, many at once", () =>
   withServer({ config: { mcp } }, async (server, model) => {
@@ -143,7 +143,7 @@ it.live("is offered only where there are tools to call", () =>
       return offeredTools(model.requests.at(-1)!).includes("execute")
     }
     expect([await offers({}), await offers({ tools: { t_echo: false } })]).toEqual([true, false])
-    const ids = await server.request<ReadonlyArray<string>>("GET", "/experimental/tool/ids")
+    const ids = await server.request<readonly string[]>("GET", "/experimental/tool/ids")
     expect(ids.at(ids.indexOf("apply_patch") + 1)).toBe("execute")
   })
 )

@@ -1,8 +1,8 @@
 // The tool that runs a script, and what the model is told of the tools that the script can call.
 
 import { Effect, Schema } from "effect"
-import { type JsonRecord } from "#common/json.ts"
-import { type PermissionRuleset } from "#common/permission.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { PermissionRuleset } from "#common/permission.ts"
 import { makeCodeMode } from "#server/codemode/codemode.ts"
 import { ScriptFiles } from "#server/codemode/files.ts"
 import { untimed } from "#server/codemode/time-limit.ts"
@@ -15,10 +15,10 @@ import { latest } from "#server/history/latest.ts"
 import { sanitize } from "#server/mcp/key.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
-import { type ToolSwitches } from "#server/tool/code-mode.ts"
+import type { ToolSwitches } from "#server/tool/code-mode.ts"
 import { define } from "#server/tool/define.ts"
 import { fromServer } from "#server/tool/mcp/tools.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
 const limits = { timeoutMs: 10 * 60_000, maxToolCalls: 200, maxOutputBytes: 24_000 }
@@ -67,7 +67,7 @@ export const makeExecuteTool = Effect.gen(function* () {
         const tools = toolTree(entries, (entry, input) =>
           Effect.map(call(entry, input, context), (answer) => projectMcpResult(answer, files.add))
         )
-        const toolCalls: Array<{ readonly name: string }> = []
+        const toolCalls: { readonly name: string }[] = []
         const title = () => [...new Set(toolCalls.map(({ name }) => name))].join(", ")
         const { execute } = makeCodeMode({
           tools,

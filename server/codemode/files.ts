@@ -1,6 +1,6 @@
 // The files that a script's tools answer with. They don't pass through the script, but come with its result.
 
-import { type Attachment } from "#server/tool/tool.ts"
+import type { Attachment } from "#server/tool/tool.ts"
 
 /** A provider refuses a request with too many pictures, and with it every later turn. The user gets them all. */
 const MAX_SHOWN = 20
@@ -8,7 +8,7 @@ const MAX_SHOWN = 20
 const MAX_MEGABYTES = 64
 
 export class ScriptFiles {
-  readonly all: Array<Attachment> = []
+  readonly all: Attachment[] = []
   #room: number
 
   constructor(maxLength = MAX_MEGABYTES * 2 ** 20) {

@@ -1,6 +1,6 @@
 // Makes a diagnostic of whatever ended a run.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { copyOut } from "#server/codemode/boundary.ts"
 import {
   type Diagnostic,

@@ -20,7 +20,7 @@ const firstBytes = (text: string, maxBytes: number) =>
   new TextDecoder().decode(Buffer.from(text.slice(0, maxBytes)).subarray(0, maxBytes), { stream: true })
 
 /** The first lines, as many as there is room for. `total` counts those that were never kept as well. */
-export function boundLogs(lines: ReadonlyArray<string>, total: number, maxBytes: number) {
+export function boundLogs(lines: readonly string[], total: number, maxBytes: number) {
   let room = maxBytes
   const overflow = lines.findIndex((line) => (room -= Buffer.byteLength(line) + 1) < 0)
   const kept = overflow === -1 ? lines : lines.slice(0, overflow)

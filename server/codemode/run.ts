@@ -1,12 +1,12 @@
 // One run of a script: its process, its tool calls, and the record that they end in.
 
 import { Cause, Effect, Exit, FiberMap, identity, Queue, Semaphore } from "effect"
-import { type Diagnostic } from "#server/codemode/diagnostic.ts"
+import type { Diagnostic } from "#server/codemode/diagnostic.ts"
 import { normalizeError } from "#server/codemode/normalize.ts"
 import { boundLogs } from "#server/codemode/output.ts"
 import { startClock } from "#server/codemode/time-limit.ts"
-import { type makeToolProxy } from "#server/codemode/tool/proxy.ts"
-import { type CallOutcome, type HostMessage, type ScriptEnd } from "#server/codemode/worker/message.ts"
+import type { makeToolProxy } from "#server/codemode/tool/proxy.ts"
+import type { CallOutcome, HostMessage, ScriptEnd } from "#server/codemode/worker/message.ts"
 import { prepareProcess, takeProcess } from "#server/codemode/worker/process.ts"
 
 /** A limit that is left out does not hold. */
@@ -22,9 +22,9 @@ type ExecutionResult = (
   | { readonly ok: true; readonly value: unknown }
   | { readonly ok: false; readonly error: Diagnostic }
 ) & {
-  readonly logs?: ReadonlyArray<string>
+  readonly logs?: readonly string[]
   readonly truncated?: true
-  readonly toolCalls: ReadonlyArray<{ readonly name: string }>
+  readonly toolCalls: readonly { readonly name: string }[]
 }
 
 type ToolProxy = ReturnType<typeof makeToolProxy>

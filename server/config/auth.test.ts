@@ -60,7 +60,7 @@ it.live("reads credentials from the environment and never stores them", () =>
 )
 
 it.live("tells of who signs in and out, also with another account, but not of a renewed token", () => {
-  const told: Array<unknown> = []
+  const told: unknown[] = []
   const events = Layer.mock(EventV2Bridge, { publish: (_, data) => Effect.sync(() => told.push(data) as never) })
   const services = LayerNode.compile(Auth.node, [[EventV2Bridge.node, events]])
   return Effect.gen(function* () {

@@ -49,7 +49,7 @@ function* make() {
   })
 
   /** Changes some entries and leaves all others as they stand, also those of a kind that this server doesn't know. */
-  const change = (entries: JsonRecord, removed: ReadonlyArray<string>) =>
+  const change = (entries: JsonRecord, removed: readonly string[]) =>
     Effect.gen(function* () {
       const known = Object.entries(yield* read).filter(([key]) => Object.hasOwn(entries, key) || !removed.includes(key))
       const text = JSON.stringify({ ...Object.fromEntries(known), ...entries }, null, 2)

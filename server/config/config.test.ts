@@ -3,8 +3,8 @@ import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { afterEach, assert, describe, it } from "@effect/vitest"
 import { Cause, Effect, Exit, Layer, Scope } from "effect"
-import { type ConfigInfo } from "#common/config/config.ts"
-import { type ConfigPatch } from "#common/config/patch.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
+import type { ConfigPatch } from "#common/config/patch.ts"
 import { Agent, AgentGenerator } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -16,7 +16,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { projectIn } from "#test/instance.ts"
 
 const managed = process.env["KESTRUNE_TEST_MANAGED_CONFIG_DIR"]!
-const published: Array<string> = []
+const published: string[] = []
 const announced = ["config.updated", "agent.updated", "command.updated"]
 const events = LayerNode.make({
   service: EventV2Bridge,
@@ -77,7 +77,7 @@ it.live("lets each source outrank those before it", () =>
     const root = project()
     const directory = join(root, "论文", "第一章")
     const extra = project()
-    const sources: ReadonlyArray<string> = [
+    const sources: readonly string[] = [
       globalFile,
       join(Path.config, "kestrune.jsonc"),
       join(Path.home, ".kestrune/kestrune.json"),

@@ -1,25 +1,25 @@
 // The merged configuration of a directory instance.
 
 import { Context, Duration, Effect, Exit, Fiber, Layer, Record, Schema } from "effect"
-import { type ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
 import { type ConfigPatch, splitPatch } from "#common/config/patch.ts"
-import { type ConsoleState } from "#common/console.ts"
+import type { ConsoleState } from "#common/console.ts"
 import { Event } from "#common/event.ts"
-import { type FolderTrust } from "#common/trust.ts"
+import type { FolderTrust } from "#common/trust.ts"
 import { Account } from "#server/config/account/account.ts"
 import { Auth } from "#server/config/auth.ts"
 import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
 import { createConfigDependencyInstaller } from "#server/config/npm/dependencies.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { filesOf, mainFile } from "#server/config/paths.ts"
-import { type PluginOrigin } from "#server/config/plugin/specifier.ts"
+import type { PluginOrigin } from "#server/config/plugin/specifier.ts"
 import { load, loadGlobal } from "#server/config/source/load.ts"
 import { fileForUpdates, isModelName } from "#server/config/source/project-file.ts"
 import { changeFile } from "#server/config/source/write.ts"
 import { asWritten } from "#server/config/text/as-written.ts"
 import { patchText, removeMember } from "#server/config/text/jsonc.ts"
 import { programId, type ProgramKind, programKinds } from "#server/config/trust/agreement.ts"
-import { type Held } from "#server/config/trust/held.ts"
+import type { Held } from "#server/config/trust/held.ts"
 import { agreeToOwn, reviewFolder, toFolderTrust } from "#server/config/trust/review.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -39,7 +39,7 @@ export interface Update {
 /** An {env:NAME} that came to nothing. */
 interface UnsetVariable {
   /** The keys that lead to the setting, such as "provider", "lab", "options", "apiKey". */
-  readonly setting: ReadonlyArray<string>
+  readonly setting: readonly string[]
   readonly variable: string
   /** The file or text that has the placeholder. */
   readonly source: string
@@ -69,9 +69,9 @@ export class Config extends Context.Service<
     readonly getGlobal: () => Effect.Effect<ConfigInfo>
     readonly getConsoleState: () => Effect.Effect<ConsoleState>
     /** The folders that may hold agents, commands, skills, tools and plugins; `byRank` orders them. */
-    readonly directories: () => Effect.Effect<ReadonlyArray<string>>
+    readonly directories: () => Effect.Effect<readonly string[]>
     /** Those of them whose tools and packages may be used. */
-    readonly codeFolders: () => Effect.Effect<ReadonlyArray<string>>
+    readonly codeFolders: () => Effect.Effect<readonly string[]>
     /** Whether the user has agreed to all that the project's settings would run, allow or send. */
     readonly isAgreed: () => Effect.Effect<boolean>
     /**
@@ -88,8 +88,8 @@ export class Config extends Context.Service<
     /** Counts for the state that the fingerprint names, from the next instance on. */
     readonly agree: (fingerprint: string) => Effect.Effect<void, TrustChangedError>
     /** Each plugin once, paths as file URLs, with the file or text that names it. */
-    readonly pluginOrigins: () => Effect.Effect<ReadonlyArray<PluginOrigin & { readonly source: string }>>
-    readonly unsetVariables: () => Effect.Effect<ReadonlyArray<UnsetVariable>>
+    readonly pluginOrigins: () => Effect.Effect<readonly (PluginOrigin & { readonly source: string })[]>
+    readonly unsetVariables: () => Effect.Effect<readonly UnsetVariable[]>
     /** Until the packages that the folders' manifests name are installed, or have failed to. */
     readonly waitForDependencies: () => Effect.Effect<void>
     /** Merges into "config.json" of the instance's directory; takes effect with the next instance. */

@@ -1,4 +1,4 @@
-import { type ModelRef } from "#common/message.ts"
+import type { ModelRef } from "#common/message.ts"
 
 /** "provider/model"; a model's own name may hold further slashes. */
 export const parseModel = (text: string): ModelRef => {

@@ -34,7 +34,7 @@ export const mainFile = Effect.fnUntraced(function* (folder: string) {
 type ProjectFolders = Pick<Instance, "directory" | "worktree">
 
 /** What the project's folders hold under one of the names, innermost first. What lies above belongs to somebody else. */
-export const findInProject = Effect.fnUntraced(function* (targets: ReadonlyArray<string>, instance: ProjectFolders) {
+export const findInProject = Effect.fnUntraced(function* (targets: readonly string[], instance: ProjectFolders) {
   const fs = yield* FSUtil
   return yield* fs.up({ targets, start: instance.directory, stop: projectRoot(instance) })
 })
@@ -52,7 +52,7 @@ export const directories = Effect.fnUntraced(function* (instance: ProjectFolders
 })
 
 /** The same folders apart by whose they are, each outranking those before it. */
-export const ranked = (directories: ReadonlyArray<string>) => {
+export const ranked = (directories: readonly string[]) => {
   const own = [Path.config, homeFolder()].filter((folder) => directories.includes(folder))
   const named = namedFolder().filter((folder) => !own.includes(folder))
   const project = directories.filter((folder) => !own.includes(folder) && !named.includes(folder)).toReversed()
@@ -68,7 +68,7 @@ export const isOwnFile = (path: string) =>
   [Path.config, homeFolder()].includes(dirname(path)) ||
   (Flag.KESTRUNE_CONFIG !== undefined && resolve(Flag.KESTRUNE_CONFIG) === path)
 
-export const byRank = (directories: ReadonlyArray<string>) => Object.values(ranked(directories)).flat()
+export const byRank = (directories: readonly string[]) => Object.values(ranked(directories)).flat()
 
 const homeFolder = () => join(Path.home, folderName)
 const namedFolder = () => (Flag.KESTRUNE_CONFIG_DIR ? [resolve(Flag.KESTRUNE_CONFIG_DIR)] : [])

@@ -1,5 +1,5 @@
 import { assert, describe, it } from "@effect/vitest"
-import { type StoredMessage } from "#common/message.ts"
+import type { StoredMessage } from "#common/message.ts"
 import { countNeeded, summaryFirst } from "#server/history/compacted.ts"
 import { latest } from "#server/history/latest.ts"
 import { answer, question, stored } from "#test/sample.ts"
@@ -18,7 +18,7 @@ const conversation = (letters: string, { tail, failed = false }: { tail?: string
     return stored(question("C", "s", created), request)
   })
 
-const names = (messages: ReadonlyArray<StoredMessage>) => messages.map(({ info }) => info.id).join("")
+const names = (messages: readonly StoredMessage[]) => messages.map(({ info }) => info.id).join("")
 
 describe("what a model still reads of a conversation", () => {
   const cases = [

@@ -1,13 +1,13 @@
 // Where the part of a conversation begins that a model still has to read, and in which order it reads it.
 
-import { type AssistantMessage, type Message, type Part, type StoredMessage } from "#common/message.ts"
+import type { AssistantMessage, Message, Part, StoredMessage } from "#common/message.ts"
 
 /** An answer that stands for everything before the message that asked for it. */
 export const isSummary = (info: Message): info is AssistantMessage =>
   info.role === "assistant" && info.summary === true && info.finish !== undefined && info.error === undefined
 
 /** How many messages of a conversation that runs newest first are still needed; nothing when no summary ends it yet. */
-export const countNeeded = (newestFirst: ReadonlyArray<StoredMessage>): number | undefined => {
+export const countNeeded = (newestFirst: readonly StoredMessage[]): number | undefined => {
   const summarised = new Set<string>()
   let oldest: string | undefined
   for (const [index, { info, parts }] of newestFirst.entries()) {
@@ -20,7 +20,7 @@ export const countNeeded = (newestFirst: ReadonlyArray<StoredMessage>): number |
 }
 
 /** Puts the newest summary before the messages that were left as they were. */
-export const summaryFirst = (messages: ReadonlyArray<StoredMessage>): ReadonlyArray<StoredMessage> => {
+export const summaryFirst = (messages: readonly StoredMessage[]): readonly StoredMessage[] => {
   const request = messages.findLast(({ parts }) => requestIn(parts)?.tail_start_id !== undefined)
   const tail = messages.find(({ info }) => request && info.id === requestIn(request.parts)?.tail_start_id)
   const summary = messages.findLast(
@@ -35,4 +35,4 @@ export const summaryFirst = (messages: ReadonlyArray<StoredMessage>): ReadonlyAr
   return [request, summary, ...kept, ...messages.slice(at + 1).filter((message) => message !== summary)]
 }
 
-const requestIn = (parts: ReadonlyArray<Part>) => parts.find((part) => part.type === "compaction")
+const requestIn = (parts: readonly Part[]) => parts.find((part) => part.type === "compaction")

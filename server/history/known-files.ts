@@ -2,7 +2,7 @@
 // has in mind learns here whether somebody has changed it since.
 
 import { Clock, Context, Effect, Layer } from "effect"
-import { type SqlClient } from "effect/sql"
+import type { SqlClient } from "effect/sql"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -47,7 +47,7 @@ export class KnownFiles extends Context.Service<
 function* make() {
   const { db } = yield* Database
   /** Of files that were read in part. After a restart they have to be read from the beginning. */
-  const begun = new Map<string, { readonly version: string; readonly pages: ReadonlyArray<PageOfLines> }>()
+  const begun = new Map<string, { readonly version: string; readonly pages: readonly PageOfLines[] }>()
 
   const isWhole = (file: string, version: string, page: PageOfLines) => {
     const earlier = begun.get(file)
@@ -101,14 +101,14 @@ const ignored = <A, E, R>(work: Effect.Effect<A, E, R>) =>
   Effect.ignore(work, { log: "Warn", message: "a file was not noted as known" })
 
 /** The messages have been taken back, and the files are as they were before. */
-export const forgetKnownFiles = (db: SqlClient.SqlClient, sessionID: string, messages: ReadonlyArray<string>) => db`
+export const forgetKnownFiles = (db: SqlClient.SqlClient, sessionID: string, messages: readonly string[]) => db`
   DELETE FROM known_file WHERE session_id = ${sessionID}
     AND message_id IN (SELECT value FROM json_each(${JSON.stringify(messages)}))`
 
 /** A copied conversation knows what the copied messages have read and written. */
 export const copyKnownFiles = (
   db: SqlClient.SqlClient,
-  { from, to, messages }: { readonly from: string; readonly to: string; readonly messages: ReadonlyArray<string> }
+  { from, to, messages }: { readonly from: string; readonly to: string; readonly messages: readonly string[] }
 ) => db`
   INSERT INTO known_file (session_id, path, message_id, version, is_written, time_created)
   SELECT ${to}, path, message_id, version, is_written, time_created FROM known_file

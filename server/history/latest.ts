@@ -1,24 +1,24 @@
 // What the turn loop acts on: the newest question, the newest answers, and the tasks that wait after them.
 
-import {
-  type AssistantMessage,
-  type CompactionPart,
-  type Message,
-  type Part,
-  type StoredMessage,
-  type SubtaskPart,
-  type UserMessage
+import type {
+  AssistantMessage,
+  CompactionPart,
+  Message,
+  Part,
+  StoredMessage,
+  SubtaskPart,
+  UserMessage
 } from "#common/message.ts"
 
 interface Latest {
   readonly user: UserMessage | undefined
   readonly assistant: AssistantMessage | undefined
   readonly finished: AssistantMessage | undefined
-  readonly tasks: ReadonlyArray<CompactionPart | SubtaskPart>
+  readonly tasks: readonly (CompactionPart | SubtaskPart)[]
 }
 
 /** The messages may be in any order: a summary stands before the messages that it left as they were. */
-export const latest = (messages: ReadonlyArray<StoredMessage>): Latest => {
+export const latest = (messages: readonly StoredMessage[]): Latest => {
   let user: UserMessage | undefined
   let assistant: AssistantMessage | undefined
   let finished: AssistantMessage | undefined
@@ -44,7 +44,7 @@ const isTask = (part: Part): part is CompactionPart | SubtaskPart =>
   part.type === "compaction" || part.type === "subtask"
 
 /** A remark that the user reads in the conversation, but that nobody answers. */
-const isInterjection = (parts: ReadonlyArray<Part>) =>
+const isInterjection = (parts: readonly Part[]) =>
   parts.length > 0 &&
   parts.every(
     (part) => part.type === "text" && part.ignored === true && part.metadata?.["quorvel_scholar_interjection"] === true

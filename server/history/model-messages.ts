@@ -3,8 +3,8 @@
 
 import type { AssistantContent, ModelMessage, ToolResultPart, UserContent } from "ai"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type AssistantMessage, type Part, type StoredMessage, type TextPart, type ToolState } from "#common/message.ts"
-import { type ProviderModel } from "#common/provider.ts"
+import type { AssistantMessage, Part, StoredMessage, TextPart, ToolState } from "#common/message.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import { isSummary } from "#server/history/compacted.ts"
 import { isNewer } from "#server/history/latest.ts"
 import { mediaIn, resultOf } from "#server/history/tool-result.ts"
@@ -17,8 +17,8 @@ export const attachedBy = "Attached by the tool "
 
 const say = (text: string) => ({ type: "text" as const, text })
 
-export const toModelMessages = (history: ReadonlyArray<StoredMessage>, model: ProviderModel): Array<ModelMessage> => {
-  const told: Array<ModelMessage> = []
+export const toModelMessages = (history: readonly StoredMessage[], model: ProviderModel): ModelMessage[] => {
+  const told: ModelMessage[] = []
   const knownCalls = new Set<string>()
   const summarised = new Set(history.flatMap(({ info }) => (isSummary(info) ? [info.parentID] : [])))
 
@@ -56,8 +56,8 @@ export const toModelMessages = (history: ReadonlyArray<StoredMessage>, model: Pr
 }
 
 /** A question can arrive just before the answer to an earlier one begins. That answer has not seen it, and comes first. */
-const answersInPlace = (history: ReadonlyArray<StoredMessage>) => {
-  const ordered: Array<StoredMessage> = []
+const answersInPlace = (history: readonly StoredMessage[]) => {
+  const ordered: StoredMessage[] = []
   for (const message of history) {
     const { info } = message
     const question = info.role === "user" ? -1 : ordered.findLastIndex((other) => other.info.id === info.parentID)
@@ -81,14 +81,9 @@ const isSubtaskResult = (part: Part) =>
 
 const isInterrupted = (state: ToolState) => state.status === "error" && state.metadata?.["interrupted"] === true
 
-const answered = (
-  info: AssistantMessage,
-  parts: ReadonlyArray<Part>,
-  model: ProviderModel,
-  knownCalls: Set<string>
-) => {
+const answered = (info: AssistantMessage, parts: readonly Part[], model: ProviderModel, knownCalls: Set<string>) => {
   const content: Answered = []
-  const results: Array<ToolResultPart> = []
+  const results: ToolResultPart[] = []
   const media: Asked = []
   const isOwn = info.providerID === model.providerID && info.modelID === model.id
   for (const part of parts) {

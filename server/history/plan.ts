@@ -1,7 +1,7 @@
 import { join } from "node:path"
-import { type Session } from "#common/session.ts"
+import type { Session } from "#common/session.ts"
 import { Path } from "#server/runtime/global.ts"
-import { type Instance } from "#server/runtime/instance/instance.ts"
+import type { Instance } from "#server/runtime/instance/instance.ts"
 
 /** The file in which the agent "plan" writes a session's plan: in the project if that is under version control. */
 export const plan = ({ slug, time }: Pick<Session, "slug" | "time">, { project, worktree }: Instance) =>

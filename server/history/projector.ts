@@ -1,7 +1,7 @@
 // The tables of conversations follow from the events about them, here and wherever a session is copied to.
 
 import { Clock, Effect } from "effect"
-import { type Statement } from "effect/sql"
+import type { Statement } from "effect/sql"
 import { Event } from "#common/event.ts"
 import { forgetKnownFiles } from "#server/history/known-files.ts"
 import { messageToRow, partToRow } from "#server/history/message/row.ts"

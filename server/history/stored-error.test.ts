@@ -13,7 +13,7 @@ const refused = (details: Details) =>
   })
 const reset = Object.assign(new Error("read ECONNRESET"), { code: "ECONNRESET", syscall: "read" })
 
-const cases: ReadonlyArray<{ name: string; thrown: unknown; kept: object }> = [
+const cases: readonly { name: string; thrown: unknown; kept: object }[] = [
   {
     name: "a stop by the user",
     thrown: new DOMException("Stopped", "AbortError"),

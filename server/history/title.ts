@@ -1,7 +1,7 @@
 // Titles that the server gives before anybody has thought of a better one.
 
 import { Effect } from "effect"
-import { type SqlClient } from "effect/sql"
+import type { SqlClient } from "effect/sql"
 
 export const defaultTitle = (now: number, isChild = false) =>
   `${isChild ? "Child session" : "New session"} - ${new Date(now).toISOString()}`

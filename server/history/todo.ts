@@ -1,13 +1,13 @@
 import { Clock, Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
-import { type Todo } from "#common/session.ts"
+import type { Todo } from "#common/session.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 interface TodoList {
   readonly sessionID: string
-  readonly todos: ReadonlyArray<Todo>
+  readonly todos: readonly Todo[]
 }
 
 /** The todo list that the agent keeps for a session. */
@@ -16,7 +16,7 @@ export class SessionTodo extends Context.Service<
   {
     /** Replaces the whole list. */
     readonly update: (list: TodoList) => Effect.Effect<void>
-    readonly get: (sessionID: string) => Effect.Effect<ReadonlyArray<Todo>>
+    readonly get: (sessionID: string) => Effect.Effect<readonly Todo[]>
   }
 >()("@kestrune/SessionTodo") {
   static readonly layer = Layer.effect(SessionTodo, Effect.gen(make))

@@ -2,8 +2,8 @@
 
 import type { ToolResultPart } from "ai"
 import { isRecord } from "#common/json.ts"
-import { type FilePart, type ToolPart } from "#common/message.ts"
-import { type ProviderModel } from "#common/provider.ts"
+import type { FilePart, ToolPart } from "#common/message.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import { packageOf } from "#server/provider/package.ts"
 import { ATTACHMENT_MIMES, PDF_MIME, SIGNATURE_BYTES, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
 
@@ -13,7 +13,7 @@ type Media = NonNullable<ReturnType<typeof mediaIn>>
 interface ToldResult {
   readonly output: ToolResultPart["output"]
   /** What this model does not take from a tool; it gets it from the user. */
-  readonly media: ReadonlyArray<Media>
+  readonly media: readonly Media[]
 }
 
 export const clearedOutput = "[Old tool result content cleared]"
@@ -24,7 +24,7 @@ export const resultOf = ({ state }: ToolPart, model: ProviderModel): ToldResult 
   if (state.status === "error") return failed(state.error)
   if (state.time.compacted !== undefined) return { output: toModelOutput(clearedOutput), media: [] }
 
-  const media: Array<Media> = []
+  const media: Media[] = []
   let text = state.output + exitNote(state.metadata["exit"])
   const { withheld } = state.metadata
   for (const [index, file] of (state.attachments ?? []).entries()) {
@@ -38,7 +38,7 @@ export const resultOf = ({ state }: ToolPart, model: ProviderModel): ToldResult 
   return { output: toModelOutput(text, media.filter(isTaken)), media: media.filter((part) => !isTaken(part)) }
 }
 
-const toModelOutput = (text: string, media: ReadonlyArray<Media> = []): ToldResult["output"] => {
+const toModelOutput = (text: string, media: readonly Media[] = []): ToldResult["output"] => {
   if (media.length === 0) return { type: "text", value: text }
   const words = text.trim() === "" ? [] : [{ type: "text" as const, text }]
   return { type: "content", value: [...words, ...media] }

@@ -1,13 +1,13 @@
 import { assert, describe, it } from "@effect/vitest"
-import { type ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import { getUsage } from "#server/history/usage.ts"
-import { type ProviderMetadata } from "#server/llm/tool-output.ts"
+import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
 const base = { input: 3, output: 15, cache: { read: 0.3, write: 3.75 } }
 const at = (size: number, input: number) => ({ ...base, input, tier: { type: "context" as const, size } })
 
 describe("the price of an answer", () => {
-  const cases: ReadonlyArray<{ name: string; cost?: Partial<ProviderModel["cost"]>; input: number; price: number }> = [
+  const cases: readonly { name: string; cost?: Partial<ProviderModel["cost"]>; input: number; price: number }[] = [
     {
       name: "grows with the largest step that the request has passed",
       cost: { tiers: [at(128e3, 4), at(200e3, 6)] },

@@ -2,10 +2,10 @@
 
 import { BigDecimal } from "effect"
 import { isRecord } from "#common/json.ts"
-import { type ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import { EmptyTokens, type TokenUsage } from "#common/session.ts"
-import { type Usage } from "#server/llm/event.ts"
-import { type ProviderMetadata } from "#server/llm/tool-output.ts"
+import type { Usage } from "#server/llm/event.ts"
+import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
 export interface StepUsage {
   readonly cost: number

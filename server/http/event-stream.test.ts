@@ -15,7 +15,7 @@ const inFolder = `?${new URLSearchParams({ directory })}`
 /** Reads a stream for as long as it lasts; `items` grows meanwhile. */
 const follow = (url: string) =>
   Effect.promise(async () => {
-    const items: Array<any> = []
+    const items: any[] = []
     const answer = await open(url, { headers: { "accept-encoding": "gzip" } })
     let rest = ""
     answer.setEncoding("utf8").on("data", (text: string) => {

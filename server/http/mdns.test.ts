@@ -17,7 +17,7 @@ it.live("publishes an address that others can reach, and withdraws it once", () 
     const network = { socket: yield* loopbackSocket, bind: false, multicast: false, ip: "127.0.0.1", port }
     const nextAnnouncement = async () => {
       while (true) {
-        const [packet]: Array<Buffer> = await once(neighbour, "message")
+        const [packet]: Buffer[] = await once(neighbour, "message")
         if (packet!.includes("heron")) return packet!
       }
     }
@@ -37,7 +37,7 @@ it.live("publishes an address that others can reach, and withdraws it once", () 
 
 it.live.each(["127.0.0.1", "localhost", "::1"])("publishes nothing for %s", (hostname) =>
   Effect.gen(function* () {
-    const log: Array<unknown> = []
+    const log: unknown[] = []
     const network = {
       get socket() {
         return assert.fail("a socket was asked for")

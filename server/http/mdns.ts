@@ -1,6 +1,6 @@
 // Tells the local network where the server is, when that was asked for.
 
-import { type EventEmitter } from "node:events"
+import type { EventEmitter } from "node:events"
 import { Effect } from "effect"
 import { isLoopback } from "#common/loopback.ts"
 

@@ -10,7 +10,7 @@ import { assert, it } from "@effect/vitest"
 import { Cause, Effect, Exit, Layer, Logger } from "effect"
 import { createKestruneClient } from "#common/client/client.ts"
 import { NamedError } from "#common/named-error.ts"
-import { type Workspace } from "#common/workspace.ts"
+import type { Workspace } from "#common/workspace.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
 import { ConfigJsonError } from "#server/config/error.ts"
@@ -28,7 +28,7 @@ const root = realpathSync(mkdtempSync(join(tmpdir(), "http-")))
 
 it.live("names what is wrong with a request", () =>
   Effect.gen(function* () {
-    const log: Array<unknown> = []
+    const log: unknown[] = []
     const services = Layer.mergeAll(
       Logger.layer([Logger.make(({ message, cause }) => log.push(message, Cause.pretty(cause)))]),
       sessionsWith(sessionIn(root)),

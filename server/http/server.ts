@@ -1,7 +1,7 @@
 // The HTTP listener, from the moment it opens until the last connection is closed.
 
 import { createServer, type Server as HttpServer } from "node:http"
-import { type AddressInfo } from "node:net"
+import type { AddressInfo } from "node:net"
 import { NodeHttpServer } from "@effect/platform-node"
 import { ByteSize, Effect, Exit, Latch, Schema, Scope } from "effect"
 import {
@@ -35,7 +35,7 @@ export interface ListenOptions extends MdnsOptions {
   readonly username?: string
   readonly password?: string
   /** Further origins whose pages may call the server. */
-  readonly cors?: ReadonlyArray<string>
+  readonly cors?: readonly string[]
   /** A folder of built pages, in place of those that a release carries. */
   readonly pages?: string
 }

@@ -1,7 +1,7 @@
 // Requests to the terminal interface of an open folder, which takes them one by one and answers them.
 
 import { Deferred, Effect, Queue } from "effect"
-import { type JsonRecord } from "#common/json.ts"
+import type { JsonRecord } from "#common/json.ts"
 
 interface Asked {
   readonly request: JsonRecord

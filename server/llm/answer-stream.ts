@@ -4,13 +4,13 @@
 import { Cause, Effect, type Scope, Stream } from "effect"
 import { isReadonlyArrayNonEmpty, type NonEmptyReadonlyArray } from "effect/Array"
 import { eventError, LLMError, streamError } from "#server/llm/error.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
-import { type ProtocolRequest } from "#server/llm/model.ts"
-import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
+import type { ProtocolRequest } from "#server/llm/model.ts"
+import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
-import { type Fetch, type HttpCall } from "#server/llm/transport/call.ts"
-import { type Frame, type Incoming } from "#server/llm/transport/transport.ts"
+import type { Fetch, HttpCall } from "#server/llm/transport/call.ts"
+import type { Frame, Incoming } from "#server/llm/transport/transport.ts"
 
 type Open = (onFrame: (frame: Frame) => void) => Effect.Effect<Incoming, LLMError, Scope.Scope | Fetch>
 type Pull = Effect.Effect<NonEmptyReadonlyArray<LLMEvent>, LLMError | Cause.Done>

@@ -1,8 +1,8 @@
 // What a provider keeps of a conversation is cheap to read again. The marks say up to where.
 
-import { type CacheHint, type ContentPart, type Message } from "#server/llm/message.ts"
+import type { CacheHint, ContentPart, Message } from "#server/llm/message.ts"
 import { LLMRequest } from "#server/llm/model.ts"
-import { type CacheMarks } from "#server/llm/request.ts"
+import type { CacheMarks } from "#server/llm/request.ts"
 
 const policies: Readonly<Record<"auto" | "none", CacheMarks>> = {
   // The last two messages are where the last request ended, and where the next one goes on.
@@ -26,7 +26,7 @@ export const applyCachePolicy = <Request extends LLMRequest>(request: Request): 
 /** Providers refuse a request with too many marks. The last ones go. */
 export const capBreakpoints = <Request extends LLMRequest>(request: Request, cap: number) => {
   let count = 0
-  const within = <Part extends Markable>(parts: ReadonlyArray<Part>) =>
+  const within = <Part extends Markable>(parts: readonly Part[]) =>
     parts.map((part) => (part.cache === undefined || ++count <= cap ? part : { ...part, cache: undefined }))
   const tools = within(request.tools)
   const system = within(request.system)
@@ -35,7 +35,7 @@ export const capBreakpoints = <Request extends LLMRequest>(request: Request, cap
   return { capped: dropped === 0 ? request : { ...request, tools, system, messages }, dropped }
 }
 
-const markMessages = (messages: ReadonlyArray<Message>, which: CacheMarks["messages"] & {}, hint: CacheHint) => {
+const markMessages = (messages: readonly Message[], which: CacheMarks["messages"] & {}, hint: CacheHint) => {
   const latest = messages.findLastIndex(({ role }) => role === (which === "latest-assistant" ? "assistant" : "user"))
   const isMarked = (index: number) =>
     typeof which === "string" ? index === latest : index >= messages.length - which.tail
@@ -43,7 +43,7 @@ const markMessages = (messages: ReadonlyArray<Message>, which: CacheMarks["messa
 }
 
 const markEnd = (message: Message, hint: CacheHint) => {
-  const parts: ReadonlyArray<ContentPart> = message.content
+  const parts: readonly ContentPart[] = message.content
   const text = parts.findLastIndex(({ type }) => type === "text")
   // Thinking can't carry a mark.
   const place = text >= 0 ? text : parts.findLastIndex(({ type }) => type !== "reasoning")
@@ -54,5 +54,5 @@ interface Markable {
   readonly cache?: CacheHint
 }
 
-const markAt = <Part extends Markable>(parts: ReadonlyArray<Part>, place: number, cache: CacheHint) =>
+const markAt = <Part extends Markable>(parts: readonly Part[], place: number, cache: CacheHint) =>
   parts.map((part, index) => (index === place ? { cache, ...part } : part))

@@ -3,7 +3,7 @@
 import { AISDKError, APICallError, TypeValidationError } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
 import { isHopeless, LLMError } from "#server/llm/error.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
 import { failureIn } from "#server/llm/protocol/told-failure.ts"
 
 const callError = (message: string, details?: Partial<ConstructorParameters<typeof APICallError>[0]>) =>

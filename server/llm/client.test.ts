@@ -39,7 +39,7 @@ it.live("gets an object by making the model call a tool", () =>
 
 const busy = (status: number, waitMs = 1): Reply => ({ status, headers: { "retry-after-ms": `${waitMs}` } })
 
-it.live.each<[what: string, replies: ReadonlyArray<Reply>, outcome: string, requests: number]>([
+it.live.each<[what: string, replies: readonly Reply[], outcome: string, requests: number]>([
   ["until a busy provider answers", [busy(503), busy(429), "鱼"], "鱼", 3],
   ["only as often as it may", [busy(503), busy(503), busy(529), "鱼"], "scripted 529", 3],
   ["not after a long wait", [busy(429, 60_000), "鱼"], "scripted 429", 1],

@@ -1,7 +1,7 @@
 // Why a model call failed, in terms that a caller can act on.
 
 import { Data } from "effect"
-import { type StringRecord } from "#server/llm/request.ts"
+import type { StringRecord } from "#server/llm/request.ts"
 
 export type Reason = { readonly message: string; readonly http?: HttpContext } & (
   | { readonly _tag: "AuthenticationReason"; readonly kind: "missing" | "invalid" | "insufficient-permissions" }
@@ -48,7 +48,7 @@ export class LLMError extends Data.TaggedError("LLM.Error")<{
 export const invalidRequest = (message: string) =>
   new LLMError({ module: "LLM", method: "compile", reason: { _tag: "InvalidRequestReason", message } })
 
-export const unsupportedContent = (protocol: string, role: string, kinds: ReadonlyArray<string>) =>
+export const unsupportedContent = (protocol: string, role: string, kinds: readonly string[]) =>
   invalidRequest(`${protocol} ${role} messages only support ${new Intl.ListFormat("en").format(kinds)} content for now`)
 
 /** An event that makes no sense, or none where it stands. */

@@ -1,6 +1,6 @@
 // What a model's answer consists of, whichever provider gives it.
 
-import { type ProviderMetadata, type ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
+import type { ProviderMetadata, ToolOutput, ToolResultValue } from "#server/llm/tool-output.ts"
 
 export type FinishReason = "stop" | "length" | "tool-calls" | "content-filter" | "error" | "unknown"
 

@@ -6,15 +6,15 @@ import { LLMError } from "#server/llm/error.ts"
 import { Message, type MessageInput, SystemPart } from "#server/llm/message.ts"
 import { LLMRequest, Model } from "#server/llm/model.ts"
 import { ToolChoice, type ToolChoiceInput, type ToolDefinition } from "#server/llm/request.ts"
-import { type LLMResponse } from "#server/llm/response.ts"
+import type { LLMResponse } from "#server/llm/response.ts"
 import { type Tool, ToolRuntime } from "#server/llm/tool-runtime.ts"
 
 export interface RequestInput extends Omit<LLMRequest, "system" | "messages" | "tools" | "toolChoice"> {
-  readonly system?: string | ReadonlyArray<SystemPart> | undefined
-  readonly messages?: ReadonlyArray<MessageInput> | undefined
+  readonly system?: string | readonly SystemPart[] | undefined
+  readonly messages?: readonly MessageInput[] | undefined
   /** What the user says after the messages. */
   readonly prompt?: string | undefined
-  readonly tools?: ReadonlyArray<ToolDefinition> | undefined
+  readonly tools?: readonly ToolDefinition[] | undefined
   readonly toolChoice?: ToolChoiceInput | undefined
 }
 

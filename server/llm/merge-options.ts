@@ -1,17 +1,11 @@
 // Options come in layers, of which the later one holds. Where no layer says anything, there is nothing.
 
-import { type JsonRecord } from "#common/json.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
-import { type LLMRequest, type ProtocolRequest } from "#server/llm/model.ts"
-import {
-  type CallOptions,
-  type GenerationOptions,
-  type HttpOptions,
-  type ProviderOptions,
-  type StringRecord
-} from "#server/llm/request.ts"
+import type { LLMRequest, ProtocolRequest } from "#server/llm/model.ts"
+import type { CallOptions, GenerationOptions, HttpOptions, ProviderOptions, StringRecord } from "#server/llm/request.ts"
 
-type Layers<Options> = ReadonlyArray<Options | undefined>
+type Layers<Options> = readonly (Options | undefined)[]
 
 export const resolveRequestOptions = (request: LLMRequest): ProtocolRequest => {
   const { route, defaults } = request.model

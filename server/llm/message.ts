@@ -1,7 +1,7 @@
 // A conversation as every protocol is told it.
 
-import { type JsonRecord } from "#common/json.ts"
-import { type ProviderMetadata, type ToolResultValue } from "#server/llm/tool-output.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { ProviderMetadata, ToolResultValue } from "#server/llm/tool-output.ts"
 
 /** The provider should keep everything up to here in its cache. */
 export interface CacheHint {
@@ -60,28 +60,28 @@ interface Noted {
 /** News from the system in the middle of a conversation. */
 export interface SystemMessage extends Noted {
   readonly role: "system"
-  readonly content: ReadonlyArray<TextPart>
+  readonly content: readonly TextPart[]
 }
 export interface UserMessage extends Noted {
   readonly role: "user"
-  readonly content: ReadonlyArray<TextPart | MediaPart>
+  readonly content: readonly (TextPart | MediaPart)[]
 }
 export interface AssistantMessage extends Noted {
   readonly role: "assistant"
   /** The results are those of tools that the provider ran. */
-  readonly content: ReadonlyArray<TextPart | ReasoningPart | ToolCallPart | ToolResultPart>
+  readonly content: readonly (TextPart | ReasoningPart | ToolCallPart | ToolResultPart)[]
 }
 /** The results of the calls in the answer before it. */
 interface ToolMessage extends Noted {
   readonly role: "tool"
-  readonly content: ReadonlyArray<ToolResultPart>
+  readonly content: readonly ToolResultPart[]
 }
 export type Message = SystemMessage | UserMessage | AssistantMessage | ToolMessage
 
 /** What its role can't say is refused when the request is compiled. */
 export interface MessageInput extends Noted {
   readonly role: Message["role"]
-  readonly content: string | ReadonlyArray<ContentPart>
+  readonly content: string | readonly ContentPart[]
 }
 
 const textPart = (text: string): TextPart => ({ type: "text", text })
@@ -96,8 +96,7 @@ export const Message = {
 
 export const SystemPart = {
   make: textPart,
-  content: (system: string | ReadonlyArray<SystemPart> = []) =>
-    typeof system === "string" ? [textPart(system)] : system
+  content: (system: string | readonly SystemPart[] = []) => (typeof system === "string" ? [textPart(system)] : system)
 }
 
 type Called = Omit<ToolCallPart, "type" | "input" | "cache">

@@ -1,20 +1,20 @@
 // A model and the way to it, and a request to it.
 
-import { type Effect, type Stream } from "effect"
-import { type JsonRecord } from "#common/json.ts"
-import { type LLMError } from "#server/llm/error.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
-import {
-  type CachePolicy,
-  type CallOptions,
-  type Conversation,
-  type GenerationOptions,
-  type ProviderOptions,
-  type StringRecord
+import type { Effect, Stream } from "effect"
+import type { JsonRecord } from "#common/json.ts"
+import type { LLMError } from "#server/llm/error.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
+import type {
+  CachePolicy,
+  CallOptions,
+  Conversation,
+  GenerationOptions,
+  ProviderOptions,
+  StringRecord
 } from "#server/llm/request.ts"
-import { type Auth } from "#server/llm/transport/auth.ts"
-import { type Fetch, type HttpCall } from "#server/llm/transport/call.ts"
-import { type Runtime, type Transport } from "#server/llm/transport/transport.ts"
+import type { Auth } from "#server/llm/transport/auth.ts"
+import type { Fetch, HttpCall } from "#server/llm/transport/call.ts"
+import type { Runtime, Transport } from "#server/llm/transport/transport.ts"
 
 /** In tokens. */
 interface ModelLimits {

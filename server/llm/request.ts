@@ -1,7 +1,7 @@
 // What is asked of a model, whichever protocol carries it.
 
-import { type JsonRecord } from "#common/json.ts"
-import { type CacheHint, type Message, type SystemPart } from "#server/llm/message.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { CacheHint, Message, SystemPart } from "#server/llm/message.ts"
 
 export interface GenerationOptions {
   readonly maxTokens?: number
@@ -11,7 +11,7 @@ export interface GenerationOptions {
   readonly frequencyPenalty?: number
   readonly presencePenalty?: number
   readonly seed?: number
-  readonly stop?: ReadonlyArray<string>
+  readonly stop?: readonly string[]
 }
 
 /** By provider family ("openai", "anthropic"); each protocol reads its own. */
@@ -57,9 +57,9 @@ export const ToolChoice = {
 }
 
 export interface Conversation {
-  readonly system: ReadonlyArray<SystemPart>
-  readonly messages: ReadonlyArray<Message>
-  readonly tools: ReadonlyArray<ToolDefinition>
+  readonly system: readonly SystemPart[]
+  readonly messages: readonly Message[]
+  readonly tools: readonly ToolDefinition[]
   readonly toolChoice?: ToolChoice | undefined
 }
 

@@ -2,17 +2,17 @@
 
 import { type FinishReason, LLMEvent, type Usage } from "#server/llm/event.ts"
 import { type AssistantMessage, ToolCallPart, ToolResultPart } from "#server/llm/message.ts"
-import { type ProviderMetadata } from "#server/llm/tool-output.ts"
+import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
 export interface LLMResponse {
   /** As the next request repeats it: each block one part, in the order in which they began. */
   readonly message: AssistantMessage
-  readonly events: ReadonlyArray<LLMEvent>
+  readonly events: readonly LLMEvent[]
   readonly usage: Usage | undefined
   readonly finishReason: FinishReason
   readonly text: string
   readonly reasoning: string
-  readonly toolCalls: ReadonlyArray<LLMEvent & { readonly type: "tool-call" }>
+  readonly toolCalls: readonly (LLMEvent & { readonly type: "tool-call" })[]
 }
 
 interface Written {
@@ -22,7 +22,7 @@ interface Written {
 type ByID<Value> = Readonly<Record<string, Value>>
 
 interface ResponseState {
-  readonly events: ReadonlyArray<LLMEvent>
+  readonly events: readonly LLMEvent[]
   readonly message: AssistantMessage
   /** The open blocks. An id that opens again is another block, with a signature of its own. */
   readonly textParts: ByID<Written & { readonly contentIndex: number }>
@@ -46,9 +46,9 @@ export const reduceResponseState = (state: ResponseState, event: LLMEvent): Resp
 })
 
 /** The same for all events at once, without a copy of the list for each of them. */
-export const responseOf = (events: ReadonlyArray<LLMEvent>): LLMResponse => {
+export const responseOf = (events: readonly LLMEvent[]): LLMResponse => {
   const { message, usage, finishReason = "unknown" } = events.reduce(fold, emptyResponse)
-  const joined = (deltas: ReadonlyArray<Written>) => deltas.map(({ text }) => text).join("")
+  const joined = (deltas: readonly Written[]) => deltas.map(({ text }) => text).join("")
   return {
     message,
     events,

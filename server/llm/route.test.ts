@@ -9,12 +9,12 @@ import { LLM } from "#server/llm/llm.ts"
 import { mergeHttpOptions, mergeJsonRecords, mergeProviderOptions } from "#server/llm/merge-options.ts"
 import { Message } from "#server/llm/message.ts"
 import { Model } from "#server/llm/model.ts"
-import { type CachePolicy } from "#server/llm/request.ts"
+import type { CachePolicy } from "#server/llm/request.ts"
 import { Auth, MissingCredentialError } from "#server/llm/transport/auth.ts"
 
 const route = compatibleChatRoute.with({ provider: "lab", endpoint: { baseURL: "http://lab.test/v1/?team=birds" } })
 
-it.each<[merge: (...layers: any) => unknown, layers: ReadonlyArray<unknown>, expected: unknown]>([
+it.each<[merge: (...layers: any) => unknown, layers: readonly unknown[], expected: unknown]>([
   [mergeJsonRecords, [{ a: { b: 1, c: 2 } }, undefined, { a: { c: 3 } }], { a: { b: 1, c: 3 } }],
   [
     mergeJsonRecords,
@@ -109,7 +109,7 @@ it.each<[cache: CachePolicy, marked: string]>([
   [{ messages: { tail: 0 }, system: true }, "second"]
 ])("marks for the cache: %j", (cache, marked) => {
   const { tools, system, messages } = applyCachePolicy(LLM.request({ ...conversation, cache }))
-  const parts: ReadonlyArray<any> = [...tools, ...system, ...messages.flatMap(({ content }): unknown => content)]
+  const parts: readonly any[] = [...tools, ...system, ...messages.flatMap(({ content }): unknown => content)]
   assert.strictEqual(parts.flatMap(({ cache, name, text }) => (cache ? (name ?? text) : [])).join(" "), marked)
 })
 
@@ -120,7 +120,7 @@ it("marks nothing where the protocol has no marks", () => {
 
 it.effect("sends the first four marks, and warns of the others", () =>
   Effect.gen(function* () {
-    const warnings: Array<unknown> = []
+    const warnings: unknown[] = []
     const system = [{ ...text("own"), cache: { type: "ephemeral" as const } }]
     const cache = { tools: true, system: true, messages: { tail: 9 }, ttlSeconds: 3600 }
     const { call } = yield* compile(LLM.request({ ...conversation, system, cache })).pipe(

@@ -6,12 +6,12 @@ import { errorText, invalidRequest, LLMError } from "#server/llm/error.ts"
 import { mergeCallOptions, mergeStringRecords } from "#server/llm/merge-options.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import { type Endpoint, Model, type ModelRoute, type ProtocolRequest, type RouteDefaults } from "#server/llm/model.ts"
-import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { checkContent } from "#server/llm/protocol/provider-shared.ts"
-import { type StringRecord } from "#server/llm/request.ts"
+import type { StringRecord } from "#server/llm/request.ts"
 import { Auth, toLLMError } from "#server/llm/transport/auth.ts"
 import { type Framing, httpJson } from "#server/llm/transport/http.ts"
-import { type Transport } from "#server/llm/transport/transport.ts"
+import type { Transport } from "#server/llm/transport/transport.ts"
 
 type RouteInput = {
   readonly id: string

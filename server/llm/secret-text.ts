@@ -1,9 +1,9 @@
 // Providers repeat what they were sent. What was secret in a request must not come back in its errors.
 
-import { type HttpContext } from "#server/llm/error.ts"
-import { type StringRecord } from "#server/llm/request.ts"
+import type { HttpContext } from "#server/llm/error.ts"
+import type { StringRecord } from "#server/llm/request.ts"
 import { isSensitiveName } from "#server/llm/sensitive-name.ts"
-import { type HttpCall } from "#server/llm/transport/call.ts"
+import type { HttpCall } from "#server/llm/transport/call.ts"
 
 type Sent = Pick<HttpCall, "url" | "headers">
 

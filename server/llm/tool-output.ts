@@ -12,21 +12,18 @@ export type ToolContent =
 export type ToolResultValue =
   | { readonly type: "json"; readonly value: unknown }
   | { readonly type: "text"; readonly value: string }
-  | { readonly type: "content"; readonly value: ReadonlyArray<ToolContent> }
+  | { readonly type: "content"; readonly value: readonly ToolContent[] }
   | { readonly type: "error"; readonly value: unknown }
 
 /** What a tool of ours has given: data for programs, and what the model is shown. */
 export interface ToolOutput {
   readonly structured: JsonRecord
-  readonly content: ReadonlyArray<ToolContent>
+  readonly content: readonly ToolContent[]
 }
 
 export const ToolOutput = {
   /** The result of a tool's `value`. A text shows itself, unless the tool says what the model is to see. */
-  from(
-    value: unknown,
-    shown: { readonly data?: unknown; readonly content?: ReadonlyArray<ToolContent> } = {}
-  ): ToolOutput {
+  from(value: unknown, shown: { readonly data?: unknown; readonly content?: readonly ToolContent[] } = {}): ToolOutput {
     const { data = value, content = typeof value === "string" ? [{ type: "text", text: value }] : [] } = shown
     return { structured: isRecord(data) ? data : { value: data }, content }
   },

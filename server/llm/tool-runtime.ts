@@ -1,10 +1,10 @@
 // Runs the calls that a model leaves to us.
 
 import { Data, Effect, Schema } from "effect"
-import { type JsonRecord } from "#common/json.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
-import { type ToolCall } from "#server/llm/protocol/stream-lifecycle.ts"
-import { type ToolDefinition } from "#server/llm/request.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
+import type { ToolCall } from "#server/llm/protocol/stream-lifecycle.ts"
+import type { ToolDefinition } from "#server/llm/request.ts"
 import { type ToolContent, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 
@@ -30,7 +30,7 @@ export type Tools = Readonly<Record<string, Tool>>
 export interface Settlement {
   readonly result: ToolResultValue
   readonly output?: ToolOutput
-  readonly events: ReadonlyArray<LLMEvent>
+  readonly events: readonly LLMEvent[]
 }
 
 /** The two projections see the output as it is encoded. */
@@ -41,7 +41,7 @@ interface Behaviour<Input, Output, Encoded> {
     readonly parameters: Input
     readonly callID: string
     readonly output: Encoded
-  }) => ReadonlyArray<ToolContent>
+  }) => readonly ToolContent[]
   readonly toStructuredOutput?: (output: Encoded) => JsonRecord
 }
 interface Typed<Input, Output, Encoded> extends Behaviour<Input, Output, Encoded> {
@@ -91,7 +91,7 @@ const jsonSchemaOf = (codec: Schema.Top): JsonRecord => {
   return JSON.stringify(root).includes('"$ref"') ? { ...root, $defs: definitions } : root
 }
 
-const toDefinitions = (tools: Tools): ReadonlyArray<ToolDefinition> =>
+const toDefinitions = (tools: Tools): readonly ToolDefinition[] =>
   Object.entries(tools).map(([name, { definition }]) => ({ name, ...definition }))
 
 /** However the call ends, the model is told. */

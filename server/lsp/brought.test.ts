@@ -9,7 +9,7 @@ import { instanceIn } from "#test/instance.ts"
 import { folderWith } from "#test/tool.ts"
 
 // The open folder is "论文", and the agent changes "论文/章/a.tex".
-it.live.each<[found: string, signs: ReadonlyArray<Sign>, files: ReadonlyArray<string>, content?: string]>([
+it.live.each<[found: string, signs: readonly Sign[], files: readonly string[], content?: string]>([
   ["", [".latexmkrc"], [".latexmkrc"]],
   [".latexmkrc", [".latexmkrc"], ["论文/.latexmkrc"]],
   ["图/深/.LatexmkRC", [".latexmkrc"], ["论文/图/深/.LatexmkRC"]],
@@ -25,7 +25,7 @@ it.live.each<[found: string, signs: ReadonlyArray<Sign>, files: ReadonlyArray<st
 ])("holds a program back for %j", ([expected, signs, files, content = ""]) => {
   const all = ["论文/章/a.tex", ...files]
   const directory = join(folderWith(Object.fromEntries(all.map((name) => [name, content]))), "论文")
-  const held: Array<string> = []
+  const held: string[] = []
   const config = Layer.mock(Config, {
     mayRun: (_, found = new Map()) =>
       Effect.sync(() => {

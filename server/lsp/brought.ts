@@ -4,7 +4,7 @@
 import { basename, dirname, join } from "node:path"
 import { Effect } from "effect"
 import { Config } from "#server/config/config.ts"
-import { type ProgramKind } from "#server/config/trust/agreement.ts"
+import type { ProgramKind } from "#server/config/trust/agreement.ts"
 import { foldersUp, FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -20,13 +20,13 @@ export type Sign = string | readonly [file: string, word: string]
 export interface Program {
   readonly id: string
   /** None when it runs nothing of a project, whatever that holds. */
-  readonly signs: ReadonlyArray<Sign>
+  readonly signs: readonly Sign[]
 }
 
 type ProjectFolders = Pick<Instance, "directory" | "worktree">
 
 /** Tells whether a program may serve a file, or any. What has to wait is listed with the folder's settings that do. */
-export const makeGate = Effect.fnUntraced(function* (kind: ProgramKind, programs: ReadonlyArray<Program>) {
+export const makeGate = Effect.fnUntraced(function* (kind: ProgramKind, programs: readonly Program[]) {
   const config = yield* Config
   const fs = yield* FSUtil
   const instance = yield* currentInstance
@@ -52,7 +52,7 @@ type Found = Map<string, string>
 const maxFolders = 500
 
 /** Looks above the open folder and, nearest first, below it. */
-const findAround = Effect.fnUntraced(function* (instance: ProjectFolders, programs: ReadonlyArray<Program>) {
+const findAround = Effect.fnUntraced(function* (instance: ProjectFolders, programs: readonly Program[]) {
   const found: Found = new Map()
   yield* findAbove(dirname(instance.directory), programs, instance, found)
   const folders = [instance.directory]
@@ -74,7 +74,7 @@ const findFor = Effect.fnUntraced(function* (path: string, program: Program, ins
 /** Beyond the project, programs look only for packages and their manifests. What lies in the home directory is the user's. */
 const findAbove = Effect.fnUntraced(function* (
   start: string,
-  programs: ReadonlyArray<Program>,
+  programs: readonly Program[],
   instance: ProjectFolders,
   found: Found
 ) {
@@ -86,7 +86,7 @@ const findAbove = Effect.fnUntraced(function* (
 
 const isOfPackage = (sign: Sign) => typeof sign !== "string" || sign.startsWith("node_modules")
 
-const findIn = Effect.fnUntraced(function* (folder: string, programs: ReadonlyArray<Program>, found: Found) {
+const findIn = Effect.fnUntraced(function* (folder: string, programs: readonly Program[], found: Found) {
   const fs = yield* FSUtil
   const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(folder), () => [])
   // Many disks take large and small letters for the same. Others may hold both, and only one is of any use.
@@ -124,7 +124,7 @@ const followSign = Effect.fnUntraced(function* (start: string, sign: Sign) {
 })
 
 /** With a command of the user's, a program is her own word, unless that leads into the folder. */
-export const signsOfCommand = (command: ReadonlyArray<string>): ReadonlyArray<Sign> =>
+export const signsOfCommand = (command: readonly string[]): readonly Sign[] =>
   command.flatMap((word) => {
     const path = word.replaceAll("\\", "/").replace(/^(\.\/)+/, "")
     if (/^(npx|npm|pnpm|yarn|bunx?)(\.cmd|\.exe)?$/.test(path)) return ["node_modules", "package.json"]

@@ -16,14 +16,14 @@ export interface Diagnostic {
 }
 
 /** By the path of their file. */
-export type Diagnostics = Readonly<Record<string, ReadonlyArray<Diagnostic>>>
+export type Diagnostics = Readonly<Record<string, readonly Diagnostic[]>>
 
 const MAX_PER_FILE = 20
 
 export const isError = ({ severity }: Diagnostic) => severity === 1
 
 /** Empty when there are no errors: warnings and hints would only distract. */
-export const report = (file: string, diagnostics: ReadonlyArray<Diagnostic>) => {
+export const report = (file: string, diagnostics: readonly Diagnostic[]) => {
   const errors = diagnostics.filter(isError)
   if (errors.length === 0) return ""
   const lines = errors
@@ -34,7 +34,7 @@ export const report = (file: string, diagnostics: ReadonlyArray<Diagnostic>) => 
 }
 
 /** The first of each kind, in their order. */
-const dedupeDiagnostics = (diagnostics: ReadonlyArray<Diagnostic>) => {
+const dedupeDiagnostics = (diagnostics: readonly Diagnostic[]) => {
   const kinds = Map.groupBy(diagnostics, ({ code, severity, message, source, range }) =>
     JSON.stringify({ code, severity, message, source, range })
   )
@@ -42,8 +42,8 @@ const dedupeDiagnostics = (diagnostics: ReadonlyArray<Diagnostic>) => {
 }
 
 /** Joins lists that may concern the same files. */
-export const byFile = (lists: ReadonlyArray<readonly [path: string, ReadonlyArray<Diagnostic>]>) => {
-  const joined = new Map<string, ReadonlyArray<Diagnostic>>()
+export const byFile = (lists: readonly (readonly [path: string, readonly Diagnostic[]])[]) => {
+  const joined = new Map<string, readonly Diagnostic[]>()
   for (const [path, list] of lists) joined.set(path, [...(joined.get(path) ?? []), ...list])
   return new Map(Array.from(joined, ([path, list]) => [path, dedupeDiagnostics(list)]))
 }

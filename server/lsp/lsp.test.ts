@@ -12,7 +12,7 @@ import { folderWith } from "#test/tool.ts"
 const standIn = join(import.meta.dirname, "../../test/stand-in/language-server.ts")
 
 /** A folder whose ".foo" files are served by one stand-in for each manner. */
-const project = (...manners: ReadonlyArray<Manner | "mute">) => {
+const project = (...manners: readonly (Manner | "mute")[]) => {
   const directory = folderWith()
   const DIARY = join(directory, "diary")
   const path = (name: string) => join(directory, name)
@@ -22,7 +22,7 @@ const project = (...manners: ReadonlyArray<Manner | "mute">) => {
     env: { DIARY },
     initialization: manner === "mute" ? {} : { ...manner }
   }))
-  const events: Array<string> = []
+  const events: string[] = []
   const lsp = Object.fromEntries(servers.map((server, at) => [`foo${at}`, server]))
 
   /** Where the errors are, as "name line:character". */

@@ -1,7 +1,7 @@
 // Language servers judge the files that the agent writes, and answer its questions about code.
 
 import { Context, Effect, Layer } from "effect"
-import { type LspStatus } from "#common/lsp.ts"
+import type { LspStatus } from "#common/lsp.ts"
 import { Config } from "#server/config/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import type { WaitMode } from "#server/lsp/client/findings.ts"
@@ -20,7 +20,7 @@ export class LSP extends Context.Service<
   LSP,
   {
     readonly init: () => Effect.Effect<void>
-    readonly status: () => Effect.Effect<ReadonlyArray<LspStatus>>
+    readonly status: () => Effect.Effect<readonly LspStatus[]>
     /** Whether a server for the file runs or is on its way. */
     readonly hasClients: (path: string) => Effect.Effect<boolean>
     /**
@@ -31,7 +31,7 @@ export class LSP extends Context.Service<
     /** Only files of which something is said. */
     readonly diagnostics: () => Effect.Effect<Diagnostics>
     /** The answers of all servers in one list. It fails when none has answered: that is not the same as finding nothing. */
-    readonly query: (query: Query) => Effect.Effect<ReadonlyArray<unknown>, LSPError>
+    readonly query: (query: Query) => Effect.Effect<readonly unknown[], LSPError>
   }
 >()("@kestrune/LSP") {
   static readonly layer = Layer.effect(LSP, Effect.gen(make))

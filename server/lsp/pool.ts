@@ -3,9 +3,9 @@
 import { extname, relative } from "node:path"
 import { Cause, Effect, FiberSet, Latch } from "effect"
 import { Event } from "#common/event.ts"
-import { type LspStatus } from "#common/lsp.ts"
+import type { LspStatus } from "#common/lsp.ts"
 import { makeGate } from "#server/lsp/brought.ts"
-import { type LanguageServerDefinition, type Services } from "#server/lsp/catalog/definition.ts"
+import type { LanguageServerDefinition, Services } from "#server/lsp/catalog/definition.ts"
 import { enabledServers, type LspSetting } from "#server/lsp/catalog/enabled.ts"
 import type { LSPClient } from "#server/lsp/client/client.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -15,9 +15,9 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
 export interface Pool {
   /** The servers for a file, running or on their way; those that are neither are started. */
-  readonly servers: (file: string) => Effect.Effect<ReadonlyArray<Run>>
-  readonly clients: () => ReadonlyArray<LSPClient>
-  readonly status: () => ReadonlyArray<LspStatus>
+  readonly servers: (file: string) => Effect.Effect<readonly Run[]>
+  readonly clients: () => readonly LSPClient[]
+  readonly status: () => readonly LspStatus[]
 }
 
 /** One life of one server for one root. */
@@ -99,7 +99,7 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
   const pool: Pool = {
     servers: Effect.fnUntraced(function* (file) {
       if (!containsPath(file, instance)) return []
-      const found: Array<Run> = []
+      const found: Run[] = []
       for (const definition of definitions) {
         const { extensions } = definition
         if (extensions.length > 0 && !extensions.includes(extname(file))) continue

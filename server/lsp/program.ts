@@ -10,7 +10,7 @@ import { type Child, Process } from "#server/runtime/process/process.ts"
 import { endTree } from "#server/runtime/process/tree.ts"
 
 /** The program, then its arguments. */
-export type Command = ReadonlyArray<string>
+export type Command = readonly string[]
 
 export type Environment = Readonly<Record<string, string>>
 

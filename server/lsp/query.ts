@@ -3,14 +3,14 @@
 import { Effect } from "effect"
 import type { LSPClient } from "#server/lsp/client/client.ts"
 import { uriOf } from "#server/lsp/client/protocol.ts"
-import { type Position } from "#server/lsp/diagnostic.ts"
-import { type LSPError } from "#server/lsp/error.ts"
+import type { Position } from "#server/lsp/diagnostic.ts"
+import type { LSPError } from "#server/lsp/error.ts"
 
 interface Place extends Position {
   readonly file: string
 }
 
-type Question = (client: LSPClient) => Effect.Effect<ReadonlyArray<unknown>, LSPError>
+type Question = (client: LSPClient) => Effect.Effect<readonly unknown[], LSPError>
 
 /** Servers answer with a list, one thing or null. */
 const ask =

@@ -33,7 +33,7 @@ type Cursor = { readonly cursor: string } | undefined
 export interface List<Item> {
   readonly label: string
   readonly capability: "prompts" | "resources"
-  readonly read: (send: Send) => Effect.Effect<ReadonlyArray<Item>, McpError>
+  readonly read: (send: Send) => Effect.Effect<readonly Item[], McpError>
   readonly key: (server: string, item: Item) => string
 }
 
@@ -82,7 +82,7 @@ export const fetchList = Effect.fnUntraced(function* <Item>(
   return items.map((item) => [key(server, item), { ...item, client: server }] as const)
 })
 
-export const listTools = (client: Client, timeout: number): Effect.Effect<ReadonlyArray<Protocol.Tool>, McpError> => {
+export const listTools = (client: Client, timeout: number): Effect.Effect<readonly Protocol.Tool[], McpError> => {
   if (client.getServerCapabilities()?.tools === undefined) return Effect.succeed([])
   // One output schema that the library can't compile would else cost the server all of its tools.
   const leniently = (params: Cursor) =>
@@ -96,7 +96,7 @@ export const listTools = (client: Client, timeout: number): Effect.Effect<Readon
       attempt((signal) => client.listTools(cursor, { timeout, signal })).pipe(
         Effect.catchIf(isOutputSchemaValidationError, () => leniently(cursor))
       ),
-    (page): ReadonlyArray<Protocol.Tool> => page.tools
+    (page): readonly Protocol.Tool[] => page.tools
   )
 }
 
@@ -106,9 +106,9 @@ const isOutputSchemaValidationError = ({ message }: McpError) =>
 
 export const paginate = Effect.fnUntraced(function* <Answer extends Page, Item>(
   request: (cursor: Cursor) => Effect.Effect<Answer, McpError>,
-  itemsOf: (page: Answer) => ReadonlyArray<Item>
+  itemsOf: (page: Answer) => readonly Item[]
 ) {
-  const pages: Array<Answer> = []
+  const pages: Answer[] = []
   let next: Cursor
   while (pages.length < MAX_LIST_PAGES) {
     const page = yield* request(next)

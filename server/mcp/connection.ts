@@ -13,8 +13,8 @@ import {
   ToolListChangedNotificationSchema
 } from "@modelcontextprotocol/sdk/types.js"
 import { Effect, type Scope } from "effect"
-import { type McpConfig, type McpLocalConfig, type McpRemoteConfig } from "#common/config/server.ts"
-import { type McpStatus } from "#common/mcp.ts"
+import type { McpConfig, McpLocalConfig, McpRemoteConfig } from "#common/config/server.ts"
+import type { McpStatus } from "#common/mcp.ts"
 import { listTools } from "#server/mcp/catalog.ts"
 import { attempt, McpError } from "#server/mcp/error.ts"
 import { fetchSharingRefreshes } from "#server/mcp/oauth/refresh.ts"

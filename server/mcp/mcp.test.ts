@@ -6,8 +6,8 @@ import { join } from "node:path"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect } from "vitest"
-import { type McpLocalConfig } from "#common/config/server.ts"
-import { type PermissionRequest } from "#common/permission.ts"
+import type { McpLocalConfig } from "#common/config/server.ts"
+import type { PermissionRequest } from "#common/permission.ts"
 import { toolKey } from "#server/mcp/key.ts"
 import { isAlive } from "#server/runtime/process/tree.ts"
 import { type ServerOptions, startServer, type TestServer, textOf } from "#test/server.ts"
@@ -124,7 +124,7 @@ it.live("asks before a call, and a stopped turn doesn't wait for one", () => {
   const config = { mcp: { lab: standIn({ timeout: 600_000 }).config }, permission: { lab_hang: "ask" } } as const
   return withServer({ config }, async (server, model) => {
     const turn = useTools(server, model, ["lab_hang"])
-    const asks = () => server.request<ReadonlyArray<PermissionRequest>>("GET", "/permission")
+    const asks = () => server.request<readonly PermissionRequest[]>("GET", "/permission")
     await expect.poll(asks, patience).toMatchObject([{ permission: "lab_hang", patterns: ["*"] }])
     const [{ id, sessionID }] = (await asks()) as [PermissionRequest]
     await server.request("POST", `/permission/${id}/reply`, { reply: "once" })

@@ -3,11 +3,11 @@
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type * as Protocol from "@modelcontextprotocol/sdk/types.js"
 import { Context, Effect, Layer } from "effect"
-import { type McpConfig } from "#common/config/server.ts"
-import { type McpAuthStart, type McpStatus, type McpStatusMap } from "#common/mcp.ts"
+import type { McpConfig } from "#common/config/server.ts"
+import type { McpAuthStart, McpStatus, McpStatusMap } from "#common/mcp.ts"
 import { Config } from "#server/config/config.ts"
 import { fetchList, type List, lists, type McpTool, type Send } from "#server/mcp/catalog.ts"
-import { type McpError, type McpNotFoundError } from "#server/mcp/error.ts"
+import type { McpError, McpNotFoundError } from "#server/mcp/error.ts"
 import { McpAuth } from "#server/mcp/oauth/auth.ts"
 import { McpBrowser } from "#server/mcp/oauth/browser.ts"
 import { McpOAuthCallback } from "#server/mcp/oauth/callback.ts"
@@ -21,7 +21,7 @@ export interface ServerInstructions {
   readonly name: string
   readonly instructions: string
   /** Names of the server's tools. */
-  readonly tools: ReadonlyArray<string>
+  readonly tools: readonly string[]
 }
 
 /** Items of several servers by key; `client` names the server of each. */
@@ -44,7 +44,7 @@ export class MCP extends Context.Service<
     /** Gives a test of whether the connected servers are still those of this moment. */
     readonly unchanged: () => Effect.Effect<() => boolean>
     readonly tools: () => Effect.Effect<Readonly<Record<string, McpTool>>>
-    readonly instructions: () => Effect.Effect<ReadonlyArray<ServerInstructions>>
+    readonly instructions: () => Effect.Effect<readonly ServerInstructions[]>
     readonly prompts: () => Effect.Effect<Keyed<Protocol.Prompt>>
     readonly getPrompt: (
       server: string,

@@ -3,9 +3,9 @@
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type { LoggingLevel, Tool } from "@modelcontextprotocol/sdk/types.js"
 import { Effect, Exit, Fiber, FiberSet, type LogLevel, Scope } from "effect"
-import { type McpConfig } from "#common/config/server.ts"
+import type { McpConfig } from "#common/config/server.ts"
 import { Event } from "#common/event.ts"
-import { type McpStatus } from "#common/mcp.ts"
+import type { McpStatus } from "#common/mcp.ts"
 import { Config } from "#server/config/config.ts"
 import { convertTool, listTools, type McpTool, type Send } from "#server/mcp/catalog.ts"
 import type { Watcher } from "#server/mcp/connection.ts"
@@ -240,14 +240,14 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     return switches.get(name) ?? configured
   }
 
-  const firstTries: Array<Fiber.Fiber<void>> = []
+  const firstTries: Fiber.Fiber<void>[] = []
   for (const [key, entry] of Object.entries(mcp)) {
     if (entry.type === undefined) yield* Effect.logError("Ignoring MCP config entry without type", { key })
     else firstTries.push(put(key, entry, isOn(key, entry)))
   }
   const tried = Effect.forEach(firstTries, Fiber.await)
   const triedSoon = fork(Effect.timeoutOption(tried, turnPatienceMs))
-  const listed = Effect.sync((): ReadonlyArray<Server> => [...servers.values()])
+  const listed = Effect.sync((): readonly Server[] => [...servers.values()])
 
   return {
     fork,
@@ -290,7 +290,7 @@ const slow = (server: Server): McpStatus => ({
 /** 0 counts as not set. */
 const limitMs = (setting: number | undefined) => Math.min(setting || defaultTimeoutMs, longestDelayMs)
 
-const toolsOf = (server: string, defs: ReadonlyArray<Tool>, send: Send) =>
+const toolsOf = (server: string, defs: readonly Tool[], send: Send) =>
   Object.fromEntries(defs.map((def) => [toolKey(server, def.name), convertTool(server, def, send)]))
 
 const authToast = (name: string, { status }: McpStatus) => {

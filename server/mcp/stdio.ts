@@ -20,14 +20,14 @@ export class ProcessTransport implements Transport {
   /** The end of the error output, where a server that can't start says why. */
   lastWords = () => ""
 
-  readonly #command: ReadonlyArray<string>
+  readonly #command: readonly string[]
   readonly #options: SpawnOptions
   #child: Child | undefined
   #closing: Promise<void> | undefined
   #unfinishedLine = ""
   #spare = () => {}
 
-  constructor(command: ReadonlyArray<string>, options: Pick<SpawnOptions, "cwd" | "env">) {
+  constructor(command: readonly string[], options: Pick<SpawnOptions, "cwd" | "env">) {
     this.#command = command
     // In a group of its own, so that its children can be found after it has crashed.
     this.#options = { ...options, stdin: "pipe", stdout: "pipe", stderr: "pipe", detached: true }

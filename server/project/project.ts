@@ -3,7 +3,7 @@
 import { Clock, Context, Effect, Layer, Schema, Scope } from "effect"
 import { Event } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
-import { type Project as ProjectRecord, type ProjectUpdate } from "#common/project.ts"
+import type { Project as ProjectRecord, ProjectUpdate } from "#common/project.ts"
 import { Git } from "#server/project/git/git.ts"
 import { type GitError, gitOutput } from "#server/project/git/run.ts"
 import { ProjectDirectories } from "#server/project/identity/directories.ts"
@@ -32,7 +32,7 @@ export class Project extends Context.Service<
     ) => Effect.Effect<{ readonly project: ProjectRecord; readonly sandbox: string }>
     /** From now on the record in the current instance follows the changes of its project. */
     readonly init: () => Effect.Effect<void>
-    readonly list: () => Effect.Effect<ReadonlyArray<ProjectRecord>>
+    readonly list: () => Effect.Effect<readonly ProjectRecord[]>
     /** What is not named stays, also inside of `icon`. */
     readonly update: (
       input: ProjectUpdate & { readonly projectID: string }

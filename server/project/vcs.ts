@@ -5,13 +5,13 @@ import { Context, Effect, Layer, Schema, Semaphore } from "effect"
 import { Event } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
 import { compareNames } from "#common/name-order.ts"
-import { type VcsFileDiff, type VcsFileStatus, type VcsMode } from "#common/vcs.ts"
+import type { VcsFileDiff, VcsFileStatus, VcsMode } from "#common/vcs.ts"
 import { GitCommands, type Scope, type StatusItem } from "#server/project/git/commands.ts"
 import { emptyPatch, type LineCounts, patchesByFile } from "#server/project/git/diff.ts"
 import { Git } from "#server/project/git/git.ts"
 import { lookAt } from "#server/project/git/name.ts"
 import { type PatchError, scopeOf } from "#server/project/git/repository.ts"
-import { type GitError } from "#server/project/git/run.ts"
+import type { GitError } from "#server/project/git/run.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { currentInstance, InstanceRef, perInstance } from "#server/runtime/instance/instance.ts"
@@ -40,9 +40,9 @@ export class Vcs extends Context.Service<
     readonly init: () => Effect.Effect<void>
     readonly branch: () => Asked<string | undefined>
     readonly defaultBranch: () => Asked<string | undefined>
-    readonly status: () => Asked<ReadonlyArray<VcsFileStatus>>
+    readonly status: () => Asked<readonly VcsFileStatus[]>
     /** Lists every changed file; beyond the size limits its patch has no hunks. */
-    readonly diff: (mode: VcsMode, options?: DiffOptions) => Asked<ReadonlyArray<VcsFileDiff>>
+    readonly diff: (mode: VcsMode, options?: DiffOptions) => Asked<readonly VcsFileDiff[]>
     /** All uncommitted changes as one patch that `apply` takes. */
     readonly diffRaw: () => Effect.Effect<string, PatchError>
     readonly apply: (input: { readonly patch: string }) => Effect.Effect<{ readonly applied: true }, VcsPatchApplyError>
@@ -89,7 +89,7 @@ function* make() {
     if (onDisk.size === 0 || onDisk.size > MAX_UNLISTED) return changes
     const unlisted: Scope = { ...scope, files: [...onDisk] }
     const found = yield* git.diff(unlisted, ref)
-    const inFact = (items: ReadonlyArray<StatusItem>) => [...items.filter(({ file }) => !onDisk.has(file)), ...found]
+    const inFact = (items: readonly StatusItem[]) => [...items.filter(({ file }) => !onDisk.has(file)), ...found]
     const counted = new Map([...allCounts, ...(yield* git.stats(unlisted, ref))])
     return { ...changes, tracked: inFact(tracked), status: inFact(status), counts: counted, unlisted }
   })
@@ -226,7 +226,7 @@ const isShown = ({ worktree }: Scope, file: string, counts: LineCounts | undefin
 type Counted = Pick<LineCounts, "additions" | "deletions">
 
 /** Each file once. */
-const withCounts = (items: ReadonlyArray<StatusItem>, counts: ReadonlyMap<string, Counted>) =>
+const withCounts = (items: readonly StatusItem[], counts: ReadonlyMap<string, Counted>) =>
   Array.from(
     Map.groupBy(items, ({ file }) => file),
     ([file, [item]]): VcsFileStatus => {

@@ -11,7 +11,7 @@ import {
 import { Auth, type AuthError } from "#server/config/auth.ts"
 import { ConfigJsonError } from "#server/config/error.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
-import { type SignInFlow, type SignInMethod } from "#server/config/plugin/provider-hook.ts"
+import type { SignInFlow, SignInMethod } from "#server/config/plugin/provider-hook.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
@@ -45,7 +45,7 @@ export class ProviderAuth extends Context.Service<
   ProviderAuth,
   {
     /** By provider id. A method goes by its position. */
-    readonly methods: () => Effect.Effect<Readonly<Record<string, ReadonlyArray<ProviderAuthMethod>>>>
+    readonly methods: () => Effect.Effect<Readonly<Record<string, readonly ProviderAuthMethod[]>>>
     /** Begins a sign-in, in place of an earlier one. Nothing for a method that only needs a key stored. */
     readonly authorize: (
       input: Of & ProviderAuthorizeInput
@@ -83,7 +83,7 @@ function* make() {
   })
 
   const methods = Effect.fn("ProviderAuth.methods")(function* () {
-    const shown: Record<string, ReadonlyArray<ProviderAuthMethod>> = {}
+    const shown: Record<string, readonly ProviderAuthMethod[]> = {}
     for (const [providerID, given] of yield* offered) {
       const decoded = decodeMethods(JSON.parse(JSON.stringify(given)))
       if (decoded._tag === "Success") shown[providerID] = decoded.success

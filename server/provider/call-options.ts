@@ -3,7 +3,7 @@
 
 import type { JSONObject, SharedV4ProviderOptions } from "@ai-sdk/provider"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import { anthropicBindsThinking, isKimiFamily, isLegacyGemini } from "#server/provider/model/family.ts"
 import { hasTrait, isServedBy, packageOf, sdkKey, speaks } from "#server/provider/package.ts"
@@ -11,7 +11,7 @@ import { hasTrait, isServedBy, packageOf, sdkKey, speaks } from "#server/provide
 /** The longest answer that is asked for, and so the ceiling of all thinking. */
 export const OUTPUT_TOKEN_MAX = 32_000
 
-type Rows = ReadonlyArray<readonly [test: RegExp, value: number | undefined]>
+type Rows = readonly (readonly [test: RegExp, value: number | undefined])[]
 
 /** Gemini 2.5, 3, 3.1 and 3.5 Flash, but not its lite edition. */
 const GEMINI_MODELS_WITH_SAMPLING_DEFAULTS = /gemini-(2[.-]5|3-(flash|pro)|3[.-]1|3[.-]5-flash(?!-lite))([.-]|$)/
@@ -64,7 +64,7 @@ export const INCLUDE_ENCRYPTED_REASONING = ["reasoning.encrypted_content"]
 const summarized = { reasoningSummary: "auto", include: INCLUDE_ENCRYPTED_REASONING }
 
 /** Every rule that applies adds its settings, over those of the rules before it. */
-const rules: ReadonlyArray<readonly [applies: (call: Call) => boolean, settings: (call: Call) => JsonRecord]> = [
+const rules: readonly (readonly [applies: (call: Call) => boolean, settings: (call: Call) => JsonRecord])[] = [
   [({ model }) => isServedBy(model, "anthropic") && !model.api.id.includes("claude"), () => ({ toolStreaming: false })],
   [({ model }) => model.providerID === "openai", () => ({ store: false })],
   [

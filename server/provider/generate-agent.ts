@@ -43,7 +43,7 @@ function* make() {
       const { providerID, modelID } = chosen ?? (yield* providers.defaultModel())
       const model = yield* providers.getModel(providerID, modelID)
       const language = yield* providers.getLanguage(model)
-      const instructions: ReadonlyArray<string> = [PROMPT_GENERATE]
+      const instructions: readonly string[] = [PROMPT_GENERATE]
       const { system } = yield* plugins.trigger(
         "experimental.chat.system.transform",
         { model },
@@ -72,7 +72,7 @@ function* make() {
   })
 }
 
-const request = (description: string, names: ReadonlyArray<string>) =>
+const request = (description: string, names: readonly string[]) =>
   `Create an agent configuration based on this request: "${description}".
 
 IMPORTANT: The following identifiers already exist and must NOT be used: ${names.join(", ")}

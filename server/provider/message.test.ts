@@ -44,7 +44,7 @@ describe("what a model cannot read", () => {
 })
 
 describe("marks for the prompt cache", () => {
-  const conversation: ReadonlyArray<ModelMessage> = [
+  const conversation: readonly ModelMessage[] = [
     ...["a", "b", "c"].map((content) => ({ role: "system" as const, content })),
     ...["d", "e", "f"].map((text) => ({
       role: "user" as const,
@@ -80,16 +80,15 @@ describe("marks for the prompt cache", () => {
 it("sends no identifiers that the provider would not know", () => {
   const openai = { itemId: "rs_1", reasoningEncryptedContent: "x" }
   const call = { type: "tool-call" as const, toolCallId: "functions.read:0", toolName: "read", input: {} }
-  const said: ReadonlyArray<ModelMessage> = [
+  const said: readonly ModelMessage[] = [
     { role: "assistant", content: [{ type: "reasoning", text: "", providerOptions: { openai } }, call] }
   ]
-  const told = (npm: string, id: string, options = {}) =>
-    message(said, model(npm, id), options)[0]?.content as Array<any>
+  const told = (npm: string, id: string, options = {}) => message(said, model(npm, id), options)[0]?.content as any[]
 
   const forgotten = { openai: { reasoningEncryptedContent: "x" } }
   assert.deepStrictEqual(told("@ai-sdk/openai", "gpt-5")[0].providerOptions, forgotten)
   assert.deepStrictEqual(told("@ai-sdk/openai", "gpt-5", { store: true })[0].providerOptions, { openai })
-  const [renamed] = message(said, model("@ai-sdk/azure", "gpt-5", "openai"), {})[0]!.content as Array<any>
+  const [renamed] = message(said, model("@ai-sdk/azure", "gpt-5", "openai"), {})[0]!.content as any[]
   assert.deepStrictEqual(renamed.providerOptions, { azure: forgotten.openai })
   assert.strictEqual(told("@ai-sdk/openai", "gpt-5")[1].toolCallId, "functions.read:0")
   assert.strictEqual(told("@ai-sdk/anthropic", "claude-5")[1].toolCallId, "functions_read_0")

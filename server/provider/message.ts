@@ -3,12 +3,12 @@
 import type { SharedV4ProviderOptions } from "@ai-sdk/provider"
 import type { FilePart, ImagePart, ModelMessage, TextPart, ToolResultPart } from "ai"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type ProviderModalities, type ProviderModel } from "#common/provider.ts"
+import type { ProviderModalities, ProviderModel } from "#common/provider.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import { missingThought } from "#server/llm/protocol/missing-thought.ts"
 import { hasTrait, isServedBy, sdkKey, speaks } from "#server/provider/package.ts"
 
-type Messages = ReadonlyArray<ModelMessage>
+type Messages = readonly ModelMessage[]
 type Part = Exclude<ModelMessage["content"], string>[number]
 
 /** `options` are the call's own settings, before they are filed under the provider's key. */

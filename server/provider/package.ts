@@ -1,7 +1,7 @@
 // The provider packages that this program knows, a row for each. None is loaded before one of its models is called.
 
-import { type JsonRecord } from "#common/json.ts"
-import { type ProviderModel } from "#common/provider.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import {
   chatOrResponses,
   endpointOf,
@@ -28,7 +28,7 @@ interface PackageRow {
   readonly cacheKey?: "promptCacheKey" | "prompt_cache_key"
   /** The words in which the package is told how much to think. */
   readonly dialect?: Dialect
-  readonly traits?: ReadonlyArray<Trait>
+  readonly traits?: readonly Trait[]
   /** Whether the result of a tool may hold a file of this type; else it can only be text. */
   readonly takesInResult?: (mime: string, api: ProviderModel["api"]) => boolean
 }
@@ -284,7 +284,7 @@ export const packageOf = ({ api: { npm } }: Served): PackageRow => byIdentifier.
 
 export const isListed = (npm: string) => byIdentifier.has(npm)
 
-export const isServedBy = ({ api }: Served, ...names: ReadonlyArray<PackageName>) =>
+export const isServedBy = ({ api }: Served, ...names: readonly PackageName[]) =>
   names.some((name) => Package[name].npm === api.npm)
 
 export const hasTrait = (model: Served, trait: Trait) => packageOf(model).traits?.includes(trait) === true

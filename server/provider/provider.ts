@@ -4,7 +4,7 @@ import { join } from "node:path"
 import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { Context, Effect, Layer, Record, Schema } from "effect"
 import { ModelRef } from "#common/message.ts"
-import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
+import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
@@ -40,7 +40,7 @@ export class Provider extends Context.Service<
       model: ProviderModel
     ) => Effect.Effect<LanguageModelV4, ModelNotFoundError | SettingError | InitError>
     /** The provider's first model whose id holds the first fragment that any of them holds. */
-    readonly closest: (providerID: string, fragments: ReadonlyArray<string>) => Effect.Effect<ModelRef | undefined>
+    readonly closest: (providerID: string, fragments: readonly string[]) => Effect.Effect<ModelRef | undefined>
     readonly getSmallModel: (providerID: string) => Effect.Effect<ProviderModel | undefined>
     readonly defaultModel: () => Effect.Effect<ModelRef, NoProvidersError | NoModelsError>
   }
@@ -141,7 +141,7 @@ function* make() {
     return language
   })
 
-  const closest = Effect.fn("Provider.closest")(function* (providerID: string, fragments: ReadonlyArray<string>) {
+  const closest = Effect.fn("Provider.closest")(function* (providerID: string, fragments: readonly string[]) {
     const ids = Object.keys(own((yield* state).providers, providerID)?.models ?? {})
     const [modelID] = fragments.flatMap((fragment) => ids.filter((id) => id.includes(fragment)))
     return modelID === undefined ? undefined : { providerID, modelID }

@@ -1,6 +1,6 @@
 import { Record, Schema } from "effect"
-import { type ConfigInfo } from "#common/config/config.ts"
-import { type JsonRecord } from "#common/json.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { type ProviderInfo, ProviderModel } from "#common/provider.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import { withoutSecrets } from "#server/llm/sensitive-name.ts"

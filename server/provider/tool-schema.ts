@@ -2,14 +2,14 @@
 
 import { Record } from "effect"
 import { isRecord } from "#common/json.ts"
-import { type ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import { hasTrait } from "#server/provider/package.ts"
 
 type Rewrite = (node: unknown) => unknown
 
 /** The schema of a tool's arguments as this model's provider takes it. */
 export const schema = ({ api, providerID }: ProviderModel, node: unknown): unknown => {
-  const rewrites: ReadonlyArray<readonly [applies: boolean, rewrite: Rewrite]> = [
+  const rewrites: readonly (readonly [applies: boolean, rewrite: Rewrite])[] = [
     [hasTrait({ api }, "strictSchema"), sanitizeOpenAISchema],
     [providerID === "moonshotai" || /kimi/i.test(api.id), moonshot],
     [providerID === "google" || api.id.includes("gemini"), gemini]
@@ -56,7 +56,7 @@ const sanitizeOpenAISchema: Rewrite = (node) => {
 }
 
 const inferTypes = (node: Readonly<Record<string, unknown>>, result: Readonly<Record<string, unknown>>) => {
-  const has = (...names: ReadonlyArray<string>) => names.some((name) => name in node)
+  const has = (...names: readonly string[]) => names.some((name) => name in node)
   if (has("properties", "required", "additionalProperties")) return ["object"]
   if (has("items", "prefixItems")) return ["array"]
   if ("enum" in result || has("format")) return ["string"]

@@ -2,7 +2,7 @@
 
 import type { LanguageModelV4Usage } from "@ai-sdk/provider"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type Usage } from "#server/llm/event.ts"
+import type { Usage } from "#server/llm/event.ts"
 import { cacheReadIn, outputIn } from "#server/llm/protocol/chat-usage.ts"
 
 /** The token counts in a usage record of the toolkit; nothing when the provider told no numbers. */

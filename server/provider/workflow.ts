@@ -1,7 +1,7 @@
 // Models whose agent loop runs at the provider, which calls back to have tools run and approved.
 
 import type { LanguageModelV4 } from "@ai-sdk/provider"
-import { type JsonRecord } from "#common/json.ts"
+import type { JsonRecord } from "#common/json.ts"
 
 export interface WorkflowModel extends LanguageModelV4 {
   /** The model as one session has it. */
@@ -12,9 +12,9 @@ export interface WorkflowModel extends LanguageModelV4 {
 export interface WorkflowHost {
   readonly sessionID: string
   /** Names of tools that need no further approval; read anew for each request. */
-  readonly approved: Array<string>
+  readonly approved: string[]
   readonly execute: (name: string, args: string, requestID: string) => Promise<WorkflowResult>
-  readonly approve: (calls: ReadonlyArray<WorkflowCall>) => Promise<{ readonly approved: boolean }>
+  readonly approve: (calls: readonly WorkflowCall[]) => Promise<{ readonly approved: boolean }>
 }
 
 export interface WorkflowCall {

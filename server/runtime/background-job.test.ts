@@ -32,7 +32,7 @@ it.effect("the jobs of a session are cancelled at any depth, also when they canc
   inFolder(
     Effect.gen(function* () {
       const jobs = yield* BackgroundJob
-      const stopped: Array<string> = []
+      const stopped: string[] = []
       for (const [id, parentSessionId] of [
         ["grandchild", "child"],
         ["child", "root"],

@@ -22,7 +22,7 @@ type Work = Effect.Effect<string, Error>
 export class BackgroundJob extends Context.Service<
   BackgroundJob,
   {
-    readonly list: () => Effect.Effect<ReadonlyArray<JobInfo>>
+    readonly list: () => Effect.Effect<readonly JobInfo[]>
     readonly get: (id: string) => Effect.Effect<JobInfo | undefined>
     /** Says no, and does nothing, while a job of this identifier runs. */
     readonly start: (job: Omit<JobInfo, "status">, work: Work) => Effect.Effect<boolean>
@@ -64,7 +64,7 @@ export const cancelBackgroundJobs = Effect.fn("SessionRunState.cancelBackgroundJ
 
 interface Job {
   info: JobInfo
-  readonly fibers: Array<Fiber.Fiber<string, Error>>
+  readonly fibers: Fiber.Fiber<string, Error>[]
   readonly promoted: Deferred.Deferred<void>
   readonly ended: Deferred.Deferred<JobEnd>
 }

@@ -11,7 +11,7 @@ interface EffectBridge<R = never> {
   readonly fork: <A, E>(operation: Effect.Effect<A, E, R>) => Fiber.Fiber<A, E>
   readonly run: <A, E>(operation: Effect.Effect<A, E, R>) => Effect.Effect<A, E>
   /** Whatever the function starts, also later, finds the instance and the workspace through `withAmbient`. */
-  readonly bind: <Args extends Array<unknown>, A>(work: (...args: Args) => A) => (...args: Args) => A
+  readonly bind: <Args extends unknown[], A>(work: (...args: Args) => A) => (...args: Args) => A
 }
 
 interface Place {
@@ -38,7 +38,7 @@ export const makeEffectBridge = <R = never>(): Effect.Effect<EffectBridge<R>, ne
           Fiber.interrupt
         ),
       bind:
-        <Args extends Array<unknown>, A>(work: (...args: Args) => A) =>
+        <Args extends unknown[], A>(work: (...args: Args) => A) =>
         (...args: Args) =>
           ambient.run(place, () => work(...args))
     }

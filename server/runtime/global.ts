@@ -7,7 +7,7 @@ import { join } from "node:path"
 const application = "kestrune"
 
 const home = () => process.env["KESTRUNE_TEST_HOME"] || homedir()
-const base = (variable: string, ...otherwise: ReadonlyArray<string>) =>
+const base = (variable: string, ...otherwise: readonly string[]) =>
   join(process.env[variable] || join(homedir(), ...otherwise), application)
 
 const data = base("XDG_DATA_HOME", ".local", "share")

@@ -5,7 +5,7 @@ import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 it.effect("lets one in for each key, and forgets a key that nobody uses", () =>
   Effect.gen(function* () {
     const mutex = KeyedMutex.makeUnsafe<string>()
-    const diary: Array<string> = []
+    const diary: string[] = []
     const work = (name: string) =>
       Effect.gen(function* () {
         diary.push(`${name} begins`)

@@ -13,7 +13,7 @@ type AnyLayer = Layer.Layer<never, unknown, any>
 export interface LayerNode<out Provides = unknown> {
   readonly name: string
   readonly tag: ScopeTag
-  readonly dependencies: ReadonlyArray<LayerNode>
+  readonly dependencies: readonly LayerNode[]
   /** A group has none and stands for its members; an unbound node waits for a replacement. */
   readonly implementation: AnyLayer | "group" | "unbound"
   /** Only the type is of use. */
@@ -23,14 +23,14 @@ export interface LayerNode<out Provides = unknown> {
 /** A bare layer keeps the name and the scope of what it replaces. */
 export type Replacement = readonly [source: LayerNode, replacement: LayerNode | Layer.Layer<never, unknown>]
 
-type ProvidedBy<Nodes extends ReadonlyArray<LayerNode>> = {
+type ProvidedBy<Nodes extends readonly LayerNode[]> = {
   readonly [Index in keyof Nodes]: Nodes[Index] extends LayerNode<infer Provides> ? Provides : never
 }[number]
 
 /** A node that only does something while it lives has a name in place of a service. */
 const maker =
   (tag: ScopeTag) =>
-  <Id = never, Shape = never, E = never, const Dependencies extends ReadonlyArray<LayerNode> = readonly []>(
+  <Id = never, Shape = never, E = never, const Dependencies extends readonly LayerNode[] = readonly []>(
     node: ({ readonly service: Context.Service<Id, Shape> } | { readonly name: string }) & {
       readonly layer: Layer.Layer<Id, E, ProvidedBy<Dependencies>>
       readonly dependencies?: Dependencies
@@ -50,7 +50,7 @@ const unbound = <Id, Shape>(service: Context.Service<Id, Shape>, tag: ScopeTag =
   implementation: "unbound"
 })
 
-const group = <const Members extends ReadonlyArray<LayerNode>>(members: Members): LayerNode<ProvidedBy<Members>> => ({
+const group = <const Members extends readonly LayerNode[]>(members: Members): LayerNode<ProvidedBy<Members>> => ({
   name: "group",
   tag: "application",
   dependencies: members,
@@ -61,11 +61,11 @@ const group = <const Members extends ReadonlyArray<LayerNode>>(members: Members)
  * Takes the nodes of some scopes out of a tree, with all that they stand on, so that they can be built elsewhere. Used for
  * several trees, it keeps what they share the same, and `hoisted` has the nodes of all of them so far.
  */
-const hoister = (tags: ReadonlyArray<ScopeTag>) => {
+const hoister = (tags: readonly ScopeTag[]) => {
   const replaced = new Map<string, LayerNode>()
   const done = new Map<LayerNode, LayerNode>()
   const hoisted = new Map<string, LayerNode>()
-  return <Provides>(root: LayerNode<Provides>, replacements: ReadonlyArray<Replacement> = []) => {
+  return <Provides>(root: LayerNode<Provides>, replacements: readonly Replacement[] = []) => {
     register(replacements, replaced)
     const take = (node: LayerNode, visit: (node: LayerNode) => LayerNode): LayerNode => {
       if (node.implementation === "group" || !tags.includes(node.tag)) {
@@ -84,7 +84,7 @@ const hoister = (tags: ReadonlyArray<ScopeTag>) => {
  * One layer that builds every service of the tree, each once. The members of a group are built in their order, and a
  * later one sees the services of all before it.
  */
-const compile = <Provides>(root: LayerNode<Provides>, replacements?: ReadonlyArray<Replacement>) =>
+const compile = <Provides>(root: LayerNode<Provides>, replacements?: readonly Replacement[]) =>
   compiler()(root, replacements)
 
 /**
@@ -94,7 +94,7 @@ const compile = <Provides>(root: LayerNode<Provides>, replacements?: ReadonlyArr
 const compiler = () => {
   const replaced = new Map<string, LayerNode>()
   const done = new Map<LayerNode, AnyLayer>()
-  return <Provides>(root: LayerNode<Provides>, replacements: ReadonlyArray<Replacement> = []) => {
+  return <Provides>(root: LayerNode<Provides>, replacements: readonly Replacement[] = []) => {
     register(replacements, replaced)
     const layer = walk<AnyLayer>(group(members(root)), replaced, toLayer, done)
     return layer as unknown as Layer.Layer<Provides, unknown>
@@ -127,7 +127,7 @@ const walk = <Result>(
   visitor: (node: LayerNode, visit: (node: LayerNode) => Result) => Result,
   results: Map<LayerNode, Result>
 ) => {
-  const open: Array<LayerNode> = []
+  const open: LayerNode[] = []
 
   const visit = (node: LayerNode): Result => {
     const target = replaced.get(node.name) ?? node
@@ -146,7 +146,7 @@ const walk = <Result>(
 }
 
 /** The first one for a node stays: what has been built with it is still there. */
-const register = (replacements: ReadonlyArray<Replacement>, replaced: Map<string, LayerNode>) => {
+const register = (replacements: readonly Replacement[], replaced: Map<string, LayerNode>) => {
   for (const pair of replacements) {
     if (!replaced.has(pair[0].name)) replaced.set(pair[0].name, replacementNode(pair))
   }
@@ -159,5 +159,5 @@ const replacementNode = ([source, replacement]: Replacement): LayerNode => {
   return replacement
 }
 
-const members = (node: LayerNode): ReadonlyArray<LayerNode> =>
+const members = (node: LayerNode): readonly LayerNode[] =>
   node.implementation === "group" ? node.dependencies.flatMap(members) : [node]

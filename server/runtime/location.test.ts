@@ -17,7 +17,7 @@ class Late extends Context.Service<Late, string>()("test/Late") {}
 
 /** An application with one location service, which stands on the event bus and so on the database. */
 const application = (fails: () => boolean = () => false) => {
-  const diary: Array<string> = []
+  const diary: string[] = []
   const note = (text: string) => Effect.sync(() => void diary.push(text))
   const place = LayerNode.makeLocationNode({
     service: Place,
@@ -80,7 +80,7 @@ it.effect("doesn't keep a build that has failed", () => {
 })
 
 it.effect("adds the services of the second runtime when they are asked for, and builds nothing twice", () => {
-  const diary: Array<string> = []
+  const diary: string[] = []
   const noted = <Id, Shape>(service: Context.Service<Id, Shape>, shape: Shape) =>
     Layer.effect(
       service,

@@ -59,12 +59,12 @@ interface Place {
 interface SecondRuntime {
   readonly load: () => Promise<{
     readonly services: LayerNode
-    readonly slots: ReadonlyArray<Replacement>
+    readonly slots: readonly Replacement[]
     /** Runs in a new location, and returns when it can be used. */
     readonly ready: Effect.Effect<void, never, any>
   }>
   /** Compiles what locations share, as the application has been compiled. */
-  readonly compile: (shared: LayerNode, slots: ReadonlyArray<Replacement>) => Layer.Layer<never, unknown>
+  readonly compile: (shared: LayerNode, slots: readonly Replacement[]) => Layer.Layer<never, unknown>
 }
 
 /** What replaces `LocationServiceMap.node`. All that the services share becomes its dependency, and is built once. */

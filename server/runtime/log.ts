@@ -64,7 +64,7 @@ const writingTo = (open: () => WriteStream) =>
 const run = crypto.randomUUID().slice(0, 8)
 
 const lineLogger = Logger.make<unknown, string>(({ message, logLevel, cause, fiber, date }) => {
-  const pairs: Array<readonly [key: string, value: unknown]> = [
+  const pairs: (readonly [key: string, value: unknown])[] = [
     ["timestamp", date.toISOString()],
     ["level", logLevel.toUpperCase()],
     ["run", run],
@@ -79,7 +79,7 @@ const lineLogger = Logger.make<unknown, string>(({ message, logLevel, cause, fib
 const isPlain = (value: unknown): value is object =>
   typeof value === "object" && value !== null && Object.getPrototypeOf(value) === Object.prototype
 
-const fieldsOf = (record: object, prefix = ""): ReadonlyArray<readonly [string, unknown]> =>
+const fieldsOf = (record: object, prefix = ""): readonly (readonly [string, unknown])[] =>
   Object.entries(record).flatMap(([key, value]) =>
     isPlain(value) ? fieldsOf(value, `${prefix}${key}.`) : [[prefix + key, value] as const]
   )

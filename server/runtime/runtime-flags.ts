@@ -4,11 +4,11 @@ import { Config, ConfigProvider, Context, Effect, Layer, Option, Schema } from "
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 /** On when any of the variables is. */
-const on = (...names: ReadonlyArray<string>) =>
+const on = (...names: readonly string[]) =>
   Config.all(names.map((name) => Config.withDefault(Config.Boolean(name), false))).pipe(
     Config.map((values) => values.includes(true))
   )
-const experimental = (...names: ReadonlyArray<string>) => on("KESTRUNE_EXPERIMENTAL", ...names)
+const experimental = (...names: readonly string[]) => on("KESTRUNE_EXPERIMENTAL", ...names)
 const positive = (name: string) =>
   Config.option(Config.schema(Schema.NumberFromString.check(Schema.isInt(), Schema.isGreaterThan(0)), name)).pipe(
     Config.map(Option.getOrUndefined)

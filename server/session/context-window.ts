@@ -1,10 +1,10 @@
 // How much of a model's window a conversation may fill.
 
 import type { ModelMessage } from "ai"
-import { type ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
-import { type ProviderModel } from "#common/provider.ts"
-import { type TokenUsage } from "#common/session.ts"
+import type { ProviderModel } from "#common/provider.ts"
+import type { TokenUsage } from "#common/session.ts"
 import { OUTPUT_TOKEN_MAX } from "#server/provider/call-options.ts"
 
 /** Room for the request that asks for a summary. */
@@ -37,7 +37,7 @@ export const maxOutputTokens = ({ limit }: Pick<ProviderModel, "limit">, outputT
   Math.min(limit.output || Infinity, outputTokenMax, Math.floor(limit.context / 2) || Infinity)
 
 /** The models of our own provider have a smaller window for requests with pictures. */
-export const modelForMessages = (model: ProviderModel, messages: ReadonlyArray<ModelMessage>): ProviderModel => {
+export const modelForMessages = (model: ProviderModel, messages: readonly ModelMessage[]): ProviderModel => {
   if (model.providerID !== "quorvel" || !model.capabilities.input.image) return model
   const plan = model.options["quorvelPlan"]
   const { context, output } = isRecord(plan) && isRecord(plan["visionLimit"]) ? plan["visionLimit"] : {}

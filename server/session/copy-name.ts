@@ -1,7 +1,7 @@
 // A short name for a copy of a project, made by a model from the task that the copy is for.
 
 import { Cause, Clock, Effect, Stream } from "effect"
-import { type AgentInfo } from "#common/agent.ts"
+import type { AgentInfo } from "#common/agent.ts"
 import { generateID } from "#common/identifier.ts"
 import { redact } from "#server/history/redact.ts"
 import { Slug } from "#server/history/session/slug.ts"

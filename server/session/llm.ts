@@ -3,24 +3,24 @@
 import { basename } from "node:path"
 import type { ModelMessage, SystemModelMessage, UserContent } from "ai"
 import { Context, Effect, Layer, Schedule, Stream } from "effect"
-import { type AgentInfo } from "#common/agent.ts"
+import type { AgentInfo } from "#common/agent.ts"
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { type UserMessage } from "#common/message.ts"
-import { type PermissionRuleset } from "#common/permission.ts"
-import { type ProviderModel } from "#common/provider.ts"
+import type { UserMessage } from "#common/message.ts"
+import type { PermissionRuleset } from "#common/permission.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import { Auth } from "#server/config/auth.ts"
 import { disabled, merge } from "#server/config/permission/rule.ts"
 import { basePrompt } from "#server/config/prompt-text.ts"
 import { redact } from "#server/history/redact.ts"
 import { fromError } from "#server/history/stored-error.ts"
 import { LLMClient } from "#server/llm/client.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import { type LocalTools, nativeTools, ToolRuntime } from "#server/llm/tool-runtime.ts"
 import { advised, type Connection, isAnswer } from "#server/provider/advice.ts"
 import { options, providerOptions, smallOptions, temperature, topK, topP } from "#server/provider/call-options.ts"
 import { cachesPrompts, message } from "#server/provider/message.ts"
-import { type ModelCall } from "#server/provider/model/call.ts"
+import type { ModelCall } from "#server/provider/model/call.ts"
 import { speaksChat } from "#server/provider/package.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { schema } from "#server/provider/tool-schema.ts"
@@ -40,7 +40,7 @@ export interface StreamInput {
   readonly agent: AgentInfo
   /** The message that the call answers. */
   readonly user: UserMessage
-  readonly system: ReadonlyArray<string>
+  readonly system: readonly string[]
   /** For side work such as a title. */
   readonly small?: boolean
   readonly tools: LocalTools
@@ -50,7 +50,7 @@ export interface StreamInput {
   readonly parentSessionID?: string | undefined
   /** How often a call that fails before its first event is made again. A step gives none: it has its own policy. */
   readonly retries?: number
-  readonly messages: ReadonlyArray<ModelMessage>
+  readonly messages: readonly ModelMessage[]
   readonly permission?: PermissionRuleset
   readonly toolChoice?: "required"
   /** Hears what the answer has used as soon as the model says it. The stream tells that only when its tools have ended. */
@@ -196,7 +196,7 @@ const retrying = ({ retries = 0, model }: StreamInput, answer: Stream.Stream<LLM
 const systemMessages = (
   { agent, model, system, user, small }: StreamInput,
   isCached: boolean
-): Array<SystemModelMessage> => {
+): SystemModelMessage[] => {
   const own = agent.prompt ?? basePrompt(model.api.id)
   const surroundings = [...system, ...(user.system !== undefined && !small ? [user.system] : [])].join("\n\n")
   const texts = surroundings === "" ? [own] : [own, surroundings]
@@ -210,7 +210,7 @@ const titleTextLength = 8000
  * Side work gets to know of attachments, but does not read them, nor all of a paper that was pasted in. It is asked in one
  * message: without the answers between them, the user's would not take turns, which many local models refuse.
  */
-const titleMessages = (messages: ReadonlyArray<ModelMessage>): ReadonlyArray<ModelMessage> => {
+const titleMessages = (messages: readonly ModelMessage[]): readonly ModelMessage[] => {
   const asked = messages.flatMap(({ role, content }) => {
     if (role !== "user") return []
     return typeof content === "string" ? content : (content as Exclude<UserContent, string>).map(titleText)
@@ -230,7 +230,7 @@ const alwaysOffered = ["invalid", "StructuredOutput"]
 /** Without the tools that the user or the rules have switched off, and with schemas that the provider takes. */
 const offeredTools = (
   { tools, user, agent, permission = [], model }: StreamInput,
-  withdrawn: ReadonlyArray<string>
+  withdrawn: readonly string[]
 ): LocalTools => {
   if (!model.capabilities.toolcall) return {}
   const isOff = disabled(Object.keys(tools), merge(agent.permission, permission))

@@ -1,9 +1,9 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Effect, Exit, Fiber, Layer, Scope } from "effect"
-import { type PermissionRuleset } from "#common/permission.ts"
+import type { PermissionRuleset } from "#common/permission.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { Permission } from "#server/session/permission.ts"
@@ -16,10 +16,10 @@ const services = Permission.layer.pipe(
 )
 
 const inFolder = <A, E>(
-  work: (heard: Array<PublishedEvent<any>>, close: Effect.Effect<void>) => Effect.Effect<A, E, Permission>
+  work: (heard: PublishedEvent<any>[], close: Effect.Effect<void>) => Effect.Effect<A, E, Permission>
 ) =>
   Effect.gen(function* () {
-    const heard: Array<PublishedEvent<any>> = []
+    const heard: PublishedEvent<any>[] = []
     yield* (yield* EventV2Bridge).listen((event) => Effect.sync(() => heard.push(event)))
     const scope = yield* Scope.make()
     const instance = { directory: "/d", worktree: "/d", project: projectIn("/d"), scope }
@@ -32,7 +32,7 @@ const edits: PermissionRuleset = [
   { permission: "edit", pattern: "secret/*", action: "deny" }
 ]
 
-const edit = (sessionID: string, ...patterns: ReadonlyArray<string>) => ({
+const edit = (sessionID: string, ...patterns: readonly string[]) => ({
   sessionID,
   permission: "edit",
   patterns,
@@ -42,9 +42,7 @@ const edit = (sessionID: string, ...patterns: ReadonlyArray<string>) => ({
 })
 
 /** Starts asks one after the other and returns once they all wait. */
-const waitingAsks = Effect.fnUntraced(function* (
-  ...inputs: ReadonlyArray<Parameters<Permission["Service"]["ask"]>[0]>
-) {
+const waitingAsks = Effect.fnUntraced(function* (...inputs: readonly Parameters<Permission["Service"]["ask"]>[0][]) {
   const permission = yield* Permission
   const fibers = yield* Effect.forEach(inputs, (input) => Effect.forkChild(permission.ask(input)))
   while ((yield* permission.list()).length < inputs.length) yield* Effect.yieldNow

@@ -3,12 +3,7 @@
 import { Context, Deferred, Effect, Exit, Layer, Schema } from "effect"
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import {
-  type PermissionReply,
-  type PermissionRequest,
-  type PermissionRule,
-  type PermissionRuleset
-} from "#common/permission.ts"
+import type { PermissionReply, PermissionRequest, PermissionRule, PermissionRuleset } from "#common/permission.ts"
 import { answerAsk } from "#server/config/permission/answer.ts"
 import {
   PermissionCorrectedError,
@@ -22,7 +17,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { makeWaitingList } from "#server/runtime/waiting.ts"
-import { type ToolAsk } from "#server/tool/tool.ts"
+import type { ToolAsk } from "#server/tool/tool.ts"
 import { whileWaiting } from "#server/tool/watch.ts"
 
 export class PermissionNotFoundError extends Schema.TaggedError<PermissionNotFoundError>()("Permission.NotFoundError", {
@@ -40,7 +35,7 @@ export class Permission extends Context.Service<
       readonly reply: PermissionReply
       readonly message?: string
     }) => Effect.Effect<void, PermissionNotFoundError>
-    readonly list: () => Effect.Effect<ReadonlyArray<PermissionRequest>>
+    readonly list: () => Effect.Effect<readonly PermissionRequest[]>
   }
 >()("@kestrune/Permission") {
   static readonly layer = Layer.effect(Permission, Effect.gen(make))

@@ -41,8 +41,8 @@ describe("the wait", () => {
 
   it.effect("outlasts a provider that is away for two minutes, is announced, and ends", () =>
     Effect.gen(function* () {
-      const made: Array<number> = []
-      const announced: Array<number> = []
+      const made: number[] = []
+      const announced: number[] = []
       const attempt = Effect.flatMap(Clock.currentTimeMillis, (now) => Effect.fail(made.push(now)))
       const schedule = policy({
         parse: () => refused({ isRetryable: true }),

@@ -2,7 +2,7 @@
 
 import { Cause, Duration, Effect, Schedule } from "effect"
 import { APIError, ContextOverflowError, type StoredError } from "#common/message.ts"
-import { type SessionStatus } from "#common/session.ts"
+import type { SessionStatus } from "#common/session.ts"
 
 const maxRetries = 8
 const firstWaitMs = 2_000

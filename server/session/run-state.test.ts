@@ -21,7 +21,7 @@ it.effect("a run ends with one word that the session is idle, also when its fold
   Effect.gen(function* () {
     const runs = yield* SessionRunState
     const status = yield* SessionStatus
-    const heard: Array<string> = []
+    const heard: string[] = []
     yield* (yield* EventV2Bridge).listen(({ type, data }) =>
       Effect.sync(() => heard.push(type === "session.status" ? (data as any).status.type : type))
     )

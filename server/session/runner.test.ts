@@ -6,9 +6,9 @@ const pause = (steps: number) => Effect.repeat(Effect.yieldNow, { times: steps }
 
 /** A conversation, the work that answers it, and what must never be seen: two runs at once. */
 const makeSession = () => {
-  const asked: Array<string> = []
+  const asked: string[] = []
   const answered = new Set<string>()
-  const news: Array<string> = []
+  const news: string[] = []
   let going = 0
 
   const runners = makeRunners<string, never>(() => Effect.sync(() => void news.push("idle")))
@@ -62,7 +62,7 @@ describe("a session's runner", () => {
 
   it.effect("ends a cancelled run with its clean-up, before it begins the next", () =>
     Effect.gen(function* () {
-      const news: Array<string> = []
+      const news: string[] = []
       const say = (text: string) => Effect.sync(() => void news.push(text))
       const runners = makeRunners<string, never>(() => say("idle"))
       const cleaned = yield* Deferred.make<void>()

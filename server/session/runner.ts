@@ -38,7 +38,7 @@ interface Turn<A, E> {
   readonly fiber: Fiber.Fiber<void>
   /** Closed while an exclusive job changes the conversation. */
   readonly ready: Latch.Latch
-  waiting: ReadonlyArray<Waiter<A, E>>
+  waiting: readonly Waiter<A, E>[]
   /** "closed" takes nobody in any more; "over" has no work left, and only says so. */
   state: "open" | "closed" | "over"
 }
@@ -136,7 +136,7 @@ export const makeRunners = <A, E>(announceIdle: (sessionID: string) => Effect.Ef
     })
   }
 
-  const settle = (waiters: ReadonlyArray<Waiter<A, E>>, exit: Result<A, E>) => {
+  const settle = (waiters: readonly Waiter<A, E>[], exit: Result<A, E>) => {
     const isCancelled = exit !== undefined && Exit.isFailure(exit) && Cause.hasInterruptsOnly(exit.cause)
     for (const { result } of waiters) Deferred.doneUnsafe(result, Exit.succeed(isCancelled ? undefined : exit))
   }

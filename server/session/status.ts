@@ -2,7 +2,7 @@
 
 import { Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
-import { type SessionStatus as Status } from "#common/session.ts"
+import type { SessionStatus as Status } from "#common/session.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"

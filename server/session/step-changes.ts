@@ -3,21 +3,21 @@
 import { lstat } from "node:fs/promises"
 import { Context, Deferred, Effect, Fiber, Layer, type PlatformError } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { type AssistantMessage, type StoredMessage } from "#common/message.ts"
+import type { AssistantMessage, StoredMessage } from "#common/message.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { type Capture, Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
-import { type NotFoundError } from "#server/runtime/error/not-found.ts"
+import type { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { type Key } from "#server/runtime/storage/key.ts"
+import type { Key } from "#server/runtime/storage/key.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
 import { canWrite, lacksRecord } from "#server/session/step-record.ts"
 import { SessionSummary } from "#server/session/summary.ts"
 import { type Changes, watchWriting } from "#server/session/writing.ts"
-import { type Tool } from "#server/tool/tool.ts"
+import type { Tool } from "#server/tool/tool.ts"
 
 export interface StepWatch {
   /** Wraps the work of a tool. `onBegin` runs before it can change files. */
@@ -113,7 +113,7 @@ function* make() {
   const watch = Effect.fnUntraced(function* (answer: AssistantMessage) {
     const { directory, scope } = yield* currentInstance
     const notes = notesOf(directory)
-    const recorded: Array<Fiber.Fiber<void>> = []
+    const recorded: Fiber.Fiber<void>[] = []
     let hasSubagent = false
     let isComplete = true
     let first: string | undefined

@@ -1,13 +1,13 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { type StoredMessage } from "#common/message.ts"
+import type { StoredMessage } from "#common/message.ts"
 import { withSubagents } from "#server/session/subagent-messages.ts"
 
 it.effect("changes that an earlier version has recorded with the call of a subagent count once", () =>
   Effect.gen(function* () {
     const old = { type: "patch", hash: "a", files: [] }
     const now = { ...old, time: { start: 1, end: 2 } }
-    const written = [{ info: { time: { created: 1 } }, parts: [old, now] }] as unknown as ReadonlyArray<StoredMessage>
+    const written = [{ info: { time: { created: 1 } }, parts: [old, now] }] as unknown as readonly StoredMessage[]
     const told = (background: boolean) => {
       const state = { status: "completed", time: { start: 1 }, metadata: { sessionId: "ses_1", background } }
       const caller = { info: {}, parts: [{ type: "tool", tool: "task", state }] } as unknown as StoredMessage

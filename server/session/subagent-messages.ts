@@ -1,14 +1,14 @@
 import { Effect } from "effect"
-import { type Part, type StoredMessage } from "#common/message.ts"
-import { type NotFoundError } from "#server/runtime/error/not-found.ts"
+import type { Part, StoredMessage } from "#common/message.ts"
+import type { NotFoundError } from "#server/runtime/error/not-found.ts"
 
 /**
  * The messages, followed by those that subagents have written for them, at any depth. The conversation of a subagent that
  * the user has deleted is missing.
  */
 export const withSubagents = Effect.fnUntraced(function* (
-  readAll: (sessionID: string) => Effect.Effect<ReadonlyArray<StoredMessage>, NotFoundError>,
-  messages: ReadonlyArray<StoredMessage>
+  readAll: (sessionID: string) => Effect.Effect<readonly StoredMessage[], NotFoundError>,
+  messages: readonly StoredMessage[]
 ) {
   const all = [...messages]
   const seen = new Set<string>()

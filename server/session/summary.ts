@@ -3,8 +3,8 @@
 import { isDeepStrictEqual } from "node:util"
 import { Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
-import { type Part, type StoredMessage } from "#common/message.ts"
-import { type FileDiff } from "#common/session.ts"
+import type { Part, StoredMessage } from "#common/message.ts"
+import type { FileDiff } from "#common/session.ts"
 import { Config } from "#server/config/config.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
@@ -22,7 +22,7 @@ interface Turn {
   readonly messageID: string
 }
 
-type Diffs = Effect.Effect<ReadonlyArray<FileDiff>>
+type Diffs = Effect.Effect<readonly FileDiff[]>
 
 export class SessionSummary extends Context.Service<
   SessionSummary,
@@ -35,7 +35,7 @@ export class SessionSummary extends Context.Service<
     /** The stored changes of a turn; none without such a turn. */
     readonly diff: (input: { readonly sessionID: string; readonly messageID?: string }) => Diffs
     /** What the steps of the messages have changed, from before the first to after the last. */
-    readonly computeDiff: (input: { readonly messages: ReadonlyArray<StoredMessage> }) => Diffs
+    readonly computeDiff: (input: { readonly messages: readonly StoredMessage[] }) => Diffs
   }
 >()("@kestrune/SessionSummary") {
   static readonly layer = Layer.effect(SessionSummary, Effect.gen(make))
@@ -57,7 +57,7 @@ function* make() {
 
   /** Files that no step lists were changed by the user between the steps. */
   const computeDiff = Effect.fn("SessionSummary.computeDiff")(function* (input: {
-    readonly messages: ReadonlyArray<StoredMessage>
+    readonly messages: readonly StoredMessage[]
   }) {
     const patches = patchesOf(input.messages)
     const from = patches[0]?.hash
@@ -113,7 +113,7 @@ function* make() {
 }
 
 /** In the order in which the changes began: those of subagents stand among those of their caller. */
-export const patchesOf = (messages: ReadonlyArray<StoredMessage>) =>
+export const patchesOf = (messages: readonly StoredMessage[]) =>
   messages
     .flatMap(({ parts }) => parts.filter((part) => part.type === "patch"))
     .toSorted((one, other) => (one.time?.start ?? 0) - (other.time?.start ?? 0))
@@ -123,7 +123,7 @@ const endOf = ({ time }: Extract<Part, { readonly type: "patch" }>) => time?.end
 const maxPatchesLength = 1_000_000
 
 /** The summary is stored and sent anew with every step, and nobody reads the changes to megabytes of data. */
-export const withShortPatches = (diffs: ReadonlyArray<FileDiff>): ReadonlyArray<FileDiff> => {
+export const withShortPatches = (diffs: readonly FileDiff[]): readonly FileDiff[] => {
   const lengthOf = ({ patch = "" }: FileDiff) => patch.length
   let left = maxPatchesLength
   const kept = new Set(

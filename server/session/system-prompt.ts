@@ -2,9 +2,9 @@
 
 import { platform } from "node:os"
 import { Context, Effect, Layer } from "effect"
-import { type AgentInfo } from "#common/agent.ts"
-import { type PermissionRuleset } from "#common/permission.ts"
-import { type ProviderModel } from "#common/provider.ts"
+import type { AgentInfo } from "#common/agent.ts"
+import type { PermissionRuleset } from "#common/permission.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import { disabled, merge } from "#server/config/permission/rule.ts"
 import { Skill } from "#server/config/skill/skill.ts"
 import { referenceText, skillText } from "#server/config/text/listing.ts"
@@ -17,7 +17,7 @@ import { currentLocation, LocationServiceMap } from "#server/runtime/location.ts
 export class SystemPrompt extends Context.Service<
   SystemPrompt,
   {
-    readonly environment: (model: ProviderModel) => Effect.Effect<ReadonlyArray<string>>
+    readonly environment: (model: ProviderModel) => Effect.Effect<readonly string[]>
     /** The skills that the agent can load, unless it has no use of the skill tool. */
     readonly skills: (agent: AgentInfo, permission?: PermissionRuleset) => Effect.Effect<string | undefined>
     /** The instructions of connected outside servers, if this agent can use any of their tools. */
@@ -82,7 +82,7 @@ const referencesOf = Effect.fnUntraced(function* (locations: LocationServiceMap[
   return referenceText(yield* Context.getUnsafe(services, ReferenceV2).list())
 })
 
-const instructionText = (servers: ReadonlyArray<ServerInstructions>, ruleset: PermissionRuleset) => {
+const instructionText = (servers: readonly ServerInstructions[], ruleset: PermissionRuleset) => {
   const usable = servers.filter(({ tools }) => tools.length === 0 || disabled(tools, ruleset).size < tools.length)
   if (usable.length === 0) return undefined
   return [

@@ -2,8 +2,8 @@
 
 import { Cause, Clock, Effect, Exit } from "effect"
 import { create, generateID } from "#common/identifier.ts"
-import { type UserMessage } from "#common/message.ts"
-import { type ShellRequest } from "#common/prompt.ts"
+import type { UserMessage } from "#common/message.ts"
+import type { ShellRequest } from "#common/prompt.ts"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { MessageV2 } from "#server/history/message/message.ts"

@@ -1,9 +1,9 @@
 // Moves a conversation to another workspace of its project, with the changes of the place that it leaves if that is wished.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import { type Session as SessionRecord } from "#common/session.ts"
-import { type Workspace } from "#common/workspace.ts"
-import { type WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
+import type { Session as SessionRecord } from "#common/session.ts"
+import type { Workspace } from "#common/workspace.ts"
+import type { WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
 import { Session } from "#server/history/session/session.ts"
 import { isOfSecondRuntime } from "#server/history/v2/used.ts"
 import { Vcs } from "#server/project/vcs.ts"

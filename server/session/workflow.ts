@@ -3,16 +3,16 @@
 import { Deferred, Effect, FiberSet, Stream } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { isRecord, parseJson } from "#common/json.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
-import { type LocalTools } from "#server/llm/tool-runtime.ts"
-import { type WorkflowCall, type WorkflowHost, type WorkflowResult } from "#server/provider/workflow.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
+import type { LocalTools } from "#server/llm/tool-runtime.ts"
+import type { WorkflowCall, WorkflowHost, WorkflowResult } from "#server/provider/workflow.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { Permission } from "#server/session/permission.ts"
 
 export const makeWorkflowHost = Effect.gen(function* () {
   const permission = yield* Permission
-  const approvals = yield* perInstance(Effect.sync(() => new Map<string, Array<string>>()))
+  const approvals = yield* perInstance(Effect.sync(() => new Map<string, string[]>()))
 
   /** For one answer, which has to pass through `follow`. The end of the scope aborts its tools and withdraws its asks. */
   return Effect.fnUntraced(function* (sessionID: string, tools: LocalTools) {
@@ -32,7 +32,7 @@ export const makeWorkflowHost = Effect.gen(function* () {
       return resultOf(yield* Effect.tryPromise({ try: call, catch: errorMessage }))
     })
 
-    const approve = Effect.fnUntraced(function* (asked: ReadonlyArray<WorkflowCall>) {
+    const approve = Effect.fnUntraced(function* (asked: readonly WorkflowCall[]) {
       const names = [...new Set(asked.map(({ name }) => name))].filter((name) => !approved.includes(name))
       if (names.length === 0) return
       const patterns = [...new Set(asked.map(patternOf))]

@@ -4,7 +4,7 @@
 import { lstat } from "node:fs/promises"
 import { basename } from "node:path"
 import { Effect, Latch, Semaphore } from "effect"
-import { type Capture, type Patch, type Snapshot } from "#server/project/snapshot/snapshot.ts"
+import type { Capture, Patch, Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { landing } from "#server/tool/external-directory.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
@@ -165,7 +165,7 @@ const clockStepMs = 20
 const ownPart = Effect.fnUntraced(function* ({ ended = Infinity, isPaused, calls, own, others }: Period, patch: Patch) {
   const all = [...calls]
   const isExact = all.every((call) => call.isExact)
-  const doubtful: Array<string> = []
+  const doubtful: string[] = []
 
   const isOwn = Effect.fnUntraced(function* (file: string) {
     const place = own.size + others.size === 0 ? file : yield* Effect.promise(() => landing(file))

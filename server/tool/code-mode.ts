@@ -1,9 +1,9 @@
 // Several calls of outside tools in one: the model writes a script that makes them.
 
 import { Context, type Effect } from "effect"
-import { type PermissionRuleset } from "#common/permission.ts"
+import type { PermissionRuleset } from "#common/permission.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { type Tool } from "#server/tool/tool.ts"
+import type { Tool } from "#server/tool/tool.ts"
 
 /** False for the tools that the user's request switches off. */
 export type ToolSwitches = Readonly<Record<string, boolean>> | undefined

@@ -9,7 +9,7 @@ import { define } from "#server/tool/define.ts"
 import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
 import { newestFirst } from "#server/tool/file/newest-first.ts"
 import { disclosureIn } from "#server/tool/file/rules.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 
 const description = `Finds files by their names, quickly in folders of any size. Takes patterns such as "**/*.tex" or "chapters/**/*.md" and gives the paths of the files that match, newest first. Files that git is told to ignore, such as compiled PDFs, are left out: look for those with a command. When you are not sure of a name, try several patterns in one message.`
 

@@ -2,7 +2,7 @@
 
 import { basename, dirname, join } from "node:path"
 import { Effect, Schema } from "effect"
-import { type FileMatch } from "#common/file.ts"
+import type { FileMatch } from "#common/file.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -10,7 +10,7 @@ import { define } from "#server/tool/define.ts"
 import { absolutePath, assertExternalDirectoryEffect } from "#server/tool/external-directory.ts"
 import { newestFirst } from "#server/tool/file/newest-first.ts"
 import { askToRead, disclosureIn, refuseDenied, refuseHidden } from "#server/tool/file/rules.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 
 const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers. The include parameter leaves out all but some files: "*.tex", "*.{md,txt}". Each line is searched by itself, so a match never spans two. Files that git is told to ignore are left out. You get 100 lines at most; to count matches, run rg in the shell where it is installed.`
 

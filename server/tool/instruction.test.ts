@@ -1,11 +1,11 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
 import { createServer } from "node:http"
-import { type AddressInfo } from "node:net"
+import type { AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer, Scope } from "effect"
-import { type StoredMessage } from "#common/message.ts"
+import type { StoredMessage } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
@@ -15,7 +15,7 @@ import { Instruction } from "#server/tool/instruction.ts"
 import { projectIn } from "#test/instance.ts"
 
 /** A repository with the given texts, opened in its folder "paper". */
-const repository = (files: Readonly<Record<string, string | Uint8Array>>, instructions: ReadonlyArray<string> = []) => {
+const repository = (files: Readonly<Record<string, string | Uint8Array>>, instructions: readonly string[] = []) => {
   const worktree = mkdtempSync(join(tmpdir(), "repository-"))
   const path = (name: string) => join(worktree, name)
   for (const [name, content] of Object.entries(files)) {
@@ -113,11 +113,11 @@ it.live("brings the texts of a folder into the conversation once", () =>
       "paper/a/b/AGENTS.md": "b",
       "data/AGENTS.md": "data"
     })
-    const read = (messageID: string, file: string, messages: ReadonlyArray<StoredMessage> = []) =>
+    const read = (messageID: string, file: string, messages: readonly StoredMessage[] = []) =>
       Effect.flatMap(Instruction, ({ resolve }) => resolve({ file: path(file), messageID, messages })).pipe(
         Effect.map((files) => files.map(({ content }) => content))
       )
-    const result = (loaded: ReadonlyArray<string>, compacted?: number) => {
+    const result = (loaded: readonly string[], compacted?: number) => {
       const time = { start: 0, end: 0, ...(compacted !== undefined && { compacted }) }
       const state = { status: "completed", input: {}, title: "", output: "", metadata: { loaded }, time } as const
       const part = {

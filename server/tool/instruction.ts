@@ -2,7 +2,7 @@
 
 import { dirname, extname, isAbsolute, join } from "node:path"
 import { Context, Effect, Layer } from "effect"
-import { type StoredMessage } from "#common/message.ts"
+import type { StoredMessage } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
 import { staysIn } from "#server/config/markdown/definition.ts"
 import { expand } from "#server/config/permission/rule.ts"
@@ -28,13 +28,13 @@ export class Instruction extends Context.Service<
   Instruction,
   {
     /** The texts that every request to a model carries. */
-    readonly system: () => Effect.Effect<ReadonlyArray<string>>
+    readonly system: () => Effect.Effect<readonly string[]>
     /** The files that apply to a file just read and that the conversation does not hold yet. */
     readonly resolve: (input: {
       readonly file: string
       readonly messageID: string
-      readonly messages: ReadonlyArray<StoredMessage>
-    }) => Effect.Effect<ReadonlyArray<InstructionFile>>
+      readonly messages: readonly StoredMessage[]
+    }) => Effect.Effect<readonly InstructionFile[]>
     /** Forgets what was handed out for a message that is finished. */
     readonly clear: (messageID: string) => Effect.Effect<void>
   }
@@ -88,7 +88,7 @@ function* make() {
     const content = yield* isAddress(path) ? download(path) : orLeftOut(path, readInstructions(fs, path))
     return content?.trim() ? [{ path, content }] : []
   })
-  const readAll = (paths: ReadonlyArray<string>) =>
+  const readAll = (paths: readonly string[]) =>
     Effect.map(Effect.forEach(paths, read, { concurrency: 8 }), (files) => files.flat())
 
   const system = Effect.fn("Instruction.system")(function* () {
@@ -151,7 +151,7 @@ const orLeftOut = <A>(source: string, text: Effect.Effect<A, unknown>) =>
   )
 
 /** What results of the read tool have brought into the conversation, as far as the model still sees them. */
-const loadedPaths = (messages: ReadonlyArray<StoredMessage>) =>
+const loadedPaths = (messages: readonly StoredMessage[]) =>
   messages
     .flatMap(({ parts }) => parts)
     .flatMap((part) => {

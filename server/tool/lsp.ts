@@ -3,13 +3,13 @@
 import { Effect, Schema, Struct } from "effect"
 import { LSPError } from "#server/lsp/error.ts"
 import { LSP, noServer } from "#server/lsp/lsp.ts"
-import { type Query } from "#server/lsp/query.ts"
+import type { Query } from "#server/lsp/query.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
 import { refuseDenied } from "#server/tool/file/rules.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 
 const description = `Asks the language server of a file about its code. It knows what a name means, where a search only finds its letters.
 

@@ -9,7 +9,7 @@ import { Provider } from "#server/provider/provider.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { askUser, Question, QuestionRejectedError } from "#server/tool/question/question.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 
 const description = `Asks the user whether your plan is to be carried out now. Call it when the plan is written to the plan file and no question is open. If she agrees, the build agent takes over.`
 

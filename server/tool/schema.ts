@@ -2,7 +2,7 @@
 
 import { Record, Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type Tool } from "#server/tool/tool.ts"
+import type { Tool } from "#server/tool/tool.ts"
 
 /** What a model is told of a tool's arguments. */
 export const fromTool = (tool: Pick<Tool, "jsonSchema" | "parameters">) =>
@@ -72,7 +72,7 @@ const boundInteger = (node: JsonRecord) =>
 export const hasType = (branch: unknown, type: string): branch is JsonRecord =>
   isRecord(branch) && branch["type"] === type
 
-const nonFinite: ReadonlyArray<unknown> = ["NaN", "Infinity", "-Infinity"]
+const nonFinite: readonly unknown[] = ["NaN", "Infinity", "-Infinity"]
 export const listsOnlyNonFinite = (branch: unknown) =>
   isRecord(branch) && Array.isArray(branch["enum"]) && branch["enum"].every((item) => nonFinite.includes(item))
 
@@ -80,7 +80,7 @@ export const listsOnlyNonFinite = (branch: unknown) =>
 export const inlineLocalReferences = (
   value: unknown,
   definitions?: JsonRecord,
-  open: ReadonlyArray<string> = []
+  open: readonly string[] = []
 ): unknown => {
   if (Array.isArray(value)) return value.map((item) => inlineLocalReferences(item, definitions, open))
   if (!isRecord(value)) return value

@@ -2,11 +2,11 @@
 
 import { dirname, resolve } from "node:path"
 import { Effect, Schema } from "effect"
-import { type SkillInfo } from "#common/skill.ts"
+import type { SkillInfo } from "#common/skill.ts"
 import { Skill } from "#server/config/skill/skill.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { define } from "#server/tool/define.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 
 export const description = `Loads a skill: instructions for one kind of task, with the scripts, templates and references that come with them. The system prompt lists the available skills. When a task matches the description of one, load it before you begin and follow what it says. A skill that is in the conversation already need not be loaded again.`
 
@@ -42,7 +42,7 @@ export const SkillTool = define(
 
 export const fileTag = (path: string) => `<file>${path}</file>`
 
-export const formatSkillContent = ({ name, content }: SkillInfo, dir: string, files: ReadonlyArray<string>) =>
+export const formatSkillContent = ({ name, content }: SkillInfo, dir: string, files: readonly string[]) =>
   [
     `<skill_content name="${name}">`,
     `# Skill: ${name}`,

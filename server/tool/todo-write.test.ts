@@ -6,7 +6,7 @@ import { callTool, folderWith } from "#test/tool.ts"
 
 it.live("hands the whole list over", () =>
   Effect.gen(function* () {
-    const stored: Array<unknown> = []
+    const stored: unknown[] = []
     const list = Layer.mock(SessionTodo, { update: (input) => Effect.sync(() => void stored.push(input)) })
     const todos = [
       { content: "写引言", status: "in_progress", priority: "high" },

@@ -2,7 +2,7 @@ import { Effect, Schema } from "effect"
 import { Todo } from "#common/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { define } from "#server/tool/define.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 
 export const description = `Keeps a structured task list for the current session. It tracks progress, organises work of several steps and shows the user where you are. Each call hands over the whole list.
 
@@ -73,5 +73,5 @@ export const TodoWriteTool = define(
 )
 
 /** What the model reads. */
-export const listText = (todos: ReadonlyArray<Todo>) =>
+export const listText = (todos: readonly Todo[]) =>
   todos.map(({ status, content }) => `[${status}] ${content}`).join("\n") || "The list is empty."

@@ -1,12 +1,12 @@
 // What a tool is: to the model a name, a description and a schema; to the server a function of a call.
 
 import { type Effect, Schema } from "effect"
-import { type JsonRecord } from "#common/json.ts"
-import { type FilePart, type StoredMessage } from "#common/message.ts"
-import { type PermissionRequest, type PermissionRuleset } from "#common/permission.ts"
-import { type ProviderModel } from "#common/provider.ts"
-import { type PermissionError } from "#server/config/permission/error.ts"
-import { type PromptOps } from "#server/tool/task/prompt-ops.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { FilePart, StoredMessage } from "#common/message.ts"
+import type { PermissionRequest, PermissionRuleset } from "#common/permission.ts"
+import type { ProviderModel } from "#common/provider.ts"
+import type { PermissionError } from "#server/config/permission/error.ts"
+import type { PromptOps } from "#server/tool/task/prompt-ops.ts"
 
 export type Attachment = Pick<FilePart, "type" | "mime" | "url" | "filename">
 
@@ -16,7 +16,7 @@ export interface ToolResult {
   readonly output: string
   /** With a member `truncated` the tool has bounded its own output. */
   readonly metadata: JsonRecord
-  readonly attachments?: ReadonlyArray<Attachment>
+  readonly attachments?: readonly Attachment[]
 }
 
 /** What only some tools need to know of their caller. */
@@ -46,7 +46,7 @@ export interface ToolContext {
   /** Fires when the call is no longer wanted; the call's fiber is interrupted as well. */
   readonly abort: AbortSignal
   readonly extra: ToolExtra
-  readonly messages: ReadonlyArray<StoredMessage>
+  readonly messages: readonly StoredMessage[]
   /** Shows progress on the running call; may be called as often as there is news. */
   readonly metadata: (update: { readonly title?: string; readonly metadata?: JsonRecord }) => Effect.Effect<void>
   /** Returns once the call may go on. */

@@ -1,7 +1,7 @@
 // Outputs that are too long for the model are kept in a file, of which it reads a part.
 
 import { Context, Effect, Layer } from "effect"
-import { type AgentInfo } from "#common/agent.ts"
+import type { AgentInfo } from "#common/agent.ts"
 import { Config } from "#server/config/config.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"

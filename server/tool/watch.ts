@@ -9,7 +9,7 @@ export interface ToolWatch {
   /** Returns once the call may change files. What came before was preparation. */
   readonly begins: Effect.Effect<void>
   /** The real paths of the files that the call is about to change. It changes no others. */
-  readonly changes: (places: ReadonlyArray<string>) => void
+  readonly changes: (places: readonly string[]) => void
 }
 
 export const ToolWatch = Context.Reference<ToolWatch>("@kestrune/ToolWatch", {

@@ -1,10 +1,10 @@
 import { readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
+import { ask, logOf } from "#test/app/shell/bridge.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { signIn } from "#test/sign-in.ts"
 import { openWindow } from "#test/window.ts"
-import { ask, logOf } from "./shell/bridge.ts"
 
 const localRuns = (userData: string) =>
   [...logOf(userData, "local").matchAll(/ready \{ pid: (\d+), http: (\d+)/g)].map(([, pid, port]) => ({

@@ -3,10 +3,10 @@
 import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
+import { ask as askBridge } from "#test/app/shell/bridge.ts"
 import type { Desk } from "#test/desk.ts"
 import { shareDesk } from "#test/shared.ts"
 import type { Reply } from "#test/stand-in/model.ts"
-import { ask as askBridge } from "./shell/bridge.ts"
 
 const sharedDesk = shareDesk()
 

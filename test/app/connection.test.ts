@@ -5,9 +5,9 @@ import type { Page } from "playwright-core"
 import { expect, onTestFinished, test } from "vitest"
 import { authTokenFromCredentials } from "#common/client/client.ts"
 import { GLOBAL_STORAGE } from "#common/store-name.ts"
+import { ask } from "#test/app/shell/bridge.ts"
 import { type Desk, openDesk } from "#test/desk.ts"
 import { startRelay } from "#test/stand-in/relay.ts"
-import { ask } from "./shell/bridge.ts"
 
 const numbers = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => `${from + index}，`)
 const routeOf = (server: string, sessionID: string) =>

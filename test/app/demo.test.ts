@@ -1,10 +1,10 @@
 import { existsSync, readdirSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
+import { ask, callServer } from "#test/app/shell/bridge.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { openWindow } from "#test/window.ts"
 import { launch } from "#test/window/process.ts"
-import { ask, callServer } from "./shell/bridge.ts"
 
 const root = join(import.meta.dirname, "../..")
 

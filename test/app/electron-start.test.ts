@@ -10,9 +10,9 @@ import { text } from "node:stream/consumers"
 import { expect, onTestFinished, test } from "vitest"
 import { findBrowser } from "#desktop/host/machine.ts"
 import { SETTINGS_STORE } from "#desktop/shell/storage/store/store.ts"
+import { fixtureFolder, openFixture } from "#test/app/host/fixture.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { startApp } from "#test/window.ts"
-import { fixtureFolder, openFixture } from "./host/fixture.ts"
 
 const root = join(import.meta.dirname, "../..")
 

@@ -7,10 +7,10 @@ import { chromium } from "playwright-core"
 import { expect, test } from "vitest"
 import * as z from "zod/mini"
 import { hasDisplay } from "#desktop/host/machine.ts"
+import { ask } from "#test/app/shell/bridge.ts"
 import { openDesk } from "#test/desk.ts"
 import { freePort } from "#test/free-port.ts"
 import { connect } from "#test/window/transport.ts"
-import { ask } from "./shell/bridge.ts"
 
 const isFetched = existsSync(join(import.meta.dirname, "../../node_modules/electron/path.txt"))
 const missing = !isFetched ? "Its binary has not been fetched." : !hasDisplay() && "There is no display."

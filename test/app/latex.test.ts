@@ -4,12 +4,12 @@ import { mkdirSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { expect, test } from "vitest"
 import * as z from "zod/mini"
+import { ask, logOf } from "#test/app/shell/bridge.ts"
 import type { Desk } from "#test/desk.ts"
 import { dropFiles } from "#test/drop.ts"
 import { openEditor } from "#test/local/editor.ts"
 import { texTest } from "#test/local/tex.ts"
 import { shareDesk } from "#test/shared.ts"
-import { ask, logOf } from "./shell/bridge.ts"
 
 const sharedDesk = shareDesk()
 

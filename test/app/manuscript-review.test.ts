@@ -2,10 +2,10 @@ import { globSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
 import * as z from "zod/mini"
+import { ask } from "#test/app/shell/bridge.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { serveCompiler, serveReviews } from "#test/cloud/review.ts"
 import { openDesk } from "#test/desk.ts"
-import { ask } from "./shell/bridge.ts"
 
 const withID = z.object({ value: z.object({ id: z.string() }) })
 

@@ -7,9 +7,9 @@ import { type AddressInfo, createServer } from "node:net"
 import { join } from "node:path"
 import type { Page } from "playwright-core"
 import { expect, onTestFinished, test } from "vitest"
+import { ask } from "#test/app/shell/bridge.ts"
 import { shareDesk } from "#test/shared.ts"
 import type { Reply } from "#test/stand-in/model.ts"
-import { ask } from "./shell/bridge.ts"
 
 const sharedDesk = shareDesk({ config: { shell: "bash" } })
 

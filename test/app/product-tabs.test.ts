@@ -1,14 +1,14 @@
 import { readFileSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
 import { afterAll, expect, test } from "vitest"
-import { openCloud } from "../cloud/cloud.ts"
-import { sessionCookies } from "../cloud/sign-in.ts"
-import { openSite } from "../cloud/site/site.ts"
-import { serveWriting } from "../cloud/writing.ts"
-import { type Desk, openDesk } from "../desk.ts"
-import { shareDesk } from "../shared.ts"
-import { untilReloaded } from "../sign-in.ts"
-import { ask } from "./shell/bridge.ts"
+import { ask } from "#test/app/shell/bridge.ts"
+import { openCloud } from "#test/cloud/cloud.ts"
+import { sessionCookies } from "#test/cloud/sign-in.ts"
+import { openSite } from "#test/cloud/site/site.ts"
+import { serveWriting } from "#test/cloud/writing.ts"
+import { type Desk, openDesk } from "#test/desk.ts"
+import { shareDesk } from "#test/shared.ts"
+import { untilReloaded } from "#test/sign-in.ts"
 
 const [cloud, site] = [await openCloud(), await openSite()]
 afterAll(() => Promise.all([cloud[Symbol.asyncDispose](), site[Symbol.asyncDispose]()]))

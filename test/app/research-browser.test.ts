@@ -7,10 +7,10 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { afterAll, expect, test } from "vitest"
 import type { BrowserState } from "#common/bridge/browser.ts"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
+import { ask } from "#test/app/shell/bridge.ts"
 import { LONG_TITLE, openResearchSite, page as html } from "#test/cloud/research-site.ts"
 import type { Desk } from "#test/desk.ts"
 import { shareDesk } from "#test/shared.ts"
-import { ask } from "./shell/bridge.ts"
 
 const REGION: PageBounds = { x: 600, y: 100, width: 600, height: 500 }
 

@@ -3,13 +3,13 @@ import { existsSync, readdirSync, readFileSync, readlinkSync, statSync, writeFil
 import { join } from "node:path"
 import { expect, test } from "vitest"
 import { GLOBAL_STORAGE } from "#common/store-name.ts"
+import { ask, callServer, debugExport, logOf } from "#test/app/shell/bridge.ts"
 import { refusedRefresh, type ScriptedSession } from "#test/cloud/accounts.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { COOKIE_NAME, sessionCookies } from "#test/cloud/sign-in.ts"
 import { type Desk, openDesk } from "#test/desk.ts"
 import { signIn, untilReloaded } from "#test/sign-in.ts"
 import { startApp } from "#test/window.ts"
-import { ask, callServer, debugExport, logOf } from "./shell/bridge.ts"
 
 const account = async (desk: Desk) => (await ask(desk.page, "quorvel.info")).account
 const savedSession = (desk: Desk) => JSON.parse(readFileSync(join(desk.app.userData, "auth/session.json"), "utf8"))

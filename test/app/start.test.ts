@@ -9,10 +9,10 @@ import { createInterface } from "node:readline"
 import { chromium } from "playwright-core"
 import { expect, onTestFinished, test } from "vitest"
 import { findBrowser } from "#desktop/host/machine.ts"
+import { ask } from "#test/app/shell/bridge.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { environmentIn } from "#test/server.ts"
 import { openWindow } from "#test/window.ts"
-import { ask } from "./shell/bridge.ts"
 
 const start = join(import.meta.dirname, "../../scripts/start.mjs")
 

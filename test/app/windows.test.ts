@@ -5,9 +5,9 @@ import { join } from "node:path"
 import type { Page } from "playwright-core"
 import { expect, test } from "vitest"
 import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
+import { ask } from "#test/app/shell/bridge.ts"
 import type { Desk } from "#test/desk.ts"
 import { shareDesk } from "#test/shared.ts"
-import { ask } from "./shell/bridge.ts"
 
 const sharedDesk = shareDesk({ config: { permission: { edit: "ask" } } })
 

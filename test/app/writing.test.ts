@@ -4,12 +4,12 @@ import type { Page } from "playwright-core"
 import { afterAll, expect, test } from "vitest"
 import type { DesktopApi } from "#common/bridge.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
-import { newClient } from "../cloud/client.ts"
-import { openCloud } from "../cloud/cloud.ts"
-import { openSite } from "../cloud/site/site.ts"
-import { serveWriting } from "../cloud/writing.ts"
-import { shareDesk } from "../shared.ts"
-import { ask, debugExport } from "./shell/bridge.ts"
+import { ask, debugExport } from "#test/app/shell/bridge.ts"
+import { newClient } from "#test/cloud/client.ts"
+import { openCloud } from "#test/cloud/cloud.ts"
+import { openSite } from "#test/cloud/site/site.ts"
+import { serveWriting } from "#test/cloud/writing.ts"
+import { shareDesk } from "#test/shared.ts"
 
 declare const api: DesktopApi
 

@@ -1,7 +1,7 @@
 // The scripted cloud's agents, whose answers come in the pieces that a test sends.
 
 import { randomUUID } from "node:crypto"
-import type { Cloud } from "./cloud.ts"
+import type { Cloud } from "#test/cloud/cloud.ts"
 
 type AgentPath = "/agent/react" | "/agent/os-search/react" | "/agent/scholar-roundtable/stream" | PaperPath
 type PaperPath = "/writing/papers/search_external"

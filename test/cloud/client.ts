@@ -2,8 +2,8 @@
 
 import { join } from "node:path"
 import { QuorvelClient } from "#desktop/cloud/client.ts"
+import type { Cloud } from "#test/cloud/cloud.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import type { Cloud } from "./cloud.ts"
 
 type Config = Partial<QuorvelClient["config"]>
 

@@ -12,9 +12,9 @@ import { findRoute, type Handler, type Method, type Route, route } from "#deskto
 import { listenOnLoopback, serve } from "#desktop/local/http/server.ts"
 import { localRoutes } from "#desktop/local/routes.ts"
 import { openServices } from "#desktop/local/services.ts"
-import { createAccounts } from "./accounts.ts"
-import { createGateway, GATEWAY_PATH } from "./gateway.ts"
-import { signInRoutes } from "./sign-in.ts"
+import { createAccounts } from "#test/cloud/accounts.ts"
+import { createGateway, GATEWAY_PATH } from "#test/cloud/gateway.ts"
+import { signInRoutes } from "#test/cloud/sign-in.ts"
 
 export type Cloud = Awaited<ReturnType<typeof openCloud>>
 

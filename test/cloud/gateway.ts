@@ -17,7 +17,7 @@ export const settledCall = (id: string, coins: string, more: object = {}) => ({
 })
 
 /** `requests` is the cloud's record, whose last one is the request being answered. */
-export function createGateway(requests: ReadonlyArray<{ headers: IncomingHttpHeaders }>) {
+export function createGateway(requests: readonly { headers: IncomingHttpHeaders }[]) {
   const gateway = {
     /** The address of the scripted model that answers completions. */
     model: "",
@@ -81,7 +81,7 @@ function booking(id: string, created_at: string, coins_change: string, source: s
   return { id, created_at, coins_change, source, action_type, description }
 }
 
-function ledgerPage(bookings: Array<{ source: string }>, query: URLSearchParams) {
+function ledgerPage(bookings: { source: string }[], query: URLSearchParams) {
   const [page, size] = [Number(query.get("page")), Number(query.get("page_size"))]
   const asked = bookings.filter(({ source }) => source === (query.get("source") ?? source))
   return { success: true, data: { items: asked.slice((page - 1) * size, page * size) } }

@@ -2,7 +2,7 @@
 // opens new tabs. Its pages are added to a research site.
 
 import { setTimeout as sleep } from "node:timers/promises"
-import { page, type ResearchSite } from "./research-site.ts"
+import { page, type ResearchSite } from "#test/cloud/research-site.ts"
 
 const ANSWER_MS = 700
 const PAPERS = [

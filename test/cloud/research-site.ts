@@ -2,7 +2,7 @@
 
 import type { IncomingHttpHeaders } from "node:http"
 import { listenOnLoopback } from "#desktop/local/http/server.ts"
-import { pdfOf } from "../pdf.ts"
+import { pdfOf } from "#test/pdf.ts"
 
 export type ResearchSite = Awaited<ReturnType<typeof openResearchSite>>
 

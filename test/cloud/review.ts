@@ -2,7 +2,7 @@
 
 import * as z from "zod/mini"
 import { HttpError } from "#desktop/local/http/error.ts"
-import type { Cloud } from "./cloud.ts"
+import type { Cloud } from "#test/cloud/cloud.ts"
 
 export type ScriptedReviews = ReturnType<typeof serveReviews>
 
@@ -103,7 +103,7 @@ export function serveReviews(cloud: Cloud) {
 
 /** Compiles every LaTeX project to the same PDF at once: that of the local services has their address, not this cloud's. */
 export function serveCompiler(cloud: Cloud, pdf = "%PDF-1.7 正文") {
-  const jobs: Array<{ id: string; status: string; pdf_url: string }> = []
+  const jobs: { id: string; status: string; pdf_url: string }[] = []
   cloud.answer("GET", "/scripted.pdf", () => new Response(pdf, { headers: { "content-type": "application/pdf" } }), {
     isPublic: true
   })

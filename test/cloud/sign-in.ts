@@ -1,7 +1,7 @@
 // The hosted sign-in: a form, and the cookies as a web product writes them.
 
 import { publicRoute } from "#desktop/local/http/route.ts"
-import type { Accounts, ScriptedSession } from "./accounts.ts"
+import type { Accounts, ScriptedSession } from "#test/cloud/accounts.ts"
 
 export const COOKIE_NAME = "supabase.auth.token"
 

@@ -1,12 +1,12 @@
 // The writing agent of the scripted cloud, whose events are those that a test gives it.
 
 import { randomUUID } from "node:crypto"
-import type { Cloud } from "./cloud.ts"
+import type { Cloud } from "#test/cloud/cloud.ts"
 
 const TASKS = "/writing/conversations/{conversation}/tasks"
 
 /** `events` are [name, data], numbered from 1. The stream says that it has ended, unless it is to break off. */
-export function serveWritingAgent(cloud: Cloud, events: Array<[string, unknown]>, { breaksOff = false } = {}) {
+export function serveWritingAgent(cloud: Cloud, events: [string, unknown][], { breaksOff = false } = {}) {
   const conversationID = randomUUID()
   cloud.answer("POST", "/rest/v1/conversations", () => [{ id: conversationID }])
   cloud.answer("POST", TASKS, () => ({ task_id: "task-1" }))

@@ -5,7 +5,7 @@ import { parse } from "node:path"
 import * as z from "zod/mini"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
-import type { Cloud } from "./cloud.ts"
+import type { Cloud } from "#test/cloud/cloud.ts"
 
 export type ScriptedWriting = ReturnType<typeof serveWriting>
 

@@ -3,8 +3,8 @@
 import { test, type TestContext, vi } from "vitest"
 import * as z from "zod/mini"
 import { LOCAL_BACKEND } from "#common/product.ts"
-import { hasTex } from "../../scripts/system-packages.ts"
-import type { Local } from "./services.ts"
+import { hasTex } from "#scripts/system-packages.ts"
+import type { Local } from "#test/local/services.ts"
 
 const isInstalled = hasTex()
 const PATIENCE = { timeout: 100_000, interval: 25 }

@@ -4,17 +4,17 @@
 import { randomUUID } from "node:crypto"
 import { once } from "node:events"
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http"
-import { type AddressInfo } from "node:net"
+import type { AddressInfo } from "node:net"
 import { InvalidGrantError, InvalidTokenError } from "@modelcontextprotocol/sdk/server/auth/errors.js"
 import { requireBearerAuth } from "@modelcontextprotocol/sdk/server/auth/middleware/bearerAuth.js"
-import { type OAuthServerProvider } from "@modelcontextprotocol/sdk/server/auth/provider.js"
+import type { OAuthServerProvider } from "@modelcontextprotocol/sdk/server/auth/provider.js"
 import { mcpAuthRouter } from "@modelcontextprotocol/sdk/server/auth/router.js"
 import { createMcpExpressApp } from "@modelcontextprotocol/sdk/server/express.js"
 import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js"
 import { SSEServerTransport } from "@modelcontextprotocol/sdk/server/sse.js"
 import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/streamableHttp.js"
-import { type OAuthClientInformationFull } from "@modelcontextprotocol/sdk/shared/auth.js"
-import { type Transport } from "@modelcontextprotocol/sdk/shared/transport.js"
+import type { OAuthClientInformationFull } from "@modelcontextprotocol/sdk/shared/auth.js"
+import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js"
 import { Effect } from "effect"
 
 type Request = IncomingMessage & { readonly body: unknown }
@@ -33,9 +33,9 @@ export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true } 
   const accessTokens = new Set<string>()
   const refreshTokens = new Set<string>()
   /** Every token that a client has shown, valid or not. */
-  const shown: Array<string> = []
+  const shown: string[] = []
   /** Refresh tokens that came again after their use; strict servers end the whole sign-in for that. */
-  const replayed: Array<string> = []
+  const replayed: string[] = []
 
   const issue = () => {
     const tokens = { access_token: randomUUID(), refresh_token: randomUUID(), token_type: "Bearer", expires_in: 3600 }

@@ -9,18 +9,18 @@
 
 import { once } from "node:events"
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from "node:http"
-import { type AddressInfo } from "node:net"
+import type { AddressInfo } from "node:net"
 import { setImmediate as breathe, setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
 import { type WebSocket, WebSocketServer } from "ws"
-import { chat } from "./form/chat.ts"
-import { converse } from "./form/converse.ts"
-import { type Counts, type Form, serverSentEvent } from "./form/form.ts"
-import { gemini } from "./form/gemini.ts"
-import { messages } from "./form/messages.ts"
-import { responses } from "./form/responses.ts"
+import { chat } from "#test/stand-in/form/chat.ts"
+import { converse } from "#test/stand-in/form/converse.ts"
+import { type Counts, type Form, serverSentEvent } from "#test/stand-in/form/form.ts"
+import { gemini } from "#test/stand-in/form/gemini.ts"
+import { messages } from "#test/stand-in/form/messages.ts"
+import { responses } from "#test/stand-in/form/responses.ts"
 
-const forms: ReadonlyArray<Form> = [chat, converse, gemini, messages, responses]
+const forms: readonly Form[] = [chat, converse, gemini, messages, responses]
 
 export type Said =
   | string
@@ -50,7 +50,7 @@ export interface Refusal {
   readonly body?: unknown
 }
 
-export type Reply = Said | Refusal | ReadonlyArray<Said>
+export type Reply = Said | Refusal | readonly Said[]
 
 export interface ModelRequest {
   /** Of the monotonic clock, in milliseconds. */
@@ -64,11 +64,11 @@ export interface ModelRequest {
 
 export interface ScriptedModel {
   readonly url: string
-  readonly say: (...replies: ReadonlyArray<Reply>) => void
+  readonly say: (...replies: readonly Reply[]) => void
   /** Drops what it was still to say, and the requests so far. */
   readonly forget: () => void
-  readonly requests: ReadonlyArray<ModelRequest>
-  readonly titles: ReadonlyArray<ModelRequest>
+  readonly requests: readonly ModelRequest[]
+  readonly titles: readonly ModelRequest[]
   /** The request of this number, counted from 0, as soon as it is there. */
   readonly request: (index: number) => Effect.Effect<ModelRequest>
   title: Reply | ((request: ModelRequest) => Reply)
@@ -83,9 +83,9 @@ export const startModel = Effect.acquireRelease(
 
 /** For callers without Effect, who close it themselves. */
 export const openModel = async () => {
-  const script: Array<Reply> = []
-  const requests: Array<ModelRequest> = []
-  const titles: Array<ModelRequest> = []
+  const script: Reply[] = []
+  const requests: ModelRequest[] = []
+  const titles: ModelRequest[] = []
   let arrived = Promise.withResolvers<void>()
 
   const nextReply = (request: ModelRequest) => {
@@ -150,7 +150,7 @@ const receive = async (incoming: IncomingMessage, response: ServerResponse): Pro
   const end = new Promise<"answered" | "hung up">((ended) =>
     response.once("close", () => ended(response.writableFinished ? "answered" : "hung up"))
   )
-  const chunks: Array<Buffer> = []
+  const chunks: Buffer[] = []
   for await (const chunk of incoming) chunks.push(chunk)
   const { url = "", headers } = incoming
   return { at, url, headers, body: JSON.parse(Buffer.concat(chunks).toString() || "{}"), end }
@@ -209,7 +209,7 @@ interface Line {
 }
 
 const tell = async (request: ModelRequest, reply: Exclude<Reply, Refusal>, line: Line) => {
-  const script = (Array.isArray(reply) ? reply : [reply]) as ReadonlyArray<Said>
+  const script = (Array.isArray(reply) ? reply : [reply]) as readonly Said[]
   const counts = script.flatMap((said) => (typeof said === "object" && "usage" in said ? said.usage : []))
   const speaker = formOf(request).answer(request.body, counts.at(-1))
   const id = crypto.randomUUID().slice(0, 8)
@@ -218,7 +218,7 @@ const tell = async (request: ModelRequest, reply: Exclude<Reply, Refusal>, line:
   let finish: string | undefined
   let packetBytes = Infinity
 
-  const send = async (events: ReadonlyArray<unknown>) => {
+  const send = async (events: readonly unknown[]) => {
     for (const event of [...begin, ...events]) await line.send(event, packetBytes)
     begin = []
   }

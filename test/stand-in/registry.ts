@@ -5,7 +5,7 @@ import { createHash } from "node:crypto"
 import { once } from "node:events"
 import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs"
 import { createServer } from "node:http"
-import { type AddressInfo } from "node:net"
+import type { AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { Effect } from "effect"
@@ -20,7 +20,7 @@ export interface Published {
 /** Each package has the one version 1.0.0. */
 export const startRegistry = Effect.gen(function* () {
   const bodies = new Map<string, string | Buffer>()
-  const requests: Array<string> = []
+  const requests: string[] = []
   const server = createServer(({ url = "" }, response) => {
     requests.push(url)
     const body = bodies.get(decodeURIComponent(url))

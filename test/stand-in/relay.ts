@@ -3,7 +3,7 @@
 import { once } from "node:events"
 import { createServer, type IncomingMessage, request as forward, type ServerResponse } from "node:http"
 import { type AddressInfo, connect } from "node:net"
-import { type Duplex } from "node:stream"
+import type { Duplex } from "node:stream"
 import { setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
 
@@ -20,7 +20,7 @@ export type Relay = Effect.Success<ReturnType<typeof startRelay>>
 
 /** The target is asked for at each request: a server that was started again has another port. */
 export const startRelay = Effect.fn("startRelay")(function* (target: () => string) {
-  const requests: Array<RelayedRequest> = []
+  const requests: RelayedRequest[] = []
   const frozen = new WeakSet<ServerResponse>()
   const open = new Set<ServerResponse>()
   let isCut = false
@@ -91,7 +91,7 @@ export const startRelay = Effect.fn("startRelay")(function* (target: () => strin
 
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    requests: requests as ReadonlyArray<RelayedRequest>,
+    requests: requests as readonly RelayedRequest[],
     /** Breaks every connection, and every new one until `mend`. */
     cut() {
       isCut = true

@@ -2,15 +2,15 @@
 
 import { once } from "node:events"
 import { createServer } from "node:http"
-import { type AddressInfo } from "node:net"
+import type { AddressInfo } from "node:net"
 import { json } from "node:stream/consumers"
 import { Effect } from "effect"
-import { type ShareItem } from "#server/session/share/item.ts"
+import type { ShareItem } from "#server/session/share/item.ts"
 
 export const startShareService = Effect.gen(function* () {
   /** Of each copy, by its identifier, the newest records. */
   const copies = new Map<string, Map<string, ShareItem>>()
-  const requests: Array<{ readonly method: string; readonly keys: ReadonlyArray<string> }> = []
+  const requests: { readonly method: string; readonly keys: readonly string[] }[] = []
   const state = { isBroken: false }
   let count = 0
 
@@ -43,7 +43,7 @@ export const startShareService = Effect.gen(function* () {
 })
 
 interface Sent {
-  readonly items?: ReadonlyArray<ShareItem>
+  readonly items?: readonly ShareItem[]
 }
 
 const keyOf = ({ type, data }: ShareItem) => (type === "message" || type === "part" ? data.id : type)

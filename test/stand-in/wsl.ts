@@ -4,8 +4,8 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs"
 import { delimiter, dirname, join } from "node:path"
 import { vi } from "vitest"
-import { scratchFolder } from "../scratch.ts"
-import { sources } from "../server.ts"
+import { scratchFolder } from "#test/scratch.ts"
+import { sources } from "#test/server.ts"
 
 const VERSION = `WSL 版本： 2.4.13.0
 内核版本： 5.15.167.4-1

@@ -1,7 +1,7 @@
 // The arguments of each native operation, and which operations may travel together. Pages import only its types.
 
 import * as z from "zod/mini"
-import { LATEX_NATIVE_OPERATIONS, type NativeOperationName } from "./operations.ts"
+import { LATEX_NATIVE_OPERATIONS, type NativeOperationName } from "#common/latex/native/operations.ts"
 
 /** Of one request. */
 export const MAX_OPERATIONS = 20

@@ -4,11 +4,11 @@ import { execFile } from "node:child_process"
 import { promisify } from "node:util"
 import { isRecord, parseJson } from "#common/json.ts"
 import type { StoredMessage } from "#common/message.ts"
+import type { ToolOperation } from "#desktop/approval/evidence/evidence.ts"
+import { actionOf, COMPUTER_USE } from "#desktop/approval/rule/interaction.ts"
+import { approvalSensitiveAction } from "#desktop/approval/rule/sensitive.ts"
 import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import type { ApprovalSurface, SurfaceTarget } from "#desktop/workbench/injected/research/contract.ts"
-import { actionOf, COMPUTER_USE } from "../rule/interaction.ts"
-import { approvalSensitiveAction } from "../rule/sensitive.ts"
-import type { ToolOperation } from "./evidence.ts"
 
 const MAX_TEXT_LENGTH = 6000
 const MAX_LABEL_LENGTH = 300

@@ -1,11 +1,11 @@
 // Which page or application an action works on, and what that shows at this moment.
 
+import { bundledComputerUsePath, readComputerApproval } from "#desktop/approval/evidence/computer.ts"
+import type { ToolOperation } from "#desktop/approval/evidence/evidence.ts"
+import { COMPUTER_USE } from "#desktop/approval/rule/interaction.ts"
+import { approvalSensitiveAction } from "#desktop/approval/rule/sensitive.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 import type { ApprovalSurface } from "#desktop/workbench/injected/research/contract.ts"
-import { COMPUTER_USE } from "../rule/interaction.ts"
-import { approvalSensitiveAction } from "../rule/sensitive.ts"
-import { bundledComputerUsePath, readComputerApproval } from "./computer.ts"
-import type { ToolOperation } from "./evidence.ts"
 
 /**
  * Reads the page that the session's research browser shows, by the script "approval-surface" in the world where the

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { parseApproval } from "./review.ts"
+import { parseApproval } from "#desktop/approval/model/review.ts"
 
 const answer = { decision: "approve_once", reason: " 好 ", requestID: "per_1" }
 

@@ -2,14 +2,14 @@
 
 import { randomUUID } from "node:crypto"
 import { isRecord, parseJson } from "#common/json.ts"
+import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
+import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
+import { approvalPolicy } from "#desktop/approval/model/policy.ts"
+import { isIdentifier, shownEvidence } from "#desktop/approval/rule/gate.ts"
 import { recordOf, recordsOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withLimit } from "#desktop/cloud/limit.ts"
 import { asOneUser } from "#desktop/cloud/session/guard.ts"
-import { type ApprovalDecision, approvalFallback } from "../decision.ts"
-import type { ApprovalEvidence } from "../evidence/evidence.ts"
-import { isIdentifier, shownEvidence } from "../rule/gate.ts"
-import { approvalPolicy } from "./policy.ts"
 
 export const UNFINISHED = "智能审阅未完成，请手动确认；如已调用模型，用量以账单为准"
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { productApproval } from "./rule.ts"
+import { productApproval } from "#desktop/approval/product/rule.ts"
 
 const project_id = "0b9f6f0e-5c1d-4c58-9d52-3f1d6a7b8c90"
 const propose = { operation: "create_latex_file", arguments: { path: "a.tex", content: "" } }

@@ -3,10 +3,10 @@
 import { isUUID } from "#common/json.ts"
 import { nativeEffectOf } from "#common/latex/native/operations.ts"
 import { latexOperationsSchema } from "#common/latex/native/schema.ts"
+import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
+import { imageRequested, speaksOfExistingImage } from "#desktop/approval/product/instruction.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
-import type { ApprovalEvidence } from "../evidence/evidence.ts"
-import { imageRequested, speaksOfExistingImage } from "./instruction.ts"
 
 interface ProductCandidate {
   /** "latex": edits that are then accepted. The last two only for the project that the user has open. */

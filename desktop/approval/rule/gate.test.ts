@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
+import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
+import { approvalGate } from "#desktop/approval/rule/gate.ts"
 import type { ApprovalSurface } from "#desktop/workbench/injected/research/contract.ts"
-import type { ApprovalEvidence } from "../evidence/evidence.ts"
-import { approvalGate } from "./gate.ts"
 
 const request = { id: "per_1", sessionID: "ses_1", action: "edit", resources: ["论文/引言.tex"] }
 const edit: ApprovalEvidence = {

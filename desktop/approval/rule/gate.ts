@@ -1,9 +1,9 @@
 // The rules before the model. They approve nothing: a request goes to the user, or on to the model.
 
+import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
+import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
+import { approvalInteraction } from "#desktop/approval/rule/interaction.ts"
 import { isActingPath, isApprovalProtectedPath } from "#desktop/shell/files/protected.ts"
-import { type ApprovalDecision, approvalFallback } from "../decision.ts"
-import type { ApprovalEvidence } from "../evidence/evidence.ts"
-import { approvalInteraction } from "./interaction.ts"
 
 const MAX_INSTRUCTION_LENGTH = 6000
 const MAX_RESOURCES = 10

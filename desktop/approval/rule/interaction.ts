@@ -1,9 +1,9 @@
 // The rules for what the agent does in the research browser and in other applications.
 
 import type { JsonRecord } from "#common/json.ts"
+import type { ApprovalEvidence, ToolOperation } from "#desktop/approval/evidence/evidence.ts"
+import { approvalSensitiveAction } from "#desktop/approval/rule/sensitive.ts"
 import type { SurfaceTarget } from "#desktop/workbench/injected/research/contract.ts"
-import type { ApprovalEvidence, ToolOperation } from "../evidence/evidence.ts"
-import { approvalSensitiveAction } from "./sensitive.ts"
 
 export const COMPUTER_USE = "open-computer-use_"
 

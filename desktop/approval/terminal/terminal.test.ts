@@ -2,10 +2,10 @@ import { existsSync, rmSync, writeFileSync } from "node:fs"
 import { delimiter, dirname, join } from "node:path"
 import { rgPath } from "@vscode/ripgrep"
 import { afterEach, expect, test, vi } from "vitest"
+import { terminalEvidence } from "#desktop/approval/terminal/evidence.ts"
+import { startsNothing } from "#desktop/approval/terminal/git.ts"
 import { newFolder, newRepository, sh } from "#test/repository.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { terminalEvidence } from "./evidence.ts"
-import { startsNothing } from "./git.ts"
 
 afterEach(() => vi.unstubAllEnvs())
 

@@ -1,14 +1,14 @@
 // What the agent does to an element or a place of the page. It is told what has come of it, or why nothing was done.
 
 import type { WebContents } from "electron"
+import { clickAt, dragPointer, movePointer } from "#desktop/browser/automation/input.ts"
+import type { Point } from "#desktop/browser/automation/pointer.ts"
+import { STALE_REF } from "#desktop/browser/automation/reading.ts"
+import { readVerification } from "#desktop/browser/automation/verification.ts"
+import { browserOperation } from "#desktop/browser/automation/wait.ts"
+import type { BrowserCommand } from "#desktop/browser/bridge/command.ts"
 import type { Fault, Filled } from "#desktop/workbench/injected/research/contract.ts"
 import { runInWorld } from "#desktop/workbench/view/inject.ts"
-import type { BrowserCommand } from "../bridge/command.ts"
-import { clickAt, dragPointer, movePointer } from "./input.ts"
-import type { Point } from "./pointer.ts"
-import { STALE_REF } from "./reading.ts"
-import { readVerification } from "./verification.ts"
-import { browserOperation } from "./wait.ts"
 
 /** Answers one sentence on what was done. */
 export type Act = (page: WebContents, command: BrowserCommand, signal: AbortSignal) => Promise<string>

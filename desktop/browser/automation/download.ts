@@ -1,7 +1,7 @@
 import type { WebContents } from "electron"
-import type { ResearchDownload } from "../browser.ts"
-import type { DownloadAccess } from "./load.ts"
-import { sleep } from "./wait.ts"
+import type { DownloadAccess } from "#desktop/browser/automation/load.ts"
+import { sleep } from "#desktop/browser/automation/wait.ts"
+import type { ResearchDownload } from "#desktop/browser/browser.ts"
 
 type FileDownloaded = Readonly<ResearchDownload> | { status: "not_started"; notice: string }
 

@@ -1,10 +1,10 @@
 // Runs the agent's commands in the research browser of the window that has claimed them.
 
 import type { BrowserWindow } from "electron"
-import type { BrowserCommand } from "../bridge/command.ts"
-import type { ResearchBrowsers } from "../browser.ts"
-import { type BrowserResult, runBrowserAction } from "./run.ts"
-import { waitForBrowser } from "./wait.ts"
+import { type BrowserResult, runBrowserAction } from "#desktop/browser/automation/run.ts"
+import { waitForBrowser } from "#desktop/browser/automation/wait.ts"
+import type { BrowserCommand } from "#desktop/browser/bridge/command.ts"
+import type { ResearchBrowsers } from "#desktop/browser/browser.ts"
 
 export const executeIn =
   (browsers: () => Pick<ResearchBrowsers, "of">) =>

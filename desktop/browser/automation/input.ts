@@ -1,10 +1,10 @@
 // The agent's mouse. A page can't tell it from the user's. Keys are another matter: they would go to where she is typing.
 
 import { type WebContents, webContents } from "electron"
+import { type Point, pointerPath } from "#desktop/browser/automation/pointer.ts"
+import { sleep } from "#desktop/browser/automation/wait.ts"
+import { steer } from "#desktop/browser/partition/permission.ts"
 import { protocolOf } from "#desktop/workbench/view/protocol.ts"
-import { steer } from "../partition/permission.ts"
-import { type Point, pointerPath } from "./pointer.ts"
-import { sleep } from "./wait.ts"
 
 type Send = WebContents["debugger"]["sendCommand"]
 

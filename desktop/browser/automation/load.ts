@@ -1,8 +1,8 @@
 // Has a tab load an address, and tells truthfully what has become of it.
 
 import type { WebContents } from "electron"
-import type { ResearchDownload } from "../browser.ts"
-import { browserOperation, sleep } from "./wait.ts"
+import { browserOperation, sleep } from "#desktop/browser/automation/wait.ts"
+import type { ResearchDownload } from "#desktop/browser/browser.ts"
 
 /** Of the window in which the command runs. */
 export interface DownloadAccess {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { pointerPath } from "./pointer.ts"
+import { pointerPath } from "#desktop/browser/automation/pointer.ts"
 
 test("the pointer goes straight, in 45 whole pixels from end to end", () => {
   const path = pointerPath({ x: 10, y: 100 }, { x: 98, y: 1 })

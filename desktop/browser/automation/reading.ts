@@ -3,9 +3,9 @@
 
 import { randomBytes } from "node:crypto"
 import type { WebContents } from "electron"
+import { browserOperation, sleep } from "#desktop/browser/automation/wait.ts"
 import type { InjectedScripts } from "#desktop/workbench/injected/contract.ts"
 import { runInWorld } from "#desktop/workbench/view/inject.ts"
-import { browserOperation, sleep } from "./wait.ts"
 
 type PageReading = NonNullable<ReturnType<InjectedScripts["research-read"]>>
 

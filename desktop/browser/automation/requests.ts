@@ -1,6 +1,6 @@
 import type { WebContents } from "electron"
+import { sleep } from "#desktop/browser/automation/wait.ts"
 import { protocolOf } from "#desktop/workbench/view/protocol.ts"
-import { sleep } from "./wait.ts"
 
 /** A page that hangs answers nothing, and must still be left for another one. */
 const ANSWER_MS = 2000

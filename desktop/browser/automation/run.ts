@@ -1,17 +1,17 @@
 // Runs one command of the agent's in the page that the user sees.
 
 import type { WebContents } from "electron"
+import { type Act, click, drag, fill, move, scroll, select } from "#desktop/browser/automation/act.ts"
+import { downloadBrowserFile } from "#desktop/browser/automation/download.ts"
+import { type DownloadAccess, openBrowserPage, settle } from "#desktop/browser/automation/load.ts"
+import { type Asked, isSameHost, readPage, STALE_REF } from "#desktop/browser/automation/reading.ts"
+import { withRequests } from "#desktop/browser/automation/requests.ts"
+import { waitVerification } from "#desktop/browser/automation/verification.ts"
+import { browserOperation, sleep } from "#desktop/browser/automation/wait.ts"
+import type { BrowserCommand } from "#desktop/browser/bridge/command.ts"
 import type { BrowserAction } from "#desktop/plugin/tool/browser-actions.ts"
 import { runInWorld } from "#desktop/workbench/view/inject.ts"
 import { evaluateInWorld } from "#desktop/workbench/view/protocol.ts"
-import type { BrowserCommand } from "../bridge/command.ts"
-import { type Act, click, drag, fill, move, scroll, select } from "./act.ts"
-import { downloadBrowserFile } from "./download.ts"
-import { type DownloadAccess, openBrowserPage, settle } from "./load.ts"
-import { type Asked, isSameHost, readPage, STALE_REF } from "./reading.ts"
-import { withRequests } from "./requests.ts"
-import { waitVerification } from "./verification.ts"
-import { browserOperation, sleep } from "./wait.ts"
 
 export interface BrowserResult {
   /** For the agent. */

@@ -1,8 +1,8 @@
 import type { BrowserWindow } from "electron"
+import { browserOperation } from "#desktop/browser/automation/wait.ts"
+import type { ResearchBrowsers } from "#desktop/browser/browser.ts"
 import type { ApprovalSurface } from "#desktop/workbench/injected/research/contract.ts"
 import { runInWorld } from "#desktop/workbench/view/inject.ts"
-import type { ResearchBrowsers } from "../browser.ts"
-import { browserOperation } from "./wait.ts"
 
 /** What the agent is about to work on, for smart approval. Nothing when the window shows another conversation's pages. */
 export const readResearchPage =

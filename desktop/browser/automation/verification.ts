@@ -2,8 +2,8 @@
 // was passed.
 
 import type { WebContents } from "electron"
+import { browserOperation, sleep } from "#desktop/browser/automation/wait.ts"
 import { runInWorld } from "#desktop/workbench/view/inject.ts"
-import { browserOperation, sleep } from "./wait.ts"
 
 const LIMIT_MS = 45_000
 const POLL_MS = 500

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto"
 import { afterAll, expect, test, vi } from "vitest"
-import { createBrowserBridge } from "./bridge.ts"
-import { browserCommand } from "./command.ts"
+import { createBrowserBridge } from "#desktop/browser/bridge/bridge.ts"
+import { browserCommand } from "#desktop/browser/bridge/command.ts"
 
 const run = vi.fn(async (_window: object, { url }: { url: string }, _signal: AbortSignal): Promise<object> => ({
   output: url

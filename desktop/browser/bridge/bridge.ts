@@ -6,8 +6,8 @@ import { once } from "node:events"
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http"
 import { isRecord } from "#common/json.ts"
 import { KEEP_ALIVE_BUFFER_MS } from "#common/keep-alive.ts"
-import { sleep } from "../automation/wait.ts"
-import { type BrowserCommand, browserCommand } from "./command.ts"
+import { sleep } from "#desktop/browser/automation/wait.ts"
+import { type BrowserCommand, browserCommand } from "#desktop/browser/bridge/command.ts"
 
 /** What is needed of a window. */
 interface Claimant {

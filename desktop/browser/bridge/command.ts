@@ -1,8 +1,8 @@
 // What the agent may ask of the research browser. Its tool is a program like any other, so everything is checked.
 
 import { isRecord } from "#common/json.ts"
+import { webAddress } from "#desktop/browser/address.ts"
 import { BROWSER_ACTIONS, type BrowserAction } from "#desktop/plugin/tool/browser-actions.ts"
-import { webAddress } from "../address.ts"
 
 const DIRECTIONS = ["up", "down", "left", "right"]
 const COORDINATES = ["fromX", "fromY", "toX", "toY"] as const

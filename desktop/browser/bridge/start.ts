@@ -1,5 +1,5 @@
+import { type BrowserBridge, createBrowserBridge, type RunCommand } from "#desktop/browser/bridge/bridge.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
-import { type BrowserBridge, createBrowserBridge, type RunCommand } from "./bridge.ts"
 
 /** Answers at once. Should the listener fail, the agent has no browser tool, and everything else works. */
 export function startBrowserBridge(run: RunCommand<Electron.BrowserWindow>) {

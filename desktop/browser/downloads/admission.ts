@@ -1,5 +1,5 @@
+import type { ResearchDownload } from "#desktop/browser/downloads/download.ts"
 import { say } from "#desktop/local/say.ts"
-import type { ResearchDownload } from "./download.ts"
 
 const MOST_AT_ONCE = 5
 const MOST_A_MINUTE = 30

@@ -5,11 +5,11 @@ import { rm } from "node:fs/promises"
 import { basename, join } from "node:path"
 import type { DownloadItem } from "electron"
 import type { ResearchFormat } from "#common/bridge/browser.ts"
+import { downloadDirectory, type DownloadFolders, moveInto } from "#desktop/browser/downloads/folder.ts"
+import { inspectDownloadFile, MAX_BYTES, SIZE_ERROR } from "#desktop/browser/downloads/inspect.ts"
+import { safeDownloadName } from "#desktop/browser/downloads/name.ts"
 import { say } from "#desktop/local/say.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
-import { downloadDirectory, type DownloadFolders, moveInto } from "./folder.ts"
-import { inspectDownloadFile, MAX_BYTES, SIZE_ERROR } from "./inspect.ts"
-import { safeDownloadName } from "./name.ts"
 
 export interface ResearchDownload {
   id: string

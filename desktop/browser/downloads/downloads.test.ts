@@ -4,7 +4,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import type { DownloadItem } from "electron"
 import { afterAll, expect, test } from "vitest"
-import { createDownloads } from "./downloads.ts"
+import { createDownloads } from "#desktop/browser/downloads/downloads.ts"
 
 const root = mkdtempSync(join(tmpdir(), "下载-"))
 afterAll(() => rmSync(root, { recursive: true, force: true }))

@@ -2,10 +2,10 @@
 
 import type { DownloadItem } from "electron"
 import type { ResearchDownloadItem } from "#common/bridge/browser.ts"
+import { downloadAdmissionError } from "#desktop/browser/downloads/admission.ts"
+import { type ResearchDownload, startDownload } from "#desktop/browser/downloads/download.ts"
+import type { DownloadFolders } from "#desktop/browser/downloads/folder.ts"
 import { translateLocal } from "#desktop/workbench/local-words.ts"
-import { downloadAdmissionError } from "./admission.ts"
-import { type ResearchDownload, startDownload } from "./download.ts"
-import type { DownloadFolders } from "./folder.ts"
 
 interface Entry {
   /** From the link to the file, since a paper's link nearly always leads on. */

@@ -5,8 +5,8 @@ import { copyFile, lstat, mkdir, open, rm, stat } from "node:fs/promises"
 import { join } from "node:path"
 import { move } from "#common/held.ts"
 import { WORKSPACE_DOWNLOAD_FOLDER } from "#common/product.ts"
+import { splitName } from "#desktop/browser/downloads/name.ts"
 import { errorCode } from "#desktop/cloud/private-file.ts"
-import { splitName } from "./name.ts"
 
 export interface DownloadFolders {
   /** Where a file lies until it is whole and inspected. */

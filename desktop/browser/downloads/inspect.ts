@@ -2,8 +2,8 @@
 
 import { open } from "node:fs/promises"
 import type { ResearchFormat } from "#common/bridge/browser.ts"
+import { isWholeMedia, readAt } from "#desktop/browser/downloads/media.ts"
 import { say } from "#desktop/local/say.ts"
-import { isWholeMedia, readAt } from "./media.ts"
 
 export const MAX_BYTES = 500 * 1024 * 1024
 /** No paper, film or archive is smaller. A list of references is. */

@@ -3,11 +3,11 @@ import { readdir } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { basename, join } from "node:path"
 import { afterAll, expect, test } from "vitest"
+import { downloadAdmissionError } from "#desktop/browser/downloads/admission.ts"
+import { moveInto, workspaceDownloadDirectory } from "#desktop/browser/downloads/folder.ts"
+import { inspectDownloadFile } from "#desktop/browser/downloads/inspect.ts"
+import { safeDownloadName } from "#desktop/browser/downloads/name.ts"
 import { pdfOf } from "#test/pdf.ts"
-import { downloadAdmissionError } from "./admission.ts"
-import { moveInto, workspaceDownloadDirectory } from "./folder.ts"
-import { inspectDownloadFile } from "./inspect.ts"
-import { safeDownloadName } from "./name.ts"
 
 const root = mkdtempSync(join(tmpdir(), "下载-"))
 afterAll(() => rmSync(root, { recursive: true, force: true }))

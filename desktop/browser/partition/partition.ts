@@ -3,8 +3,8 @@
 import { createHash } from "node:crypto"
 import { type DownloadItem, type Session, session, type WebContents } from "electron"
 import type { Environment } from "#common/product.ts"
-import { guardPermissions } from "./permission.ts"
-import { logRequestFailures, savePapers } from "./requests.ts"
+import { guardPermissions } from "#desktop/browser/partition/permission.ts"
+import { logRequestFailures, savePapers } from "#desktop/browser/partition/requests.ts"
 
 interface Owner {
   take(item: DownloadItem, page: WebContents | undefined): void

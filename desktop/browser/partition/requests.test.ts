@@ -1,6 +1,6 @@
 import type { Session } from "electron"
 import { expect, test } from "vitest"
-import { savePapers } from "./requests.ts"
+import { savePapers } from "#desktop/browser/partition/requests.ts"
 
 type Listener = (details: object, answer: (answer: object) => void) => void
 

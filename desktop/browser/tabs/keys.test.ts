@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { keyCommand } from "./keys.ts"
+import { keyCommand } from "#desktop/browser/tabs/keys.ts"
 
 const NONE = { type: "keyDown" as const, control: false, meta: false, alt: false, shift: false }
 

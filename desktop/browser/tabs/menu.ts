@@ -1,9 +1,9 @@
 // The menu of the right mouse button on a page of the web.
 
 import { clipboard, type ContextMenuParams, type MenuItemConstructorOptions, type WebContents } from "electron"
+import { webAddress } from "#desktop/browser/address.ts"
 import { openOutside } from "#desktop/shell/files/open.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
-import { webAddress } from "../address.ts"
 
 const SEPARATOR: MenuItemConstructorOptions = { type: "separator" }
 

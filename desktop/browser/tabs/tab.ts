@@ -2,11 +2,11 @@
 
 import { randomUUID } from "node:crypto"
 import { type LoadURLOptions, type Session, type WebContents, WebContentsView } from "electron"
+import { followInput } from "#desktop/browser/partition/permission.ts"
+import { readFavicon } from "#desktop/browser/tabs/favicon.ts"
+import { watchBlankVerification } from "#desktop/browser/tabs/verification.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
-import { followInput } from "../partition/permission.ts"
-import { readFavicon } from "./favicon.ts"
-import { watchBlankVerification } from "./verification.ts"
 
 export type ResearchTab = ReturnType<typeof createTab>
 

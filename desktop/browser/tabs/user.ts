@@ -2,9 +2,9 @@
 
 import { type BrowserWindow, Menu } from "electron"
 import { RESEARCH_BROWSER_START_URL } from "#common/product.ts"
-import { type KeyCommand, keyCommand } from "./keys.ts"
-import { researchMenu } from "./menu.ts"
-import type { ResearchTab } from "./tab.ts"
+import { type KeyCommand, keyCommand } from "#desktop/browser/tabs/keys.ts"
+import { researchMenu } from "#desktop/browser/tabs/menu.ts"
+import type { ResearchTab } from "#desktop/browser/tabs/tab.ts"
 
 interface Actions {
   window: BrowserWindow

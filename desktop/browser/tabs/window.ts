@@ -4,16 +4,16 @@ import type { BrowserWindow, DownloadItem, HandlerDetails, LoadURLOptions, Sessi
 import type { BrowserState } from "#common/bridge/browser.ts"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 import { RESEARCH_BROWSER_START_URL } from "#common/product.ts"
+import { checkedAddress, isSameSite, isSignInAddress, webAddress } from "#desktop/browser/address.ts"
+import { followTyping } from "#desktop/browser/automation/input.ts"
+import { createDownloads } from "#desktop/browser/downloads/downloads.ts"
+import type { DownloadFolders } from "#desktop/browser/downloads/folder.ts"
+import { isSteered } from "#desktop/browser/partition/permission.ts"
+import { createTab, type ResearchTab, type TabInput } from "#desktop/browser/tabs/tab.ts"
+import { followUser } from "#desktop/browser/tabs/user.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import { checkedBounds } from "#desktop/workbench/view/bounds.ts"
 import { stageOf } from "#desktop/workbench/view/stage.ts"
-import { checkedAddress, isSameSite, isSignInAddress, webAddress } from "../address.ts"
-import { followTyping } from "../automation/input.ts"
-import { createDownloads } from "../downloads/downloads.ts"
-import type { DownloadFolders } from "../downloads/folder.ts"
-import { isSteered } from "../partition/permission.ts"
-import { createTab, type ResearchTab, type TabInput } from "./tab.ts"
-import { followUser } from "./user.ts"
 
 export type WindowBrowser = ReturnType<typeof createWindowBrowser>
 

@@ -21,5 +21,5 @@ export function formatAmount(amount: bigint): string {
 export const formatKnown = (amount: bigint | undefined) => (amount === undefined ? null : formatAmount(amount))
 
 /** Of the amounts that are known; unknown when none is. */
-export const sumKnown = (amounts: ReadonlyArray<bigint | undefined>) =>
+export const sumKnown = (amounts: readonly (bigint | undefined)[]) =>
   amounts.reduce((sum, amount) => (amount === undefined ? sum : (sum ?? 0n) + amount), undefined)

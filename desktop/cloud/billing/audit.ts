@@ -1,13 +1,13 @@
 // The gateway's record of a conversation, with each product's own receipts for the tasks that it started.
 
 import type { JsonRecord } from "#common/json.ts"
-import { recordOf, recordsOf, resourceRows, uniqueBy } from "../answer.ts"
-import { ecosystem } from "../capability/call.ts"
-import { request } from "../request/request.ts"
-import { asOneUser } from "../session/guard.ts"
-import { type Cloud, endpoint } from "../settings.ts"
-import { callID, uniqueTasks } from "./receipt.ts"
-import { billingSummary } from "./total.ts"
+import { recordOf, recordsOf, resourceRows, uniqueBy } from "#desktop/cloud/answer.ts"
+import { callID, uniqueTasks } from "#desktop/cloud/billing/receipt.ts"
+import { billingSummary } from "#desktop/cloud/billing/total.ts"
+import { ecosystem } from "#desktop/cloud/capability/call.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import { asOneUser } from "#desktop/cloud/session/guard.ts"
+import { type Cloud, endpoint } from "#desktop/cloud/settings.ts"
 
 export const OTHER_ACCOUNT = "账单账号已切换，请重新查询"
 

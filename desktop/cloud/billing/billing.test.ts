@@ -1,9 +1,9 @@
 import { expect, test } from "vitest"
 import type { JsonRecord } from "#common/json.ts"
+import { billingTotal } from "#desktop/cloud/billing/total.ts"
 import { signedInClient, signIn } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { settledCall } from "#test/cloud/gateway.ts"
-import { billingTotal } from "./total.ts"
 
 const callWith = (item: object, more = {}) =>
   settledCall("c", "", { settlement: { status: "settled", settlements: [{ status: "settled", ...item }] }, ...more })
@@ -145,7 +145,7 @@ test("the audit is read within limits, and says when it is cut", async () => {
     [() => ({ next_offset: 5 }), { message: "账单分页异常" }],
     [() => ({ session_id: "other" }), { message: "账单会话不匹配" }],
     [(offset) => (offset ? { session_id: null } : { next_offset: 1 }), { message: "账单会话不匹配" }]
-  ] satisfies Array<[(offset: number) => object, object]>) {
+  ] satisfies [(offset: number) => object, object][]) {
     scene.page(page)
     expect(await scene.audit().catch((error: unknown) => error)).toMatchObject(outcome)
   }

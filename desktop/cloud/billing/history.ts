@@ -2,13 +2,13 @@
 
 import type { CoinBooking, CoinHistory, CoinLedger } from "#common/cloud/coins.ts"
 import { isRecord } from "#common/json.ts"
-import { isPositiveInteger, recordOf, recordsOf, textOf, uniqueBy } from "../answer.ts"
-import { ecosystem } from "../capability/call.ts"
-import { asOneUser } from "../session/guard.ts"
-import type { Cloud } from "../settings.ts"
-import { OTHER_ACCOUNT } from "./audit.ts"
+import { isPositiveInteger, recordOf, recordsOf, textOf, uniqueBy } from "#desktop/cloud/answer.ts"
+import { OTHER_ACCOUNT } from "#desktop/cloud/billing/audit.ts"
+import { ecosystem } from "#desktop/cloud/capability/call.ts"
+import { asOneUser } from "#desktop/cloud/session/guard.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
-const QUERIES: ReadonlyArray<{ ledger: CoinLedger; source?: string }> = [
+const QUERIES: readonly { ledger: CoinLedger; source?: string }[] = [
   { ledger: "account" },
   { ledger: "account", source: "Quorvel智能" },
   { ledger: "account", source: "Lambrek" },

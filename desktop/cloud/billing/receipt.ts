@@ -1,8 +1,8 @@
 // What a model call or a product's task has cost. Each rule answers nothing unless the amount is confirmed.
 
 import type { JsonRecord } from "#common/json.ts"
-import { recordOf, recordsOf, textOf, uniqueBy } from "../answer.ts"
-import { parseAmount } from "./amount.ts"
+import { recordOf, recordsOf, textOf, uniqueBy } from "#desktop/cloud/answer.ts"
+import { parseAmount } from "#desktop/cloud/billing/amount.ts"
 
 const SETTLED: unknown[] = ["settled", "already_settled", "admin_exempt"]
 

@@ -3,10 +3,10 @@
 import { createHash } from "node:crypto"
 import type { BillingTurn, SessionBill } from "#common/cloud/billing.ts"
 import type { JsonRecord } from "#common/json.ts"
-import { asOneUser } from "../session/guard.ts"
-import type { Cloud } from "../settings.ts"
-import { billingAudit, OTHER_ACCOUNT } from "./audit.ts"
-import { billingEntries, billingTotal } from "./total.ts"
+import { billingAudit, OTHER_ACCOUNT } from "#desktop/cloud/billing/audit.ts"
+import { billingEntries, billingTotal } from "#desktop/cloud/billing/total.ts"
+import { asOneUser } from "#desktop/cloud/session/guard.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 /** Pages cut their lists at these lengths, so a list that is this long may be missing some. */
 const LIMIT = { turns: 500, messages: 500, tasks: 100 }

@@ -2,9 +2,16 @@
 
 import type { BillingEntry, BillingTotal } from "#common/cloud/billing.ts"
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { recordOf, recordsOf, textOf } from "../answer.ts"
-import { formatAmount, formatKnown, sumKnown } from "./amount.ts"
-import { callID, callReceipt, productReceipt, taskAmount, uniqueCalls, uniqueTasks } from "./receipt.ts"
+import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { formatAmount, formatKnown, sumKnown } from "#desktop/cloud/billing/amount.ts"
+import {
+  callID,
+  callReceipt,
+  productReceipt,
+  taskAmount,
+  uniqueCalls,
+  uniqueTasks
+} from "#desktop/cloud/billing/receipt.ts"
 
 type Records = readonly JsonRecord[]
 

@@ -1,8 +1,8 @@
 import type { Usage } from "#common/cloud/account.ts"
 import { withoutAbsent } from "#common/json.ts"
-import { recordOf, textOf } from "../answer.ts"
-import { request } from "../request/request.ts"
-import type { Cloud } from "../settings.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 /** The account's coins and free tokens. */
 export async function usage(cloud: Cloud, userID?: string, signal?: AbortSignal): Promise<Usage> {

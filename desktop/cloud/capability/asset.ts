@@ -1,10 +1,10 @@
 // The pictures and other binary files of a LaTeX project, which lie in the sign-in service's public storage.
 
 import { createHash } from "node:crypto"
-import { textOf } from "../answer.ts"
-import { send } from "../request/send.ts"
-import { bytesOf, discard } from "../request/stream.ts"
-import type { Cloud } from "../settings.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
+import { send } from "#desktop/cloud/request/send.ts"
+import { bytesOf, discard } from "#desktop/cloud/request/stream.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 /** As the project's record of the file gives them. */
 interface StoredAsset {

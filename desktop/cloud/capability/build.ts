@@ -2,9 +2,14 @@
 
 import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
 import type { JsonRecord } from "#common/json.ts"
-import { recordOf } from "../answer.ts"
-import { checked } from "../check.ts"
-import { IMAGE_GENERATION_POLICY, imageGenerationParameters, LATEX_IMAGE_IMPORT_CALL, schemaOf } from "./parameters.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import {
+  IMAGE_GENERATION_POLICY,
+  imageGenerationParameters,
+  LATEX_IMAGE_IMPORT_CALL,
+  schemaOf
+} from "#desktop/cloud/capability/parameters.ts"
+import { checked } from "#desktop/cloud/check.ts"
 
 interface Peculiarity {
   beforeCheck?: (parameters: unknown) => unknown

@@ -1,9 +1,9 @@
 // Calls a capability by its name. All of them are the backend's.
 
-import { latexPdf } from "../latex/pdf.ts"
-import { download, request, type RequestOptions } from "../request/request.ts"
-import type { Cloud } from "../settings.ts"
-import { ecosystemRequest } from "./build.ts"
+import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
+import { latexPdf } from "#desktop/cloud/latex/pdf.ts"
+import { download, request, type RequestOptions } from "#desktop/cloud/request/request.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 export type CallOptions = Pick<RequestOptions, "signal" | "userID">
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { type Capability, operations } from "#common/cloud/capabilities.ts"
-import { latexAssetBytes, latexAssetURL } from "./asset.ts"
-import { ecosystemRequest } from "./build.ts"
+import { latexAssetBytes, latexAssetURL } from "#desktop/cloud/capability/asset.ts"
+import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 
 const project_id = "0b0e7c1e-58f0-4a52-9d0c-2f6f4f3f9a11"
 const project = `/latex/projects/${project_id}`

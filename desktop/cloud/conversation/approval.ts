@@ -3,10 +3,10 @@
 import { rm } from "node:fs/promises"
 import { join, normalize } from "node:path"
 import { isUUID } from "#common/json.ts"
-import { isPositiveInteger, textOf } from "../answer.ts"
-import { isRunning } from "../lock/owner.ts"
-import { errorCode } from "../private-file.ts"
-import { type Conversation, keyedPath, readRecord } from "./record.ts"
+import { isPositiveInteger, textOf } from "#desktop/cloud/answer.ts"
+import { type Conversation, keyedPath, readRecord } from "#desktop/cloud/conversation/record.ts"
+import { isRunning } from "#desktop/cloud/lock/owner.ts"
+import { errorCode } from "#desktop/cloud/private-file.ts"
 
 export interface ApprovalScope extends Conversation {
   backend: string

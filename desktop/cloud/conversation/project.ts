@@ -1,14 +1,19 @@
 // The writing project into which the documents of one conversation go.
 
 import { isRecord, isUUID } from "#common/json.ts"
-import { recordOf, textOf } from "../answer.ts"
-import { QuorvelError } from "../error.ts"
-import { withLock } from "../lock/lock.ts"
-import { request } from "../request/request.ts"
-import { signedInUser } from "../session/guard.ts"
-import { locked } from "../session/saved.ts"
-import type { Cloud } from "../settings.ts"
-import { type Conversation, conversationPath, conversationRecord, isConversationID } from "./record.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import {
+  type Conversation,
+  conversationPath,
+  conversationRecord,
+  isConversationID
+} from "#desktop/cloud/conversation/record.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { withLock } from "#desktop/cloud/lock/lock.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import { signedInUser } from "#desktop/cloud/session/guard.ts"
+import { locked } from "#desktop/cloud/session/saved.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface DocumentInput {
   userID: string

@@ -5,9 +5,9 @@ import { readFile } from "node:fs/promises"
 import { join } from "node:path"
 import { whenReleased } from "#common/held.ts"
 import { type JsonRecord, parseJson } from "#common/json.ts"
-import { recordOf } from "../answer.ts"
-import { errorCode, writePrivateJson } from "../private-file.ts"
-import type { Cloud } from "../settings.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import { errorCode, writePrivateJson } from "#desktop/cloud/private-file.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 export interface Conversation {
   userID: string

@@ -3,14 +3,14 @@
 import { randomUUID } from "node:crypto"
 import { isUUID } from "#common/json.ts"
 import type { LatexSelection } from "#common/latex/records.ts"
-import { recordOf, textOf } from "../answer.ts"
-import { ecosystemRequest } from "../capability/build.ts"
-import { latexRead } from "../latex/project.ts"
-import { request } from "../request/request.ts"
-import { signedInUser } from "../session/guard.ts"
-import { locked } from "../session/saved.ts"
-import type { Cloud } from "../settings.ts"
-import { conversationRecord, isConversationID, type RecordKind } from "./record.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
+import { conversationRecord, isConversationID, type RecordKind } from "#desktop/cloud/conversation/record.ts"
+import { latexRead } from "#desktop/cloud/latex/project.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import { signedInUser } from "#desktop/cloud/session/guard.ts"
+import { locked } from "#desktop/cloud/session/saved.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface Kind<Value> {
   name: RecordKind

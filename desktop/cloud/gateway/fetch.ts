@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto"
-import { usage } from "../billing/usage.ts"
-import { relay } from "../request/stream.ts"
-import { admit, guardResponse } from "../session/guard.ts"
-import { snapshot } from "../session/saved.ts"
-import { type Cloud, endpoint } from "../settings.ts"
-import { CONNECTION_LOST, finalAnswer, withoutRetry } from "./refusal.ts"
+import { usage } from "#desktop/cloud/billing/usage.ts"
+import { CONNECTION_LOST, finalAnswer, withoutRetry } from "#desktop/cloud/gateway/refusal.ts"
+import { relay } from "#desktop/cloud/request/stream.ts"
+import { admit, guardResponse } from "#desktop/cloud/session/guard.ts"
+import { snapshot } from "#desktop/cloud/session/saved.ts"
+import { type Cloud, endpoint } from "#desktop/cloud/settings.ts"
 
 const USAGE_INTERVAL_MS = 30_000
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
+import { modelPricing } from "#desktop/cloud/gateway/pricing.ts"
 import { newClient } from "#test/cloud/client.ts"
-import { modelPricing } from "./pricing.ts"
 
 const GATEWAY = "https://g.test/v1/"
 const CHAT = `${GATEWAY}chat/completions`

@@ -2,17 +2,17 @@
 
 import type { PriceRow } from "#common/cloud/price.ts"
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { isPositiveInteger, recordOf, recordsOf, textOf } from "../answer.ts"
-import { discard } from "../request/stream.ts"
-import { type Cloud, endpoint } from "../settings.ts"
-import { modelFetch } from "./fetch.ts"
-import { type ModelPricing, modelPricing, quoteOf } from "./pricing.ts"
+import { isPositiveInteger, recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { modelFetch } from "#desktop/cloud/gateway/fetch.ts"
+import { type ModelPricing, modelPricing, quoteOf } from "#desktop/cloud/gateway/pricing.ts"
+import { discard } from "#desktop/cloud/request/stream.ts"
+import { type Cloud, endpoint } from "#desktop/cloud/settings.ts"
 
 export interface GatewayModel {
   id: string
   name: string
   pricing?: ModelPricing
-  inputModalities?: Array<"text" | "image">
+  inputModalities?: ("text" | "image")[]
   visionBillingMode?: string
   limit?: ModelLimit
   /** For requests with pictures. */

@@ -1,7 +1,7 @@
 // The price of a model, and how long a quote of it holds.
 
 import type { PriceQuote } from "#common/cloud/price.ts"
-import { isPositiveInteger, recordOf, textOf } from "../answer.ts"
+import { isPositiveInteger, recordOf, textOf } from "#desktop/cloud/answer.ts"
 
 export type ModelPricing = PriceQuote | PromotedPricing
 

@@ -1,8 +1,8 @@
 // A failed completion may have been charged. As status 400 it is final, and nobody repeats it without being asked.
 
 import { parseJson } from "#common/json.ts"
-import { recordOf, textOf } from "../answer.ts"
-import { discard } from "../request/stream.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { discard } from "#desktop/cloud/request/stream.ts"
 
 export const CONNECTION_LOST = "Quorvel模型连接中断，请先核对本次调用状态；不会自动重复生成"
 

@@ -5,14 +5,14 @@ import { symlinkSync, writeFileSync } from "node:fs"
 import { basename, join } from "node:path"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { DocumentImportMode } from "#common/cloud/import.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import { type ApproveLatex, importSelectedDocuments } from "#desktop/cloud/import/batch.ts"
+import { importSelectedLatexSource } from "#desktop/cloud/import/latex/import.ts"
+import { projectOf } from "#desktop/cloud/latex/project.ts"
 import { signedInClient, signIn } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { zipOf } from "#test/zip.ts"
-import { recordOf } from "../answer.ts"
-import { projectOf } from "../latex/project.ts"
-import { type ApproveLatex, importSelectedDocuments } from "./batch.ts"
-import { importSelectedLatexSource } from "./latex/import.ts"
 
 vi.setConfig({ testTimeout: 30_000 })
 

@@ -3,11 +3,11 @@
 import { realpath } from "node:fs/promises"
 import { basename, extname } from "node:path"
 import { type DocumentImportBatch, documentImportKind, type DocumentImportMode } from "#common/cloud/import.ts"
-import type { QuorvelClient } from "../client.ts"
-import type { ImportAsk } from "./context.ts"
-import { messageOf } from "./failure.ts"
-import { importSelectedLatexSource } from "./latex/import.ts"
-import { importSelectedWritingFiles } from "./writing.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import type { ImportAsk } from "#desktop/cloud/import/context.ts"
+import { messageOf } from "#desktop/cloud/import/failure.ts"
+import { importSelectedLatexSource } from "#desktop/cloud/import/latex/import.ts"
+import { importSelectedWritingFiles } from "#desktop/cloud/import/writing.ts"
 
 interface BatchInput {
   paths: readonly string[]

@@ -1,5 +1,5 @@
-import { QuorvelError } from "../error.ts"
-import { REFUSED } from "../request/send.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { REFUSED } from "#desktop/cloud/request/send.ts"
 
 const REQUEST_TIMEOUT = 408
 const NOT_IMPLEMENTED = 501

@@ -4,12 +4,12 @@ import { readFile, stat } from "node:fs/promises"
 import { basename, extname, parse } from "node:path"
 import { documentImportKind } from "#common/cloud/import.ts"
 import { isUUID } from "#common/json.ts"
-import { recordOf, textOf } from "../answer.ts"
-import type { QuorvelClient } from "../client.ts"
-import { type ImportContext, reportProgress } from "./context.ts"
-import { explained, importRejected, messageOf } from "./failure.ts"
-import { UPLOAD_TIMEOUT_MS, uploadBytes } from "./limits.ts"
-import { inWorker } from "./worker/run.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
+import { explained, importRejected, messageOf } from "#desktop/cloud/import/failure.ts"
+import { UPLOAD_TIMEOUT_MS, uploadBytes } from "#desktop/cloud/import/limits.ts"
+import { inWorker } from "#desktop/cloud/import/worker/run.ts"
 
 /** The request that imports a file into a project. */
 type Build = (projectID: string) => { route: string; payload: unknown }

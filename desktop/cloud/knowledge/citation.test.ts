@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { citable, identity, walk } from "./citation.ts"
+import { citable, identity, walk } from "#desktop/cloud/knowledge/citation.ts"
 
 test.each([
   [{ doi: "https://DX.doi.org/10.1000/ABC" }, "doi:10.1000/abc"],

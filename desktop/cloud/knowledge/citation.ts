@@ -2,7 +2,7 @@
 
 import { createHash } from "node:crypto"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { firstText, recordOf } from "../answer.ts"
+import { firstText, recordOf } from "#desktop/cloud/answer.ts"
 
 type RowChange = (row: JsonRecord, title: string, origin: string) => unknown
 

@@ -1,10 +1,10 @@
 // The account's knowledge bases, and what lies in them.
 
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { firstText, recordOf, recordsOf, resourceRows, textOf } from "../answer.ts"
-import type { CallOptions } from "../capability/call.ts"
-import { request } from "../request/request.ts"
-import type { Cloud } from "../settings.ts"
+import { firstText, recordOf, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import type { CallOptions } from "#desktop/cloud/capability/call.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 export interface KnowledgeBase {
   id: string

@@ -2,13 +2,13 @@
 
 import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
 import type { JsonRecord } from "#common/json.ts"
-import { firstText, isWhole, recordOf, recordsOf, textOf } from "../answer.ts"
-import type { CallOptions } from "../capability/call.ts"
-import { request } from "../request/request.ts"
-import { asOneUser, signedInUser } from "../session/guard.ts"
-import type { Cloud } from "../settings.ts"
-import { type DirectoryTarget, documents, knowledge } from "./collections.ts"
-import { contentPage } from "./excerpt.ts"
+import { firstText, isWhole, recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import type { CallOptions } from "#desktop/cloud/capability/call.ts"
+import { type DirectoryTarget, documents, knowledge } from "#desktop/cloud/knowledge/collections.ts"
+import { contentPage } from "#desktop/cloud/knowledge/excerpt.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import { asOneUser, signedInUser } from "#desktop/cloud/session/guard.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 /** The listing page on which the documents stand. Without a knowledge base, the uploaded files. */
 interface ContentTarget extends Partial<DirectoryTarget> {

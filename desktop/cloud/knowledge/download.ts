@@ -1,10 +1,10 @@
 // Signed addresses of documents. Whoever has one can fetch the file, so no token goes with it.
 
-import { recordOf, textOf } from "../answer.ts"
-import type { CallOptions } from "../capability/call.ts"
-import { request } from "../request/request.ts"
-import { signedInUser } from "../session/guard.ts"
-import type { Cloud } from "../settings.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import type { CallOptions } from "#desktop/cloud/capability/call.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import { signedInUser } from "#desktop/cloud/session/guard.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 /** Of a document in one of the account's knowledge bases. */
 export async function downloadURL(cloud: Cloud, kb_id: string, doc_id: string, type: string, options?: CallOptions) {

@@ -3,11 +3,11 @@ import { join } from "node:path"
 import { expect, test as base } from "vitest"
 import * as z from "zod/mini"
 import type { KnowledgeSelection } from "#common/cloud/knowledge.ts"
+import { contentPage } from "#desktop/cloud/knowledge/excerpt.ts"
+import { resourceHit } from "#desktop/cloud/knowledge/search.ts"
+import { resourceProgress } from "#desktop/cloud/knowledge/upload.ts"
 import { signedInClient, signIn } from "#test/cloud/client.ts"
 import { type Cloud, openCloud } from "#test/cloud/cloud.ts"
-import { contentPage } from "./excerpt.ts"
-import { resourceHit } from "./search.ts"
-import { resourceProgress } from "./upload.ts"
 
 const test = base.extend<{ cloud: Cloud }>({
   // oxlint-disable-next-line no-empty-pattern -- Vitest reads a fixture's needs from this pattern.

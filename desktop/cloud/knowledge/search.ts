@@ -2,11 +2,11 @@
 
 import type { KnowledgeHit, KnowledgeQuery } from "#common/cloud/knowledge.ts"
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { firstText, isWhole, recordOf, recordsOf, textOf } from "../answer.ts"
-import type { CallOptions } from "../capability/call.ts"
-import { request } from "../request/request.ts"
-import type { Cloud } from "../settings.ts"
-import { knowledge } from "./collections.ts"
+import { firstText, isWhole, recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import type { CallOptions } from "#desktop/cloud/capability/call.ts"
+import { knowledge } from "#desktop/cloud/knowledge/collections.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface PassageQuery {
   query: string

@@ -3,11 +3,11 @@
 import { FILE_LIMIT, LIBRARY_FORMATS, type ResourceProgress } from "#common/cloud/knowledge.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
-import { firstText, recordOf, recordsOf, resourceRows } from "../answer.ts"
-import type { CallOptions } from "../capability/call.ts"
-import { request } from "../request/request.ts"
-import type { Cloud } from "../settings.ts"
-import { type DirectoryTarget, isResourceID } from "./collections.ts"
+import { firstText, recordOf, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
+import type { CallOptions } from "#desktop/cloud/capability/call.ts"
+import { type DirectoryTarget, isResourceID } from "#desktop/cloud/knowledge/collections.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 /** What a cloud can parse, and the review product. */
 export const DOCUMENT_NAME = /\.(pdf|docx|txt|md)$/i

@@ -2,13 +2,13 @@
 
 import { isUUID } from "#common/json.ts"
 import { LATEX_ENGINES, type LatexEngine, type PdfBox, type PdfPoint, type SourcePoint } from "#common/latex/records.ts"
-import { isPositiveInteger, recordOf, textOf } from "../answer.ts"
-import { ecosystem } from "../capability/call.ts"
-import { request } from "../request/request.ts"
-import { signedInUser } from "../session/guard.ts"
-import type { Cloud } from "../settings.ts"
-import { latestLatexJob, latexPdf, newestSuccess } from "./pdf.ts"
-import { projectRoute } from "./project.ts"
+import { isPositiveInteger, recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { ecosystem } from "#desktop/cloud/capability/call.ts"
+import { latestLatexJob, latexPdf, newestSuccess } from "#desktop/cloud/latex/pdf.ts"
+import { projectRoute } from "#desktop/cloud/latex/project.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import { signedInUser } from "#desktop/cloud/session/guard.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 const COMPILE_TIMEOUT_MS = 60_000
 const LOOKUP_TIMEOUT_MS = 30_000

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { latestLatexJob } from "#desktop/cloud/latex/pdf.ts"
+import { projectOf } from "#desktop/cloud/latex/project.ts"
 import { newClient, signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
-import type { QuorvelClient } from "../client.ts"
-import { latestLatexJob } from "./pdf.ts"
-import { projectOf } from "./project.ts"
 
 const P = "0b9f6f0e-5c1d-4c58-9d52-3f1d6a7b8c90"
 const POINT = { page: 1, x: 2, y: 3 }

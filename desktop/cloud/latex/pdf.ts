@@ -1,10 +1,10 @@
 // From the list of a project's compile jobs to its newest PDF.
 
 import type { JsonRecord } from "#common/json.ts"
-import { recordsOf, textOf } from "../answer.ts"
-import { send } from "../request/send.ts"
-import { discard } from "../request/stream.ts"
-import type { Cloud } from "../settings.ts"
+import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { send } from "#desktop/cloud/request/send.ts"
+import { discard } from "#desktop/cloud/request/stream.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 const TIMEOUT_MS = 120_000
 

@@ -2,9 +2,9 @@
 
 import { withoutAbsent } from "#common/json.ts"
 import { LATEX_ROLES, type LatexFile, type LatexProject } from "#common/latex/records.ts"
-import { isPositiveInteger, recordOf, resourceRows, textOf } from "../answer.ts"
-import { type CallOptions, ecosystem } from "../capability/call.ts"
-import type { Cloud } from "../settings.ts"
+import { isPositiveInteger, recordOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 /** Fewer than `limit` mean the end of the list. */
 export async function latexProjects(cloud: Cloud, slice: { offset: number; limit: number }, options?: CallOptions) {

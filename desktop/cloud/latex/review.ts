@@ -2,11 +2,11 @@
 
 import { isUUID } from "#common/json.ts"
 import type { EditSelection, ReviewAction } from "#common/latex/records.ts"
-import { recordOf } from "../answer.ts"
-import { request } from "../request/request.ts"
-import { signedInUser } from "../session/guard.ts"
-import type { Cloud } from "../settings.ts"
-import { latexProject, mayWrite, projectRoute } from "./project.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import { latexProject, mayWrite, projectRoute } from "#desktop/cloud/latex/project.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import { signedInUser } from "#desktop/cloud/session/guard.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface Review {
   selection: EditSelection

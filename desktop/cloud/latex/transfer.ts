@@ -3,12 +3,12 @@
 import { isUUID } from "#common/json.ts"
 import { latexTransferPath, parentPaths } from "#common/latex/path.ts"
 import type { LatexUpload, TransferReceipt } from "#common/latex/records.ts"
-import { recordOf } from "../answer.ts"
-import { QuorvelError } from "../error.ts"
-import { request } from "../request/request.ts"
-import { signedInUser } from "../session/guard.ts"
-import type { Cloud, LatexListing } from "../settings.ts"
-import { latexFiles, latexProject, mayWrite, projectRoute } from "./project.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { latexFiles, latexProject, mayWrite, projectRoute } from "#desktop/cloud/latex/project.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import { signedInUser } from "#desktop/cloud/session/guard.ts"
+import type { Cloud, LatexListing } from "#desktop/cloud/settings.ts"
 
 interface Transfer {
   projectID: string

@@ -3,11 +3,11 @@
 import type { JsonRecord } from "#common/json.ts"
 import { isUUID } from "#common/json.ts"
 import type { TrashedLatexProject } from "#common/latex/records.ts"
-import { recordsOf, textOf } from "../answer.ts"
-import { request } from "../request/request.ts"
-import { signedInUser } from "../session/guard.ts"
-import type { Cloud } from "../settings.ts"
-import { latexProject, projectOf, projectRoute } from "./project.ts"
+import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { latexProject, projectOf, projectRoute } from "#desktop/cloud/latex/project.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import { signedInUser } from "#desktop/cloud/session/guard.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 const INVALID_ID = "项目标识不合法"
 const MUTATION_TIMEOUT_MS = 30_000

@@ -5,8 +5,8 @@ import { uptime } from "node:os"
 import { dirname, join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { expect, onTestFinished, test } from "vitest"
+import { withLock } from "#desktop/cloud/lock/lock.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { withLock } from "./lock.ts"
 
 const DEAD = 2 ** 31 - 2
 const MINUTE = 60_000

@@ -6,9 +6,9 @@ import { mkdirSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { isHeld } from "#common/held.ts"
-import { withinDeadline } from "../deadline.ts"
-import { errorCode, makePrivateDirectory } from "../private-file.ts"
-import { isGone, isSameOwner, type Owner, OWNER_FILE, ownerOf } from "./owner.ts"
+import { withinDeadline } from "#desktop/cloud/deadline.ts"
+import { isGone, isSameOwner, type Owner, OWNER_FILE, ownerOf } from "#desktop/cloud/lock/owner.ts"
+import { errorCode, makePrivateDirectory } from "#desktop/cloud/private-file.ts"
 
 interface LockOptions {
   waitMs: number
@@ -27,7 +27,7 @@ const UNNAMED_BREAK_LIMIT_MS = 10_000
 
 /** By lock, the end of this process's last turn. With polling alone, chance would decide who is next. */
 const queues = new Map<string, Promise<unknown>>()
-const holds = new AsyncLocalStorage<ReadonlyArray<{ lock: string; isHeld: boolean }>>()
+const holds = new AsyncLocalStorage<readonly { lock: string; isHeld: boolean }[]>()
 
 export async function withLock<Result>(lock: string, options: LockOptions, work: () => Promise<Result>) {
   const outer = holds.getStore()?.filter(({ isHeld }) => isHeld) ?? []

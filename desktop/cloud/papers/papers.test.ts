@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from "vitest"
+import { paperTitleQuery, readPaperQuery } from "#desktop/cloud/papers/query.ts"
+import { boundedPaperRows, paperExcerpt, paperSourceResult } from "#desktop/cloud/papers/result.ts"
 import { event, serveAgent } from "#test/cloud/agents.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
-import { paperTitleQuery, readPaperQuery } from "./query.ts"
-import { boundedPaperRows, paperExcerpt, paperSourceResult } from "./result.ts"
 
 const SOURCES = ["crossref", "openalex"]
 const QUERY = { query: "图像 检索", sources: SOURCES }

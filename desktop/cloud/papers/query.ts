@@ -1,7 +1,7 @@
 // What may be asked of the paper search.
 
 import * as z from "zod/mini"
-import { checked } from "../check.ts"
+import { checked } from "#desktop/cloud/check.ts"
 
 export type PaperQuery = z.output<typeof paperSearchInput>
 

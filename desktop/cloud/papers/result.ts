@@ -1,9 +1,9 @@
 // What one source has found, cut to what a model can take in.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { recordOf } from "../answer.ts"
-import { citable, cutText } from "../knowledge/citation.ts"
-import { type PaperQuery, paperTitleQuery } from "./query.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import { citable, cutText } from "#desktop/cloud/knowledge/citation.ts"
+import { type PaperQuery, paperTitleQuery } from "#desktop/cloud/papers/query.ts"
 
 /** A row of texts, and of `year` and `authors`. */
 type PaperExcerpt = JsonRecord

@@ -1,11 +1,17 @@
 // Searches papers in several sources at once. One that fails is told as that, and not as one that has found nothing.
 
-import type { CallOptions } from "../capability/call.ts"
-import { download } from "../request/request.ts"
-import type { Cloud } from "../settings.ts"
-import { type PaperQuery, paperTitleQuery, PUBLIC_SOURCES, type PublicSource, readPaperQuery } from "./query.ts"
-import { type PaperSourceResult, paperSourceResult } from "./result.ts"
-import { readPaperSearch } from "./stream.ts"
+import type { CallOptions } from "#desktop/cloud/capability/call.ts"
+import {
+  type PaperQuery,
+  paperTitleQuery,
+  PUBLIC_SOURCES,
+  type PublicSource,
+  readPaperQuery
+} from "#desktop/cloud/papers/query.ts"
+import { type PaperSourceResult, paperSourceResult } from "#desktop/cloud/papers/result.ts"
+import { readPaperSearch } from "#desktop/cloud/papers/stream.ts"
+import { download } from "#desktop/cloud/request/request.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface PaperFindings {
   /** Every source has finished. */
@@ -71,7 +77,7 @@ async function searchBackend(cloud: Cloud, query: PaperQuery, sources: string[],
 
 async function searchPublic(source: PublicSource, query: PaperQuery, signal: AbortSignal): Promise<Part> {
   // Its XML parser is none of a start's business.
-  const { searchPublicPapers } = await import("./public/search.ts")
+  const { searchPublicPapers } = await import("#desktop/cloud/papers/public/search.ts")
   const rows = await searchPublicPapers(source, { ...query, title: paperTitleQuery(query.query) }, signal)
   return { completed: true, sources: [paperSourceResult(source, rows, query.limit, query)] }
 }

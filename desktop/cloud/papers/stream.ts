@@ -1,10 +1,10 @@
 // Reads the stream in which the backend reports one source after another.
 
 import { isRecord, parseJson } from "#common/json.ts"
-import { serverEvents } from "../request/events.ts"
-import { discard } from "../request/stream.ts"
-import type { PaperQuery } from "./query.ts"
-import { type PaperSourceResult, paperSourceResult } from "./result.ts"
+import type { PaperQuery } from "#desktop/cloud/papers/query.ts"
+import { type PaperSourceResult, paperSourceResult } from "#desktop/cloud/papers/result.ts"
+import { serverEvents } from "#desktop/cloud/request/events.ts"
+import { discard } from "#desktop/cloud/request/stream.ts"
 
 const MAX_BYTES = 2_000_000
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { type ServerEvent, serverEvents } from "./events.ts"
+import { type ServerEvent, serverEvents } from "#desktop/cloud/request/events.ts"
 
 const bytes = Buffer.from
 

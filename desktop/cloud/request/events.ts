@@ -2,7 +2,7 @@
 
 import { createEventLines } from "#common/client/event-lines.ts"
 import { parseJson } from "#common/json.ts"
-import { withinDeadline } from "../deadline.ts"
+import { withinDeadline } from "#desktop/cloud/deadline.ts"
 
 export interface ServerEvent {
   /** "message" when it has none. */

@@ -1,10 +1,10 @@
 import { once } from "node:events"
 import { test as base, expect } from "vitest"
 import { LOCAL_BACKEND } from "#common/product.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { signedInClient, signIn } from "#test/cloud/client.ts"
 import { type Cloud, openCloud } from "#test/cloud/cloud.ts"
-import { recordOf } from "../answer.ts"
-import { withLocalServices } from "../local-name.ts"
 
 const test = base.extend<{ cloud: Cloud }>({
   // oxlint-disable-next-line no-empty-pattern -- Vitest reads a fixture's needs from this pattern.

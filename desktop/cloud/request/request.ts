@@ -1,13 +1,13 @@
 // Requests in the name of the signed-in account.
 
 import { LOCAL_BACKEND } from "#common/product.ts"
-import { QuorvelError } from "../error.ts"
-import { admit, assertSession, guardResponse } from "../session/guard.ts"
-import { type CloudSession, load, locked, snapshot } from "../session/saved.ts"
-import { renew } from "../session/tokens.ts"
-import type { Cloud } from "../settings.ts"
-import { body, send } from "./send.ts"
-import { discard } from "./stream.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { body, send } from "#desktop/cloud/request/send.ts"
+import { discard } from "#desktop/cloud/request/stream.ts"
+import { admit, assertSession, guardResponse } from "#desktop/cloud/session/guard.ts"
+import { type CloudSession, load, locked, snapshot } from "#desktop/cloud/session/saved.ts"
+import { renew } from "#desktop/cloud/session/tokens.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 export interface RequestOptions {
   /** A form is sent as multipart, anything else as JSON. */

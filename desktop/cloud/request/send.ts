@@ -1,10 +1,10 @@
 // One HTTP exchange: its time limit, what its failures are called, and the value of its answer.
 
 import { isRecord, parseJson } from "#common/json.ts"
-import { recordOf, textOf } from "../answer.ts"
-import { QuorvelError } from "../error.ts"
-import type { Cloud } from "../settings.ts"
-import { discard, relay } from "./stream.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { discard, relay } from "#desktop/cloud/request/stream.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface Exchange {
   method?: string

@@ -1,10 +1,10 @@
 // What a review has cost.
 
 import type { ManuscriptReviewRecord, ReviewBilling } from "#common/cloud/review.ts"
-import { recordsOf, resourceRows } from "../answer.ts"
-import { billingTotal } from "../billing/total.ts"
-import { ecosystem } from "../capability/call.ts"
-import type { Cloud } from "../settings.ts"
+import { recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
+import { billingTotal } from "#desktop/cloud/billing/total.ts"
+import { ecosystem } from "#desktop/cloud/capability/call.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 type Reviewed = Pick<ManuscriptReviewRecord, "projectID" | "taskID" | "accountID">
 

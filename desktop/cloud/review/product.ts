@@ -1,14 +1,14 @@
 // The review product's own interface: its projects, and how manuscripts get into them.
 
 import { isLoopback } from "#common/loopback.ts"
-import { recordOf, recordsOf, textOf } from "../answer.ts"
-import { type CallOptions, ecosystem } from "../capability/call.ts"
-import { DOCUMENT_NAME } from "../knowledge/upload.ts"
-import { request } from "../request/request.ts"
-import { send } from "../request/send.ts"
-import { discard } from "../request/stream.ts"
-import { signedInUser } from "../session/guard.ts"
-import { type Cloud, endpoint } from "../settings.ts"
+import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
+import { DOCUMENT_NAME } from "#desktop/cloud/knowledge/upload.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import { send } from "#desktop/cloud/request/send.ts"
+import { discard } from "#desktop/cloud/request/stream.ts"
+import { signedInUser } from "#desktop/cloud/session/guard.ts"
+import { type Cloud, endpoint } from "#desktop/cloud/settings.ts"
 
 interface ReviewProject {
   id: string

@@ -3,12 +3,12 @@ import { globSync, readFileSync, utimesSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import { createLatexManuscriptReviewService, createWordReviewService } from "#desktop/cloud/review/service.ts"
 import { newClient, signedInClient, signIn } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { reviewReport, serveCompiler, serveReviews } from "#test/cloud/review.ts"
 import { serveWriting } from "#test/cloud/writing.ts"
-import { recordOf } from "../answer.ts"
-import { createLatexManuscriptReviewService, createWordReviewService } from "./service.ts"
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000 })

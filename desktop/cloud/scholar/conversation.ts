@@ -3,12 +3,12 @@
 import { readFile, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { isUUID, parseJson } from "#common/json.ts"
-import { recordOf, recordsOf } from "../answer.ts"
-import { QuorvelError } from "../error.ts"
-import { discard } from "../request/stream.ts"
-import { type CloudSession, load, locked } from "../session/saved.ts"
-import { accountBase, type Cloud } from "../settings.ts"
-import { ask } from "./exchange.ts"
+import { recordOf, recordsOf } from "#desktop/cloud/answer.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { discard } from "#desktop/cloud/request/stream.ts"
+import { ask } from "#desktop/cloud/scholar/exchange.ts"
+import { type CloudSession, load, locked } from "#desktop/cloud/session/saved.ts"
+import { accountBase, type Cloud } from "#desktop/cloud/settings.ts"
 
 export interface Discussion {
   kind: "chat" | "roundtable"

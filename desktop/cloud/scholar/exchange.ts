@@ -1,9 +1,9 @@
 // One question to the cloud's agents, in the name of one sign-in.
 
-import { send } from "../request/send.ts"
-import { admit, guardResponse } from "../session/guard.ts"
-import type { CloudSession } from "../session/saved.ts"
-import type { Cloud } from "../settings.ts"
+import { send } from "#desktop/cloud/request/send.ts"
+import { admit, guardResponse } from "#desktop/cloud/session/guard.ts"
+import type { CloudSession } from "#desktop/cloud/session/saved.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface Question {
   payload: object

@@ -1,15 +1,15 @@
 // A question to the cloud's agent, about knowledge bases or anything else.
 
 import { isRecord, parseJson } from "#common/json.ts"
-import { firstText } from "../answer.ts"
-import type { CallOptions } from "../capability/call.ts"
-import { QuorvelError } from "../error.ts"
-import { serverEvents } from "../request/events.ts"
-import { discard } from "../request/stream.ts"
-import { snapshot } from "../session/saved.ts"
-import type { Cloud } from "../settings.ts"
-import { createConversation } from "./conversation.ts"
-import { ask, EVENT_STREAM } from "./exchange.ts"
+import { firstText } from "#desktop/cloud/answer.ts"
+import type { CallOptions } from "#desktop/cloud/capability/call.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { serverEvents } from "#desktop/cloud/request/events.ts"
+import { discard } from "#desktop/cloud/request/stream.ts"
+import { createConversation } from "#desktop/cloud/scholar/conversation.ts"
+import { ask, EVENT_STREAM } from "#desktop/cloud/scholar/exchange.ts"
+import { snapshot } from "#desktop/cloud/session/saved.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface Question {
   prompt: string

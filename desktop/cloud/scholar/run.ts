@@ -1,16 +1,16 @@
 // Runs one discussion with scholars, which is paid for and therefore never begun a second time.
 
 import type { ScholarRunState } from "#common/cloud/scholar.ts"
-import type { CallOptions } from "../capability/call.ts"
-import { QuorvelError } from "../error.ts"
-import { serverEvents } from "../request/events.ts"
-import { discard } from "../request/stream.ts"
-import { snapshot } from "../session/saved.ts"
-import type { Cloud } from "../settings.ts"
-import { admitDiscussion, createConversation, type Discussion } from "./conversation.ts"
-import { ask, EVENT_STREAM } from "./exchange.ts"
-import { parseEventData } from "./question.ts"
-import { advance, newDiscussion, type ScholarEvent } from "./state.ts"
+import type { CallOptions } from "#desktop/cloud/capability/call.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { serverEvents } from "#desktop/cloud/request/events.ts"
+import { discard } from "#desktop/cloud/request/stream.ts"
+import { admitDiscussion, createConversation, type Discussion } from "#desktop/cloud/scholar/conversation.ts"
+import { ask, EVENT_STREAM } from "#desktop/cloud/scholar/exchange.ts"
+import { parseEventData } from "#desktop/cloud/scholar/question.ts"
+import { advance, newDiscussion, type ScholarEvent } from "#desktop/cloud/scholar/state.ts"
+import { snapshot } from "#desktop/cloud/session/saved.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 export type ScholarReport = (event: ScholarEvent, state: ScholarRunState) => void
 

@@ -1,11 +1,11 @@
 // A chat with one simulated scholar, and a roundtable of several. All that can be refused is refused before it is paid.
 
 import * as z from "zod/mini"
-import { recordOf, textOf } from "../answer.ts"
-import { type CallOptions, ecosystem } from "../capability/call.ts"
-import { checked } from "../check.ts"
-import type { Cloud } from "../settings.ts"
-import { type ScholarReport, scholarRun } from "./run.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
+import { checked } from "#desktop/cloud/check.ts"
+import { type ScholarReport, scholarRun } from "#desktop/cloud/scholar/run.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 const scholarID = z.guid()
 const prose = (most: number) => z.string().check(z.regex(/\S/, "不能为空"), z.maxLength(most))

@@ -2,9 +2,9 @@
 
 import type { ScholarRunState, ScholarTurn } from "#common/cloud/scholar.ts"
 import type { JsonRecord } from "#common/json.ts"
-import { firstText, recordOf, textOf } from "../answer.ts"
-import type { ServerEvent } from "../request/events.ts"
-import { parseEventData, textIn } from "./question.ts"
+import { firstText, recordOf, textOf } from "#desktop/cloud/answer.ts"
+import type { ServerEvent } from "#desktop/cloud/request/events.ts"
+import { parseEventData, textIn } from "#desktop/cloud/scholar/question.ts"
 
 export interface ScholarEvent {
   event: string

@@ -1,9 +1,9 @@
 // What was obtained for one account is never handed on after a switch to another.
 
-import { QuorvelError } from "../error.ts"
-import { discard, relay } from "../request/stream.ts"
-import type { Cloud } from "../settings.ts"
-import { type CloudSession, load, status } from "./saved.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { discard, relay } from "#desktop/cloud/request/stream.ts"
+import { type CloudSession, load, status } from "#desktop/cloud/session/saved.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 /** The saved session, whose tokens may be newer, if it is still the snapshot's sign-in. */
 export async function assertSession(cloud: Cloud, snapshot: CloudSession) {

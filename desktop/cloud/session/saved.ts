@@ -6,10 +6,10 @@ import { join } from "node:path"
 import type { CloudIdentity } from "#common/cloud/account.ts"
 import { whenReleased } from "#common/held.ts"
 import { isRecord, parseJson } from "#common/json.ts"
-import { QuorvelError } from "../error.ts"
-import { withLock } from "../lock/lock.ts"
-import { writePrivateJson } from "../private-file.ts"
-import type { Cloud } from "../settings.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { withLock } from "#desktop/cloud/lock/lock.ts"
+import { writePrivateJson } from "#desktop/cloud/private-file.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface SignIn {
   account: string

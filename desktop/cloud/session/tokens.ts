@@ -1,9 +1,9 @@
 // How a client that the desktop does not manage gets its tokens.
 
-import { recordOf, textOf } from "../answer.ts"
-import { body, send } from "../request/send.ts"
-import { type Cloud, tokenURL } from "../settings.ts"
-import { type CloudSession, locked, save } from "./saved.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { body, send } from "#desktop/cloud/request/send.ts"
+import { type CloudSession, locked, save } from "#desktop/cloud/session/saved.ts"
+import { type Cloud, tokenURL } from "#desktop/cloud/settings.ts"
 
 export async function login(cloud: Cloud, name: string, password: string) {
   const account = name.trim()

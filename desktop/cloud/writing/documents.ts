@@ -1,11 +1,11 @@
 // What there is in the writing product: projects, documents and the modes in which its agent writes.
 
 import { isRecord, withoutAbsent } from "#common/json.ts"
-import { isPositiveInteger, recordOf, recordsOf, resourceRows, textOf } from "../answer.ts"
-import { type CallOptions, ecosystem } from "../capability/call.ts"
-import { writingMultiplier } from "../gateway/pricing.ts"
-import { request } from "../request/request.ts"
-import type { Cloud } from "../settings.ts"
+import { isPositiveInteger, recordOf, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
+import { writingMultiplier } from "#desktop/cloud/gateway/pricing.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 const MOST_ROWS = 100
 

@@ -1,11 +1,11 @@
 // Puts a picture into a writing document: reads the version, changes that version, and reads again.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { recordOf, recordsOf, textOf } from "../answer.ts"
-import type { CallOptions } from "../capability/call.ts"
-import { request } from "../request/request.ts"
-import type { Cloud } from "../settings.ts"
-import { writingDocument } from "./documents.ts"
+import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import type { CallOptions } from "#desktop/cloud/capability/call.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
+import { writingDocument } from "#desktop/cloud/writing/documents.ts"
 
 type Wording = Record<"noVersion" | "unconfirmed", string>
 

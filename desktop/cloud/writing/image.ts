@@ -1,13 +1,18 @@
 // Uses a picture that the account has generated before, which is never generated, and paid for, again.
 
-import { recordOf, recordsOf, resourceRows } from "../answer.ts"
-import { latexAssetBytes, readLatexAsset } from "../capability/asset.ts"
-import { type CallOptions, ecosystem, ecosystemFile } from "../capability/call.ts"
-import { latexRead } from "../latex/project.ts"
-import { signedInUser } from "../session/guard.ts"
-import type { Cloud } from "../settings.ts"
-import { placeFigure } from "./figure.ts"
-import { hasProjectFile, MAX_IMAGE_BYTES, prepareWritingFiles, projectImagePath } from "./upload.ts"
+import { recordOf, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
+import { latexAssetBytes, readLatexAsset } from "#desktop/cloud/capability/asset.ts"
+import { type CallOptions, ecosystem, ecosystemFile } from "#desktop/cloud/capability/call.ts"
+import { latexRead } from "#desktop/cloud/latex/project.ts"
+import { signedInUser } from "#desktop/cloud/session/guard.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
+import { placeFigure } from "#desktop/cloud/writing/figure.ts"
+import {
+  hasProjectFile,
+  MAX_IMAGE_BYTES,
+  prepareWritingFiles,
+  projectImagePath
+} from "#desktop/cloud/writing/upload.ts"
 
 export interface ImageReuse {
   image_id: string

@@ -1,11 +1,11 @@
 // Hands local pictures to the writing agent, or puts them into the LaTeX project that it works on.
 
 import { createHash } from "node:crypto"
-import { recordOf } from "../answer.ts"
-import type { CallOptions } from "../capability/call.ts"
-import { latexFiles } from "../latex/project.ts"
-import { request } from "../request/request.ts"
-import type { Cloud } from "../settings.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import type { CallOptions } from "#desktop/cloud/capability/call.ts"
+import { latexFiles } from "#desktop/cloud/latex/project.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface WritingFiles extends CallOptions {
   /** "latex" for a LaTeX project; anything else is a writing document. */

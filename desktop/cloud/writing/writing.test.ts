@@ -1,10 +1,10 @@
 import { createHash, randomUUID } from "node:crypto"
 import { expect, onTestFinished, test } from "vitest"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import { insertWritingFigure } from "#desktop/cloud/writing/figure.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { serveWriting } from "#test/cloud/writing.ts"
-import { recordOf } from "../answer.ts"
-import { insertWritingFigure } from "./figure.ts"
 
 const SRC = "https://images.test/a.png"
 const PNG = Buffer.from("89504e470d0a1a0a00", "hex")

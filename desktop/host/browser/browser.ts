@@ -3,15 +3,15 @@
 import { EventEmitter } from "node:events"
 import { join } from "node:path"
 import type { Protocol } from "devtools-protocol"
-import { getPath, noteBrowser, switches } from "../app/program.ts"
-import { Gone, report, within } from "../failure.ts"
-import type { Channel } from "./channel.ts"
-import { frameOrigin } from "./frame-files.ts"
-import { laneRule } from "./lanes.ts"
-import { launch, type Launched } from "./launch.ts"
-import { endLeftover } from "./leftover.ts"
-import { installAddress, listen } from "./listener.ts"
-import { pageSource } from "./source.ts"
+import { getPath, noteBrowser, switches } from "#desktop/host/app/program.ts"
+import type { Channel } from "#desktop/host/browser/channel.ts"
+import { frameOrigin } from "#desktop/host/browser/frame-files.ts"
+import { laneRule } from "#desktop/host/browser/lanes.ts"
+import { launch, type Launched } from "#desktop/host/browser/launch.ts"
+import { endLeftover } from "#desktop/host/browser/leftover.ts"
+import { installAddress, listen } from "#desktop/host/browser/listener.ts"
+import { pageSource } from "#desktop/host/browser/source.ts"
+import { Gone, report, within } from "#desktop/host/failure.ts"
 
 type Target = Protocol.Target.TargetInfo
 
@@ -46,7 +46,7 @@ class Browser {
     })
     noteBrowser(this.userAgent.replace("Headless", ""))
     if (port)
-      Promise.all([import("./debugging-port.ts"), this.#process.endpoint])
+      Promise.all([import("#desktop/host/browser/debugging-port.ts"), this.#process.endpoint])
         .then(([{ openDebuggingPort }, endpoint]) => openDebuggingPort(Number(port), endpoint, quit))
         .catch(report("open the debugging port"))
   }

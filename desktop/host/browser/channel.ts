@@ -3,7 +3,7 @@
 import { EventEmitter } from "node:events"
 import type { Readable, Writable } from "node:stream"
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts"
-import { Gone } from "../failure.ts"
+import { Gone } from "#desktop/host/failure.ts"
 
 type Commands = ProtocolMapping.Commands
 type Events = ProtocolMapping.Events & { message: [method: string, params: unknown]; ended: [] }

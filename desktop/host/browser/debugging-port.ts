@@ -4,7 +4,7 @@
 import { once } from "node:events"
 import { createServer, request as forward } from "node:http"
 import { WebSocket, WebSocketServer } from "ws"
-import { report } from "../failure.ts"
+import { report } from "#desktop/host/failure.ts"
 
 const unlimited = { perMessageDeflate: false, maxPayload: 0 }
 

@@ -1,9 +1,9 @@
 // The window frame as the browser wants it: an "isolated app" with a manifest, an address and files.
 
 import { createHash } from "node:crypto"
-import { program } from "../app/program.ts"
-import { fileResponse } from "../session/file.ts"
-import { pageSource } from "./source.ts"
+import { program } from "#desktop/host/app/program.ts"
+import { pageSource } from "#desktop/host/browser/source.ts"
+import { fileResponse } from "#desktop/host/session/file.ts"
 
 /** Thirty-two bytes of our choice and the ending that marks an app under development, in base 32. */
 export const frameOrigin = `isolated-app://${base32([...createHash("sha256").update("quorvel window frame").digest(), 0, 0, 2])}/`

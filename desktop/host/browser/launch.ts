@@ -6,9 +6,9 @@ import { delimiter, dirname, join } from "node:path"
 import { createInterface } from "node:readline"
 import { Readable, Writable } from "node:stream"
 import { isDeepStrictEqual } from "node:util"
-import { Gone, report } from "../failure.ts"
-import { findBrowser, hasDisplay, noBrowser, sandboxSwitches } from "../machine.ts"
-import { Pipe } from "./channel.ts"
+import { Pipe } from "#desktop/host/browser/channel.ts"
+import { Gone, report } from "#desktop/host/failure.ts"
+import { findBrowser, hasDisplay, noBrowser, sandboxSwitches } from "#desktop/host/machine.ts"
 
 export interface Launched {
   pipe: Pipe

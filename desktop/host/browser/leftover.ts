@@ -6,7 +6,7 @@ import { readlink } from "node:fs/promises"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { promisify } from "node:util"
-import { report } from "../failure.ts"
+import { report } from "#desktop/host/failure.ts"
 
 const END_LIMIT_MS = 5000
 const CHECK_MS = 50

@@ -3,10 +3,10 @@
 import { once } from "node:events"
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http"
 import { pipeline } from "node:stream/promises"
-import { report } from "../failure.ts"
-import { frameFile } from "./frame-files.ts"
-import { exchangeParcel } from "./parcels.ts"
-import { fromBrowser, handlerOf, schemePort } from "./scheme.ts"
+import { frameFile } from "#desktop/host/browser/frame-files.ts"
+import { exchangeParcel } from "#desktop/host/browser/parcels.ts"
+import { fromBrowser, handlerOf, schemePort } from "#desktop/host/browser/scheme.ts"
+import { report } from "#desktop/host/failure.ts"
 
 const frameHost = `localhost:${schemePort + 1}`
 

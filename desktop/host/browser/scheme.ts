@@ -1,7 +1,7 @@
 // The program's private schemes. The browser can't learn one, so `mq://renderer/a` is loaded as
 // `http://localhost:6174/a` and renamed in every address that the main process sees.
 
-import type { Like } from "../like.ts"
+import type { Like } from "#desktop/host/like.ts"
 
 type Handler = (request: Request) => Response | Promise<Response>
 

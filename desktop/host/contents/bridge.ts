@@ -2,14 +2,14 @@
 
 import { randomUUID } from "node:crypto"
 import { readFileSync } from "node:fs"
-import { leaveParcel, parcelPath, takeParcel } from "../browser/parcels.ts"
-import { schemePort } from "../browser/scheme.ts"
-import { report } from "../failure.ts"
-import { createEvent } from "../like.ts"
-import type { Letter, ToMain, ToPage } from "../page/contract.ts"
-import values from "../page/script/values.ts"
-import { ipcMain, type IpcMain } from "./ipc.ts"
-import { pageScript, type Page } from "./page.ts"
+import { leaveParcel, parcelPath, takeParcel } from "#desktop/host/browser/parcels.ts"
+import { schemePort } from "#desktop/host/browser/scheme.ts"
+import { ipcMain, type IpcMain } from "#desktop/host/contents/ipc.ts"
+import { pageScript, type Page } from "#desktop/host/contents/page.ts"
+import { report } from "#desktop/host/failure.ts"
+import { createEvent } from "#desktop/host/like.ts"
+import type { Letter, ToMain, ToPage } from "#desktop/host/page/contract.ts"
+import values from "#desktop/host/page/script/values.ts"
 
 const decode = (text: string) => takeParcel(text) ?? new Uint8Array(Buffer.from(text, "base64"))
 const { unpack } = values({ encode: base64Of, decode })

@@ -1,9 +1,9 @@
 import { EventEmitter } from "node:events"
-import { browser } from "../browser/browser.ts"
-import type { Channel } from "../browser/channel.ts"
-import { report } from "../failure.ts"
-import { createEvent, type Like } from "../like.ts"
-import type { Page } from "./page.ts"
+import { browser } from "#desktop/host/browser/browser.ts"
+import type { Channel } from "#desktop/host/browser/channel.ts"
+import type { Page } from "#desktop/host/contents/page.ts"
+import { report } from "#desktop/host/failure.ts"
+import { createEvent, type Like } from "#desktop/host/like.ts"
 
 /** A protocol session of the program's own, so that it can't disturb this layer's. */
 export class Debugger extends EventEmitter implements Like<Electron.Debugger> {

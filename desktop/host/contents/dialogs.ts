@@ -1,11 +1,11 @@
 // What a page asks by itself: alert, confirm, prompt, and the question before it is left.
 
 import type { Protocol } from "devtools-protocol"
-import { fromBrowser, handlerOf } from "../browser/scheme.ts"
-import { report } from "../failure.ts"
-import { prevented } from "../like.ts"
-import { texts } from "../system/dialog/texts.ts"
-import type { Page } from "./page.ts"
+import { fromBrowser, handlerOf } from "#desktop/host/browser/scheme.ts"
+import type { Page } from "#desktop/host/contents/page.ts"
+import { report } from "#desktop/host/failure.ts"
+import { prevented } from "#desktop/host/like.ts"
+import { texts } from "#desktop/host/system/dialog/texts.ts"
 
 /** Electron's own names. With them a site that asks again can be told to stop. */
 export type DialogPreferences = Pick<Electron.WebPreferences, "safeDialogs" | "safeDialogsMessage">

@@ -1,9 +1,9 @@
 // Tells when a page has crashed, hangs or has recovered.
 
 import type { Protocol } from "devtools-protocol"
-import { browser } from "../browser/browser.ts"
-import { report, within } from "../failure.ts"
-import type { Page } from "./page.ts"
+import { browser } from "#desktop/host/browser/browser.ts"
+import type { Page } from "#desktop/host/contents/page.ts"
+import { report, within } from "#desktop/host/failure.ts"
 
 const pingMs = 5000
 /** Electron gives a page fifteen seconds, too. On a busy computer a large file may keep it for more than five. */

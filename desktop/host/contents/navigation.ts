@@ -2,11 +2,11 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import type { Protocol } from "devtools-protocol"
-import { browser } from "../browser/browser.ts"
-import { fromBrowser, toBrowser } from "../browser/scheme.ts"
-import { Gone, report } from "../failure.ts"
-import { createEvent } from "../like.ts"
-import type { Page } from "./page.ts"
+import { browser } from "#desktop/host/browser/browser.ts"
+import { fromBrowser, toBrowser } from "#desktop/host/browser/scheme.ts"
+import type { Page } from "#desktop/host/contents/page.ts"
+import { Gone, report } from "#desktop/host/failure.ts"
+import { createEvent } from "#desktop/host/like.ts"
 
 /** A page is made with this address, which is no part of its history. */
 export const birthplace = "about:blank#page-"

@@ -1,10 +1,10 @@
 // A page in the browser, as the parts of a `WebContents` share it.
 
 import type { EventEmitter } from "node:events"
-import { browser } from "../browser/browser.ts"
-import type { Channel } from "../browser/channel.ts"
-import { pageSource } from "../browser/source.ts"
-import type { Frame } from "../window/frame.ts"
+import { browser } from "#desktop/host/browser/browser.ts"
+import type { Channel } from "#desktop/host/browser/channel.ts"
+import { pageSource } from "#desktop/host/browser/source.ts"
+import type { Frame } from "#desktop/host/window/frame.ts"
 
 export type Owner = EventEmitter & { id: number; isDestroyed(): boolean }
 

@@ -1,10 +1,10 @@
 // Whatever needs a page's script to stand still: its synchronous questions, and its call stack when it hangs.
 
 import type { Protocol } from "devtools-protocol"
-import { fromBrowser } from "../browser/scheme.ts"
-import { report, within } from "../failure.ts"
-import { prevented } from "../like.ts"
-import type { Page } from "./page.ts"
+import { fromBrowser } from "#desktop/host/browser/scheme.ts"
+import type { Page } from "#desktop/host/contents/page.ts"
+import { report, within } from "#desktop/host/failure.ts"
+import { prevented } from "#desktop/host/like.ts"
 
 type CallFrame = Protocol.Debugger.CallFrame
 

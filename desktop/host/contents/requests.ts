@@ -1,14 +1,14 @@
 // A page's requests, held up only where somebody has a say: a navigation guard, a header rule, the connection lanes.
 
 import type { Protocol } from "devtools-protocol"
-import { enterLane, leaveLane, leaveLanes, streamPatterns } from "../browser/lanes.ts"
-import { fromBrowser } from "../browser/scheme.ts"
-import { report } from "../failure.ts"
-import { createEvent } from "../like.ts"
-import { logRequest } from "../session/net-log.ts"
-import type { RequestDetails, WebRequest } from "../session/web-request.ts"
-import type { Navigation } from "./navigation.ts"
-import type { Page } from "./page.ts"
+import { enterLane, leaveLane, leaveLanes, streamPatterns } from "#desktop/host/browser/lanes.ts"
+import { fromBrowser } from "#desktop/host/browser/scheme.ts"
+import type { Navigation } from "#desktop/host/contents/navigation.ts"
+import type { Page } from "#desktop/host/contents/page.ts"
+import { report } from "#desktop/host/failure.ts"
+import { createEvent } from "#desktop/host/like.ts"
+import { logRequest } from "#desktop/host/session/net-log.ts"
+import type { RequestDetails, WebRequest } from "#desktop/host/session/web-request.ts"
 
 type Paused = Protocol.Fetch.RequestPausedEvent
 type ResourceType = Protocol.Network.ResourceType

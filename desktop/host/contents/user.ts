@@ -1,14 +1,14 @@
 // What passes between a page and its user: keys, right clicks, the wheel, its console and permissions.
 
 import type { Protocol } from "devtools-protocol"
-import { browser } from "../browser/browser.ts"
-import { fromBrowser } from "../browser/scheme.ts"
-import { report } from "../failure.ts"
-import { createEvent } from "../like.ts"
-import type { PageNotice, Pointed } from "../page/contract.ts"
-import type { Session } from "../session/session.ts"
-import { languageOf } from "../window/frame.ts"
-import { pageScript, type Page } from "./page.ts"
+import { browser } from "#desktop/host/browser/browser.ts"
+import { fromBrowser } from "#desktop/host/browser/scheme.ts"
+import { pageScript, type Page } from "#desktop/host/contents/page.ts"
+import { report } from "#desktop/host/failure.ts"
+import { createEvent } from "#desktop/host/like.ts"
+import type { PageNotice, Pointed } from "#desktop/host/page/contract.ts"
+import type { Session } from "#desktop/host/session/session.ts"
+import { languageOf } from "#desktop/host/window/frame.ts"
 
 export type Viewer = {
   /** Where the page lies in its window, and how large it is drawn. */

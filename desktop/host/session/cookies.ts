@@ -1,9 +1,9 @@
 import { EventEmitter } from "node:events"
 import type { Protocol } from "devtools-protocol"
-import type { Channel } from "../browser/channel.ts"
-import { toBrowser } from "../browser/scheme.ts"
-import { report } from "../failure.ts"
-import { createEvent, type Like } from "../like.ts"
+import type { Channel } from "#desktop/host/browser/channel.ts"
+import { toBrowser } from "#desktop/host/browser/scheme.ts"
+import { report } from "#desktop/host/failure.ts"
+import { createEvent, type Like } from "#desktop/host/like.ts"
 
 /** Cookies are reached through a page of their partition. */
 type Partition = { throughPage<Value>(work: (channel: Channel) => Promise<Value>): Promise<Value> }

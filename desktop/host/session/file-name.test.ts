@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { fileName } from "./file-name.ts"
+import { fileName } from "#desktop/host/session/file-name.ts"
 
 const raw = (text: string) => Buffer.from(text).toString("latin1")
 

@@ -2,9 +2,9 @@
 
 import { open } from "node:fs/promises"
 import type { Writable } from "node:stream"
-import { report } from "../failure.ts"
-import type { Like } from "../like.ts"
-import type { RequestDetails } from "./web-request.ts"
+import { report } from "#desktop/host/failure.ts"
+import type { Like } from "#desktop/host/like.ts"
+import type { RequestDetails } from "#desktop/host/session/web-request.ts"
 
 let log: { file: Writable; bytesLeft: number } | undefined
 

@@ -2,7 +2,7 @@
 
 import http from "node:http"
 import https from "node:https"
-import type { WebRequest } from "./web-request.ts"
+import type { WebRequest } from "#desktop/host/session/web-request.ts"
 
 type Options = http.RequestOptions & { redirect?: string; session?: { webRequest: WebRequest } }
 

@@ -1,9 +1,9 @@
 // The system's clipboard, reached through a window's frame page.
 
-import { browser } from "../browser/browser.ts"
-import { frameOrigin } from "../browser/frame-files.ts"
-import { report } from "../failure.ts"
-import { Frame } from "../window/frame.ts"
+import { browser } from "#desktop/host/browser/browser.ts"
+import { frameOrigin } from "#desktop/host/browser/frame-files.ts"
+import { report } from "#desktop/host/failure.ts"
+import { Frame } from "#desktop/host/window/frame.ts"
 
 export class ClipboardItem {
   readonly #contents: Record<string, string | Blob | Promise<string | Blob>>

@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto"
 import { EventEmitter } from "node:events"
-import { webContents } from "../contents/contents.ts"
-import { report } from "../failure.ts"
-import { createEvent } from "../like.ts"
-import type { MenuRow } from "../page/contract.ts"
-import { BrowserWindow } from "../window/window.ts"
-import { texts, type Texts } from "./dialog/texts.ts"
+import { webContents } from "#desktop/host/contents/contents.ts"
+import { report } from "#desktop/host/failure.ts"
+import { createEvent } from "#desktop/host/like.ts"
+import type { MenuRow } from "#desktop/host/page/contract.ts"
+import { texts, type Texts } from "#desktop/host/system/dialog/texts.ts"
+import { BrowserWindow } from "#desktop/host/window/window.ts"
 
 type Options = Omit<Electron.MenuItemConstructorOptions, "click" | "submenu"> & {
   click?: (item: MenuItem, window: BrowserWindow, event: object) => void

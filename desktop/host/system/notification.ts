@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto"
 import { EventEmitter } from "node:events"
-import { requireReady } from "../app/program.ts"
-import { browser } from "../browser/browser.ts"
-import { frameOrigin } from "../browser/frame-files.ts"
-import { report } from "../failure.ts"
-import { createEvent, type Like } from "../like.ts"
-import { Frame } from "../window/frame.ts"
+import { requireReady } from "#desktop/host/app/program.ts"
+import { browser } from "#desktop/host/browser/browser.ts"
+import { frameOrigin } from "#desktop/host/browser/frame-files.ts"
+import { report } from "#desktop/host/failure.ts"
+import { createEvent, type Like } from "#desktop/host/like.ts"
+import { Frame } from "#desktop/host/window/frame.ts"
 
 /** A system notification, shown by a window's frame page. */
 export class Notification extends EventEmitter implements Like<Electron.Notification> {

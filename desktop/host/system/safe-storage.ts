@@ -1,4 +1,4 @@
-import type { Like } from "../like.ts"
+import type { Like } from "#desktop/host/like.ts"
 
 /** Node reaches no key store. This is how Electron behaves on a desktop that has none. */
 export const safeStorage = {

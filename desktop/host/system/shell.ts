@@ -1,8 +1,8 @@
 import { spawn } from "node:child_process"
 import { existsSync } from "node:fs"
 import { dirname, resolve } from "node:path"
-import { report, within } from "../failure.ts"
-import type { Like } from "../like.ts"
+import { report, within } from "#desktop/host/failure.ts"
+import type { Like } from "#desktop/host/like.ts"
 
 export const shell = {
   async openExternal(url) {

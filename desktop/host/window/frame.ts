@@ -2,14 +2,14 @@
 
 import { EventEmitter, once } from "node:events"
 import type { Protocol } from "devtools-protocol"
-import { program } from "../app/program.ts"
-import { browser } from "../browser/browser.ts"
-import type { Channel } from "../browser/channel.ts"
-import { frameOrigin } from "../browser/frame-files.ts"
-import { Gone, report } from "../failure.ts"
-import { hasDisplay } from "../machine.ts"
-import type { FrameCalls, FrameNotices, Language, Look } from "../page/contract.ts"
-import { centered, screen } from "./screen.ts"
+import { program } from "#desktop/host/app/program.ts"
+import { browser } from "#desktop/host/browser/browser.ts"
+import type { Channel } from "#desktop/host/browser/channel.ts"
+import { frameOrigin } from "#desktop/host/browser/frame-files.ts"
+import { Gone, report } from "#desktop/host/failure.ts"
+import { hasDisplay } from "#desktop/host/machine.ts"
+import type { FrameCalls, FrameNotices, Language, Look } from "#desktop/host/page/contract.ts"
+import { centered, screen } from "#desktop/host/window/screen.ts"
 
 type Place = () => { left: number; top: number; width: number; height: number }
 

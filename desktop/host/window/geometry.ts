@@ -3,10 +3,10 @@
 
 import { EventEmitter } from "node:events"
 import type { Protocol } from "devtools-protocol"
-import { report } from "../failure.ts"
-import type { Like } from "../like.ts"
-import { Frame } from "./frame.ts"
-import { centered, screen } from "./screen.ts"
+import { report } from "#desktop/host/failure.ts"
+import type { Like } from "#desktop/host/like.ts"
+import { Frame } from "#desktop/host/window/frame.ts"
+import { centered, screen } from "#desktop/host/window/screen.ts"
 
 type State = Protocol.Browser.WindowState
 

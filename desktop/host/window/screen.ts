@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events"
-import { browser } from "../browser/browser.ts"
-import { report } from "../failure.ts"
+import { browser } from "#desktop/host/browser/browser.ts"
+import { report } from "#desktop/host/failure.ts"
 
 type Display = Pick<Electron.Display, "id" | "bounds" | "workArea" | "size" | "workAreaSize" | "scaleFactor">
 

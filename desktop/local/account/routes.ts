@@ -1,9 +1,9 @@
 import { userInfo } from "node:os"
 import * as z from "zod/mini"
 import { shanghaiDate } from "#common/shanghai-date.ts"
-import { HttpError } from "../http/error.ts"
-import { publicRoute, route } from "../http/route.ts"
-import type { Tokens } from "./tokens.ts"
+import type { Tokens } from "#desktop/local/account/tokens.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import { publicRoute, route } from "#desktop/local/http/route.ts"
 
 const Refresh = z.object({ refresh_token: z.string() })
 const Activity = z.object({ observed_at: z.iso.datetime() })

@@ -2,7 +2,7 @@
 
 import { randomUUID } from "node:crypto"
 import { isRecord, parseJson } from "#common/json.ts"
-import type { Key } from "../storage/key.ts"
+import type { Key } from "#desktop/local/storage/key.ts"
 
 export type Tokens = ReturnType<typeof createTokens>
 export type LocalSession = ReturnType<Tokens["issue"]>

@@ -4,8 +4,8 @@ import type { IncomingMessage } from "node:http"
 import type { Readable } from "node:stream"
 import * as z from "zod/mini"
 import { parseJson } from "#common/json.ts"
-import { HttpError } from "./error.ts"
-import { parseForm } from "./form.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import { parseForm } from "#desktop/local/http/form.ts"
 
 export type Incoming = Readable & Pick<IncomingMessage, "method" | "url" | "headers" | "socket">
 export type Body = ReturnType<typeof bodyOf>

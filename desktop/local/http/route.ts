@@ -1,7 +1,7 @@
 // One row of the table of routes, and how a request finds its row.
 
-import type { Body } from "./body.ts"
-import { HttpError } from "./error.ts"
+import type { Body } from "#desktop/local/http/body.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
 
 export type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE" | "ANY"
 

@@ -4,9 +4,9 @@ import { once } from "node:events"
 import { createServer, type RequestListener, type ServerResponse } from "node:http"
 import { pipeline } from "node:stream/promises"
 import { KEEP_ALIVE_BUFFER_MS } from "#common/keep-alive.ts"
-import { bodyOf, type Incoming } from "./body.ts"
-import { HttpError, storageFailure } from "./error.ts"
-import { findRoute, paramsOf, type Route } from "./route.ts"
+import { bodyOf, type Incoming } from "#desktop/local/http/body.ts"
+import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
+import { findRoute, paramsOf, type Route } from "#desktop/local/http/route.ts"
 
 export interface Site {
   routes: readonly Route[]

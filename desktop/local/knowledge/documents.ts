@@ -3,12 +3,12 @@
 import { randomUUID } from "node:crypto"
 import { parse as parsePath } from "node:path"
 import { setImmediate } from "node:timers/promises"
-import { HttpError } from "../http/error.ts"
-import type { Database } from "../storage/database.ts"
-import type { Parsed } from "./parse/parse.ts"
-import type { Passage } from "./parse/passages.ts"
-import type { Work } from "./parse/work.ts"
-import { indexable } from "./search/words.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import type { Parsed } from "#desktop/local/knowledge/parse/parse.ts"
+import type { Passage } from "#desktop/local/knowledge/parse/passages.ts"
+import type { Work } from "#desktop/local/knowledge/parse/work.ts"
+import { indexable } from "#desktop/local/knowledge/search/words.ts"
+import type { Database } from "#desktop/local/storage/database.ts"
 
 export type Documents = ReturnType<typeof createDocuments>
 

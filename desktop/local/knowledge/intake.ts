@@ -1,12 +1,12 @@
 // Takes documents in, one after another: parses each and makes it searchable, or says why it can't be.
 
 import { setImmediate } from "node:timers/promises"
-import { storageFailure } from "../http/error.ts"
-import { say } from "../say.ts"
-import type { Document, Documents } from "./documents.ts"
-import type { Originals } from "./originals.ts"
-import { ParseFailure } from "./parse/failure.ts"
-import { createParser } from "./parse/parser.ts"
+import { storageFailure } from "#desktop/local/http/error.ts"
+import type { Document, Documents } from "#desktop/local/knowledge/documents.ts"
+import type { Originals } from "#desktop/local/knowledge/originals.ts"
+import { ParseFailure } from "#desktop/local/knowledge/parse/failure.ts"
+import { createParser } from "#desktop/local/knowledge/parse/parser.ts"
+import { say } from "#desktop/local/say.ts"
 
 const MOST_ATTEMPTS = 3
 

@@ -1,10 +1,10 @@
 // The knowledge base on this computer: the documents that she has collected, made searchable.
 
-import type { Database } from "../storage/database.ts"
-import { createDocuments } from "./documents.ts"
-import { createIntake } from "./intake.ts"
-import { createOriginals } from "./originals.ts"
-import { createSearch } from "./search/search.ts"
+import { createDocuments } from "#desktop/local/knowledge/documents.ts"
+import { createIntake } from "#desktop/local/knowledge/intake.ts"
+import { createOriginals } from "#desktop/local/knowledge/originals.ts"
+import { createSearch } from "#desktop/local/knowledge/search/search.ts"
+import type { Database } from "#desktop/local/storage/database.ts"
 
 export type Knowledge = ReturnType<typeof openKnowledge>
 

@@ -1,4 +1,4 @@
-import type { Migration } from "../storage/database.ts"
+import type { Migration } from "#desktop/local/storage/database.ts"
 
 export const KNOWLEDGE_MIGRATIONS: readonly Migration[] = [
   {

@@ -1,10 +1,10 @@
 // LaTeX projects on this computer. The database is their only truth, and every change is one transaction.
 
-import type { Database } from "../storage/database.ts"
-import { createFiles } from "./files/files.ts"
-import { createProjects } from "./projects/projects.ts"
-import { createProposals } from "./proposals/proposals.ts"
-import { createTexts } from "./shared-text/texts.ts"
+import { createFiles } from "#desktop/local/latex/files/files.ts"
+import { createProjects } from "#desktop/local/latex/projects/projects.ts"
+import { createProposals } from "#desktop/local/latex/proposals/proposals.ts"
+import { createTexts } from "#desktop/local/latex/shared-text/texts.ts"
+import type { Database } from "#desktop/local/storage/database.ts"
 
 export type Latex = ReturnType<typeof openLatex>
 

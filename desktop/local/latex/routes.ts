@@ -1,12 +1,12 @@
-import { route } from "../http/route.ts"
-import type { FileAddresses } from "../storage/files.ts"
-import { archiveRoutes } from "./archive/routes.ts"
-import { fileRoutes } from "./files/routes.ts"
-import type { Latex } from "./latex.ts"
-import type { Compiles } from "./native/compiles.ts"
-import { nativeRoutes } from "./native/routes.ts"
-import { projectRoutes } from "./projects/routes.ts"
-import { proposalRoutes } from "./proposals/routes.ts"
+import { route } from "#desktop/local/http/route.ts"
+import { archiveRoutes } from "#desktop/local/latex/archive/routes.ts"
+import { fileRoutes } from "#desktop/local/latex/files/routes.ts"
+import type { Latex } from "#desktop/local/latex/latex.ts"
+import type { Compiles } from "#desktop/local/latex/native/compiles.ts"
+import { nativeRoutes } from "#desktop/local/latex/native/routes.ts"
+import { projectRoutes } from "#desktop/local/latex/projects/routes.ts"
+import { proposalRoutes } from "#desktop/local/latex/proposals/routes.ts"
+import type { FileAddresses } from "#desktop/local/storage/files.ts"
 
 export const latexRoutes = ({ latex, files }: { latex: Latex; files: FileAddresses }, compiles: Compiles) => [
   ...projectRoutes(latex),

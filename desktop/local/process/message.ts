@@ -1,6 +1,6 @@
 // What the main process and the process of the local services say to each other.
 
-import type { LocalSession } from "../account/tokens.ts"
+import type { LocalSession } from "#desktop/local/account/tokens.ts"
 
 export interface Ports {
   http: number

@@ -1,7 +1,7 @@
 import { randomInt } from "node:crypto"
 import { once } from "node:events"
 import { createServer } from "node:net"
-import type { Ports } from "./message.ts"
+import type { Ports } from "#desktop/local/process/message.ts"
 
 /** Below the ports that systems hand out themselves, so none is given away while the process starts or restarts. */
 const RANGE = [20_000, 32_766] as const

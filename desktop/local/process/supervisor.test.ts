@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import type { Command } from "./message.ts"
-import { supervise } from "./supervisor.ts"
+import type { Command } from "#desktop/local/process/message.ts"
+import { supervise } from "#desktop/local/process/supervisor.ts"
 
 const settings = { directory: "/data/local", ports: { http: 20_001, collaboration: 20_002 } }
 

@@ -1,7 +1,7 @@
 // Keeps the process of the local services running, always on the same ports, until the app quits.
 
-import type { LocalSession } from "../account/tokens.ts"
-import type { Command, Report, Settings } from "./message.ts"
+import type { LocalSession } from "#desktop/local/account/tokens.ts"
+import type { Command, Report, Settings } from "#desktop/local/process/message.ts"
 
 export type Log = (scope: string, message: string, data?: unknown, level?: "info" | "warn" | "error") => void
 

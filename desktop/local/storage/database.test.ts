@@ -1,7 +1,7 @@
 import { join } from "node:path"
 import { expect, onTestFinished, test } from "vitest"
+import { type Database, type Migration, openDatabase } from "#desktop/local/storage/database.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { type Database, type Migration, openDatabase } from "./database.ts"
 
 const notes = { name: "notes", sql: "CREATE TABLE note (text TEXT) STRICT" }
 const stars = { name: "stars", sql: "ALTER TABLE note ADD stars INTEGER DEFAULT 0" }

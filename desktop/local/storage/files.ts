@@ -1,9 +1,9 @@
 // Addresses of stored files that work without a bearer token, as an <img> needs them: the path holds a signature.
 
 import { LOCAL_BACKEND } from "#common/product.ts"
-import { HttpError } from "../http/error.ts"
-import { publicRoute } from "../http/route.ts"
-import type { Key } from "./key.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import { publicRoute } from "#desktop/local/http/route.ts"
+import type { Key } from "#desktop/local/storage/key.ts"
 
 export type FileAddresses = ReturnType<typeof createFileAddresses>
 

@@ -1,7 +1,7 @@
 // Why a job has failed, in words that tell the user what to do about it.
 
-import { storageFailure } from "../http/error.ts"
-import { say } from "../say.ts"
+import { storageFailure } from "#desktop/local/http/error.ts"
+import { say } from "#desktop/local/say.ts"
 
 /** Its message is shown as it is. */
 export class CompileFailure extends Error {}

@@ -2,8 +2,8 @@
 
 import { randomUUID } from "node:crypto"
 import type { LatexJobStatus, LatexLogError } from "#common/latex/records.ts"
-import { say } from "../say.ts"
-import type { Database, Migration } from "../storage/database.ts"
+import { say } from "#desktop/local/say.ts"
+import type { Database, Migration } from "#desktop/local/storage/database.ts"
 
 export interface Job {
   id: string

@@ -1,8 +1,8 @@
 import { join } from "node:path"
 import { expect, test } from "vitest"
+import { readLog, texErrors } from "#desktop/local/tex/log.ts"
+import { projectPath } from "#desktop/local/tex/paths.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { readLog, texErrors } from "./log.ts"
-import { projectPath } from "./paths.ts"
 
 test.each([
   [

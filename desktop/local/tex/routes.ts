@@ -1,13 +1,13 @@
 import { openAsBlob } from "node:fs"
 import * as z from "zod/mini"
 import type { LatexJob, LatexLog } from "#common/latex/records.ts"
-import { HttpError } from "../http/error.ts"
-import { route } from "../http/route.ts"
-import { checkedPath } from "../latex/files/paths.ts"
-import { PROJECT } from "../latex/projects/routes.ts"
-import type { FileAddresses } from "../storage/files.ts"
-import type { Compiler } from "./compiler.ts"
-import { ARTIFACTS, type Job } from "./jobs.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import { route } from "#desktop/local/http/route.ts"
+import { checkedPath } from "#desktop/local/latex/files/paths.ts"
+import { PROJECT } from "#desktop/local/latex/projects/routes.ts"
+import type { FileAddresses } from "#desktop/local/storage/files.ts"
+import type { Compiler } from "#desktop/local/tex/compiler.ts"
+import { ARTIFACTS, type Job } from "#desktop/local/tex/jobs.ts"
 
 const JOB = `${PROJECT}/compile/{job}` as const
 

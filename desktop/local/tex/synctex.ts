@@ -7,11 +7,11 @@ import { pipeline } from "node:stream/promises"
 import { promisify } from "node:util"
 import { createGunzip, createGzip, gunzip } from "node:zlib"
 import type { PdfBox, PdfPoint, SourcePoint } from "#common/latex/records.ts"
-import { MEBIBYTE } from "../http/body.ts"
-import { type Display, displayAt } from "./display.ts"
-import { ARTIFACTS } from "./jobs.ts"
-import { type Origin, projectPath } from "./paths.ts"
-import type { Programs } from "./system/programs.ts"
+import { MEBIBYTE } from "#desktop/local/http/body.ts"
+import { type Display, displayAt } from "#desktop/local/tex/display.ts"
+import { ARTIFACTS } from "#desktop/local/tex/jobs.ts"
+import { type Origin, projectPath } from "#desktop/local/tex/paths.ts"
+import type { Programs } from "#desktop/local/tex/system/programs.ts"
 
 export interface Lookup {
   jobFolder: string

@@ -7,9 +7,9 @@ import { QuorvelError } from "#desktop/cloud/error.ts"
 import type { GatewayModel } from "#desktop/cloud/gateway/models.ts"
 import { finalAnswer } from "#desktop/cloud/gateway/refusal.ts"
 import { endpoint } from "#desktop/cloud/settings.ts"
-import { createCatalog } from "./catalog.ts"
-import { createReopener, type Project } from "./reopen.ts"
-import { createTurnLabels } from "./turns.ts"
+import { createCatalog } from "#desktop/plugin/provider/catalog.ts"
+import { createReopener, type Project } from "#desktop/plugin/provider/reopen.ts"
+import { createTurnLabels } from "#desktop/plugin/provider/turns.ts"
 
 export type ProviderEntry = NonNullable<ConfigInfo["provider"]>[string]
 type ModelEntry = NonNullable<ProviderEntry["models"]>[string]

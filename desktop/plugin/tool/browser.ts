@@ -3,8 +3,8 @@
 
 import * as z from "zod/mini"
 import { isRecord, withoutAbsent } from "#common/json.ts"
-import { BROWSER_ACTIONS } from "./browser-actions.ts"
-import { Page, tool, type ToolScope } from "./tool.ts"
+import { BROWSER_ACTIONS } from "#desktop/plugin/tool/browser-actions.ts"
+import { Page, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 export interface Bridge {
   url: string

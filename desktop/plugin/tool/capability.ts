@@ -8,10 +8,10 @@ import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { importRejected } from "#desktop/cloud/import/failure.ts"
 import type { ImageReuse } from "#desktop/cloud/writing/image.ts"
-import { saveTo } from "./file.ts"
-import { noteCapability } from "./latex/changed.ts"
-import { proposeText } from "./latex/rewrite.ts"
-import { tool, toRead, type ToolScope, toWrite } from "./tool.ts"
+import { saveTo } from "#desktop/plugin/tool/file.ts"
+import { noteCapability } from "#desktop/plugin/tool/latex/changed.ts"
+import { proposeText } from "#desktop/plugin/tool/latex/rewrite.ts"
+import { tool, toRead, type ToolScope, toWrite } from "#desktop/plugin/tool/tool.ts"
 
 /** What tells whether a call that costs something has been carried out. */
 const RECEIPTS: Partial<Record<CapabilityName, CapabilityName>> = {

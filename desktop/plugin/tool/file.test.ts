@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
+import { saveTo } from "#desktop/plugin/tool/file.ts"
+import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { saveTo } from "./file.ts"
-import type { ToolScope } from "./tool.ts"
 
 test("of two downloads under one new name, the later does not replace the earlier", async () => {
   const directory = scratchFolder()

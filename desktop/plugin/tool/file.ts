@@ -6,7 +6,7 @@ import { homedir } from "node:os"
 import { basename, dirname, join, relative, resolve } from "node:path"
 import { compareNames } from "#common/name-order.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
-import type { ToolContext, ToolScope } from "./tool.ts"
+import type { ToolContext, ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 export const pathIn = ({ directory }: ToolContext, given: string) =>
   resolve(directory, given.replace(/^~(?=[/\\])/, homedir))

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { boundedJson, MAX_OUTPUT_BYTES } from "./output.ts"
+import { boundedJson, MAX_OUTPUT_BYTES } from "#desktop/plugin/tool/output.ts"
 
 const rows = Array.from({ length: 5000 }, (_, index) => ({ path: `章节/${index}.tex` }))
 

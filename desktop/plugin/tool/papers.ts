@@ -3,7 +3,7 @@ import { withoutAbsent } from "#common/json.ts"
 import { citable } from "#desktop/cloud/knowledge/citation.ts"
 import { paperSearchInput, PUBLIC_SOURCES } from "#desktop/cloud/papers/query.ts"
 import { MODEL_EXCERPT } from "#desktop/cloud/papers/result.ts"
-import { tool, toRead } from "./tool.ts"
+import { tool, toRead } from "#desktop/plugin/tool/tool.ts"
 
 const { from_year, to_year } = paperSearchInput.shape
 const SOURCES = PUBLIC_SOURCES.join(" and ")

@@ -1,4 +1,4 @@
-import type { ToolScope } from "./tool.ts"
+import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 const SHOWN_STEPS = 20
 

@@ -3,10 +3,10 @@
 import * as z from "zod/mini"
 import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
 import { DOCUMENT_NAME } from "#desktop/cloud/knowledge/upload.ts"
-import { callCapability } from "./capability.ts"
-import { filesToRead, openFile } from "./file.ts"
-import { stepsOf } from "./progress.ts"
-import { tool, toRead, toWrite } from "./tool.ts"
+import { callCapability } from "#desktop/plugin/tool/capability.ts"
+import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
+import { stepsOf } from "#desktop/plugin/tool/progress.ts"
+import { tool, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
 
 const OPERATIONS = Object.keys(operations)
   .filter(isCapabilityName)

@@ -5,8 +5,8 @@ import * as z from "zod/mini"
 import type { JsonRecord } from "#common/json.ts"
 import { checked } from "#desktop/cloud/check.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
-import { boundedJson } from "./output.ts"
-import { Page, type Tool, type ToolContext, type ToolScope } from "./tool.ts"
+import { boundedJson } from "#desktop/plugin/tool/output.ts"
+import { Page, type Tool, type ToolContext, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 export function serverTools(client: QuorvelClient, table: Record<string, Tool>) {
   const definitionOf = (tool: Tool) => ({

@@ -2,7 +2,7 @@
 
 import type { ScholarRunState } from "#common/cloud/scholar.ts"
 import { scholarChatSchema, scholarRoundtableSchema } from "#desktop/cloud/scholar/start.ts"
-import { tool, type ToolScope, toWrite } from "./tool.ts"
+import { tool, type ToolScope, toWrite } from "#desktop/plugin/tool/tool.ts"
 
 const RULES = `It costs the user coins, so start only what she has asked for, and never start again what has not ended as "completed": tell her its notices. No real scholar has said any of it: say so when you report it.
 conversation_id: from an earlier answer, to go on with the same scholars.`

@@ -58,7 +58,7 @@ export interface ToolContext {
   /** Shown while the call runs. */
   metadata(update: { metadata: JsonRecord }): Promise<unknown>
   /** The chosen labels for each question. */
-  question(request: { questions: QuestionInfo[] }): Promise<ReadonlyArray<ReadonlyArray<string>>>
+  question(request: { questions: QuestionInfo[] }): Promise<readonly (readonly string[])[]>
 }
 
 /** Text that the model reads as it stands, and a picture as a data address. */

@@ -1,4 +1,4 @@
-import { tool, toRead } from "./tool.ts"
+import { tool, toRead } from "#desktop/plugin/tool/tool.ts"
 
 export const usage = tool({
   description: `Reads the account's coins and free tokens.`,

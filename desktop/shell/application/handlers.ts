@@ -1,6 +1,11 @@
 import { app, net } from "electron"
 import { isRecord } from "#common/json.ts"
 import { fetchCustomProviderModels } from "#common/model-discovery.ts"
+import {
+  finishFirstLaunchOnboarding,
+  isFirstLaunchOnboardingPending,
+  isOldLayoutEligible
+} from "#desktop/shell/application/first-launch.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { type ApplicationActions, runDesktopMenuAction } from "#desktop/shell/menu/action.ts"
@@ -8,7 +13,6 @@ import { setNativeTranslations } from "#desktop/shell/native-text.ts"
 import type { Supervisor } from "#desktop/shell/sidecar/supervisor.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
 import { DISPLAY_BACKEND_KEY } from "#desktop/shell/window/display-backend.ts"
-import { finishFirstLaunchOnboarding, isFirstLaunchOnboardingPending, isOldLayoutEligible } from "./first-launch.ts"
 
 const DEFAULT_SERVER_KEY = "defaultServerUrl"
 

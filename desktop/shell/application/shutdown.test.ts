@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { allEnded, createDesktopShutdown } from "./shutdown.ts"
+import { allEnded, createDesktopShutdown } from "#desktop/shell/application/shutdown.ts"
 
 /** An app that raises its two notices inside `quit`, as Electron does. A window can cancel between them. */
 function application(finish: () => Promise<void>, unsaved: string[] = []) {

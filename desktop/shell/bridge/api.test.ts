@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events"
 import { setImmediate } from "node:timers/promises"
 import { expect, test } from "vitest"
 import type { DesktopApi } from "#common/bridge.ts"
-import { createApi } from "./api.ts"
+import { createApi } from "#desktop/shell/bridge/api.ts"
 
 function page() {
   const calls: unknown[][] = []

@@ -2,8 +2,8 @@
 
 import { existsSync } from "node:fs"
 import { dirname, join } from "node:path"
+import { withDesktopPlugin } from "#desktop/shell/environment/inline-config.ts"
 import { AUTH_FOLDER } from "#desktop/shell/storage/account/layout.ts"
-import { withDesktopPlugin } from "./inline-config.ts"
 
 interface ApplicationPaths {
   userDataPath: string

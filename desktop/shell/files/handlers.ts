@@ -2,11 +2,11 @@ import { type BrowserWindow, clipboard, dialog } from "electron"
 import type { PickerOptions } from "#common/bridge.ts"
 import type { NativeTextKey } from "#common/native/bundle.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
+import { checkAppExists, resolveAppPath } from "#desktop/shell/files/application.ts"
+import { openLocalFileURL, openOutside, openPath, revealPath } from "#desktop/shell/files/open.ts"
+import { createPickedFileAuthorizations } from "#desktop/shell/files/picked.ts"
+import { saveDialogOptions } from "#desktop/shell/files/save.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
-import { checkAppExists, resolveAppPath } from "./application.ts"
-import { openLocalFileURL, openOutside, openPath, revealPath } from "./open.ts"
-import { createPickedFileAuthorizations } from "./picked.ts"
-import { saveDialogOptions } from "./save.ts"
 
 export function fileHandlers() {
   const picked = createPickedFileAuthorizations()

@@ -6,9 +6,9 @@ import { existsSync } from "node:fs"
 import { isAbsolute } from "node:path"
 import { promisify } from "node:util"
 import { shell } from "electron"
+import { isProgram, isWebAddress, localPath } from "#desktop/shell/files/target.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { addressForLog } from "#desktop/shell/window/page/address.ts"
-import { isProgram, isWebAddress, localPath } from "./target.ts"
 
 /** For a link that the user has clicked. Never fails. */
 export async function openOutside(url: string) {

@@ -5,7 +5,7 @@ import { readdir, readFile, stat } from "node:fs/promises"
 import { join, relative } from "node:path"
 import { promisify } from "node:util"
 import { crc32, deflateRaw } from "node:zlib"
-import { redact } from "./log.ts"
+import { redact } from "#desktop/shell/log/log.ts"
 
 interface ArchiveEntry {
   name: string

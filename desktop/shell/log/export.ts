@@ -3,8 +3,8 @@
 import { mkdir, writeFile } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { app, netLog, shell } from "electron"
-import { collectFolder, zip } from "./archive.ts"
-import { logFailure, timeStamp, write } from "./log.ts"
+import { collectFolder, zip } from "#desktop/shell/log/archive.ts"
+import { logFailure, timeStamp, write } from "#desktop/shell/log/log.ts"
 
 /** `run` is this run's log folder. */
 export function createDebugExport(run: string, serverLogFolders: () => string[]) {

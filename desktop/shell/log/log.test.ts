@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync, statSync, utimesSync } from "node:fs"
 import { basename, join } from "node:path"
 import { afterEach, expect, test, vi } from "vitest"
+import { initLogging, write } from "#desktop/shell/log/log.ts"
 import { createUnresponsiveSampler } from "#desktop/shell/window/recovery/sampler.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { initLogging, write } from "./log.ts"
 
 afterEach(() => vi.useRealTimers())
 

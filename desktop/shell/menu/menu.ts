@@ -4,9 +4,9 @@ import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from "elect
 import { DESKTOP_MENU, type DesktopMenuEntry, type DesktopMenuItem, desktopMenuVisible } from "#common/desktop-menu.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import { openOutside } from "#desktop/shell/files/open.ts"
+import { type ApplicationActions, runDesktopMenuAction } from "#desktop/shell/menu/action.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import { UPDATER_ENABLED } from "#desktop/shell/update/updater.ts"
-import { type ApplicationActions, runDesktopMenuAction } from "./action.ts"
 
 /** Called again when the language changes. */
 export function createMenu(target: () => BrowserWindow | undefined, application: ApplicationActions) {

@@ -2,9 +2,9 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { write } from "#desktop/shell/log/log.ts"
+import { checkHealth } from "#desktop/shell/sidecar/health.ts"
+import type { SidecarCommand, SidecarReport, StartCommand } from "#desktop/shell/sidecar/message.ts"
 import { within } from "#desktop/shell/within.ts"
-import { checkHealth } from "./health.ts"
-import type { SidecarCommand, SidecarReport, StartCommand } from "./message.ts"
 
 /** What is needed of Electron's utility process. */
 interface Child {

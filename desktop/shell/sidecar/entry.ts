@@ -3,8 +3,14 @@
 import { createRequire } from "node:module"
 import { getCACertificates, setDefaultCACertificates } from "node:tls"
 import { nameProxy, useEnvProxy } from "#common/env-proxy.ts"
+import {
+  parseCommand,
+  serializeError,
+  type SidecarReport,
+  type StartCommand,
+  USERNAME
+} from "#desktop/shell/sidecar/message.ts"
 import { RENDERER_ORIGIN } from "#desktop/shell/window/page/address.ts"
-import { parseCommand, serializeError, type SidecarReport, type StartCommand, USERNAME } from "./message.ts"
 
 interface Listener {
   stop: () => Promise<void>

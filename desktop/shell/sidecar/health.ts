@@ -1,4 +1,4 @@
-import { USERNAME } from "./message.ts"
+import { USERNAME } from "#desktop/shell/sidecar/message.ts"
 
 const PROBE_TIMEOUT_MS = 3000
 

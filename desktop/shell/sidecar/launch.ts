@@ -3,10 +3,10 @@
 import { randomUUID } from "node:crypto"
 import { freePort } from "#desktop/shell/free-port.ts"
 import { write } from "#desktop/shell/log/log.ts"
+import type { Sidecar } from "#desktop/shell/sidecar/child.ts"
+import { USERNAME } from "#desktop/shell/sidecar/message.ts"
+import type { Launch } from "#desktop/shell/sidecar/supervisor.ts"
 import type { Account } from "#desktop/shell/storage/account/layout.ts"
-import type { Sidecar } from "./child.ts"
-import { USERNAME } from "./message.ts"
-import type { Launch } from "./supervisor.ts"
 
 export type Spawn = (address: { hostname: string; port: number; password: string }, account: Account) => Sidecar
 

@@ -1,10 +1,10 @@
 import { EventEmitter, once } from "node:events"
 import { createServer } from "node:http"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest"
-import { startSidecar } from "./child.ts"
-import { createLaunch } from "./launch.ts"
-import type { SidecarCommand, StartCommand } from "./message.ts"
-import { createSupervisor } from "./supervisor.ts"
+import { startSidecar } from "#desktop/shell/sidecar/child.ts"
+import { createLaunch } from "#desktop/shell/sidecar/launch.ts"
+import type { SidecarCommand, StartCommand } from "#desktop/shell/sidecar/message.ts"
+import { createSupervisor } from "#desktop/shell/sidecar/supervisor.ts"
 
 type Manner = "serves" | "port taken" | "exits" | "silent" | "deaf"
 

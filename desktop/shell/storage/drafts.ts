@@ -8,7 +8,7 @@ import { moveSync } from "#common/held.ts"
 import { isRecord, parseJson } from "#common/json.ts"
 import type { StoreChange } from "#common/store-change.ts"
 import { write } from "#desktop/shell/log/log.ts"
-import { createSaver, setAside } from "./trouble.ts"
+import { createSaver, setAside } from "#desktop/shell/storage/trouble.ts"
 
 const FLUSH_DELAY_MS = 500
 const [SQLITE_CORRUPT, SQLITE_NOTADB] = [11, 26]

@@ -6,7 +6,7 @@ import { saveResponse } from "#desktop/cloud/save-file.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import { saveDialogOptions } from "#desktop/shell/files/save.ts"
-import type { Storage } from "./storage.ts"
+import type { Storage } from "#desktop/shell/storage/storage.ts"
 
 export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]) {
   const { stores, drafts, workspaces } = storage

@@ -1,5 +1,5 @@
 import { safeStorage } from "electron"
-import type { KeyStore } from "./store/sealed.ts"
+import type { KeyStore } from "#desktop/shell/storage/store/sealed.ts"
 
 export const systemKeyStore: KeyStore = {
   // Without a keyring, Chromium on Linux encrypts with a password that everybody knows.

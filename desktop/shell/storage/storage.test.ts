@@ -2,15 +2,15 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { join } from "node:path"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest"
 import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
+import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
+import { createDesktopDraftStore } from "#desktop/shell/storage/drafts.ts"
+import { createStorage } from "#desktop/shell/storage/storage.ts"
+import { cleanupStoreFiles } from "#desktop/shell/storage/store/clean-up.ts"
+import { migrate } from "#desktop/shell/storage/store/migration.ts"
+import type { KeyStore } from "#desktop/shell/storage/store/sealed.ts"
+import { closeStores, getStore, SETTINGS_STORE } from "#desktop/shell/storage/store/store.ts"
+import { storageTrouble } from "#desktop/shell/storage/trouble.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { accountStorage } from "./account/layout.ts"
-import { createDesktopDraftStore } from "./drafts.ts"
-import { createStorage } from "./storage.ts"
-import { cleanupStoreFiles } from "./store/clean-up.ts"
-import { migrate } from "./store/migration.ts"
-import type { KeyStore } from "./store/sealed.ts"
-import { closeStores, getStore, SETTINGS_STORE } from "./store/store.ts"
-import { storageTrouble } from "./trouble.ts"
 
 afterEach(() => {
   vi.useRealTimers()

@@ -5,7 +5,7 @@ import { mkdirSync } from "node:fs"
 import { join } from "node:path"
 import { STORAGE_EXPIRED } from "#common/bridge.ts"
 import { storeName } from "#common/store-name.ts"
-import { moveAccountFolder, takeOverPlainStorage } from "./account/inherit.ts"
+import { moveAccountFolder, takeOverPlainStorage } from "#desktop/shell/storage/account/inherit.ts"
 import {
   type Account,
   type AccountStorage,
@@ -14,14 +14,14 @@ import {
   DRAFTS_FILE,
   scopedWindowId,
   SIGNED_OUT
-} from "./account/layout.ts"
-import { createAccountTransition, type ServerControl } from "./account/transition.ts"
-import { createDesktopDraftStore } from "./drafts.ts"
-import { createPageStores } from "./store/page.ts"
-import type { KeyStore } from "./store/sealed.ts"
-import { closeStores } from "./store/store.ts"
-import { keepUnsavedText, tellOfUnsavedTexts } from "./unsaved.ts"
-import { createManagedWorkspaces } from "./workspaces.ts"
+} from "#desktop/shell/storage/account/layout.ts"
+import { createAccountTransition, type ServerControl } from "#desktop/shell/storage/account/transition.ts"
+import { createDesktopDraftStore } from "#desktop/shell/storage/drafts.ts"
+import { createPageStores } from "#desktop/shell/storage/store/page.ts"
+import type { KeyStore } from "#desktop/shell/storage/store/sealed.ts"
+import { closeStores } from "#desktop/shell/storage/store/store.ts"
+import { keepUnsavedText, tellOfUnsavedTexts } from "#desktop/shell/storage/unsaved.ts"
+import { createManagedWorkspaces } from "#desktop/shell/storage/workspaces.ts"
 
 export type Storage = ReturnType<typeof createStorage>
 

@@ -6,7 +6,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from "node:path"
 import { moveSync } from "#common/held.ts"
 import { timeStamp, write } from "#desktop/shell/log/log.ts"
-import { storageTrouble } from "./trouble.ts"
+import { storageTrouble } from "#desktop/shell/storage/trouble.ts"
 
 const FOLDER = "unsaved"
 /** Of a file of which nobody has been told yet. */

@@ -1,8 +1,8 @@
 import { symlinkSync, truncateSync, utimesSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
+import { createManagedWorkspaces } from "#desktop/shell/storage/workspaces.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { createManagedWorkspaces } from "./workspaces.ts"
 
 function accounts() {
   const top = scratchFolder({

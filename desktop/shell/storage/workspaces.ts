@@ -3,9 +3,9 @@
 import { mkdir, readdir, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path"
 import { MAX_WORKSPACE_FILES, type WorkspaceFile } from "#common/bridge/quorvel.ts"
+import { isInside } from "#desktop/shell/files/inside.ts"
 import { write } from "#desktop/shell/log/log.ts"
-import { isInside } from "../files/inside.ts"
-import { ACCOUNTS_FOLDER } from "./account/layout.ts"
+import { ACCOUNTS_FOLDER } from "#desktop/shell/storage/account/layout.ts"
 
 const MAX_DEPTH = 5
 /** Of these the newest are listed: what the agent has just made must be among them. */

@@ -1,7 +1,7 @@
 import { dialog } from "electron"
 import { write } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
-import type { DesktopUpdates } from "./updates.ts"
+import type { DesktopUpdates } from "#desktop/shell/update/updates.ts"
 
 /** Checks for the menu, which has no place for a state. What the pages announce needs no box. */
 export async function showUpdaterDialog(updates: Pick<DesktopUpdates, "check" | "install">) {

@@ -4,10 +4,10 @@ import { once } from "node:events"
 import type { AppUpdater, CancellationToken } from "electron-updater"
 import { isSecureAddress } from "#common/release.ts"
 import { write } from "#desktop/shell/log/log.ts"
+import { stageAppImageUpdate } from "#desktop/shell/update/app-image.ts"
+import type { UpdateTarget } from "#desktop/shell/update/updates.ts"
+import { validDesktopVersion } from "#desktop/shell/update/version.ts"
 import { within } from "#desktop/shell/within.ts"
-import { stageAppImageUpdate } from "./app-image.ts"
-import type { UpdateTarget } from "./updates.ts"
-import { validDesktopVersion } from "./version.ts"
 
 /** On Electron, the client waits for ever on a connection that has died silently, and so would every later check. */
 const SILENCE_MS = 2 * 60_000

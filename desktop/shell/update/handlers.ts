@@ -1,7 +1,7 @@
 import { push } from "#desktop/shell/bridge/push.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { windowSubscriptions } from "#desktop/shell/bridge/subscriptions.ts"
-import type { DesktopUpdates } from "./updates.ts"
+import type { DesktopUpdates } from "#desktop/shell/update/updates.ts"
 
 export function updateHandlers(updates: DesktopUpdates) {
   const subscriptions = windowSubscriptions((window) =>

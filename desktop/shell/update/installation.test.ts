@@ -11,11 +11,11 @@ import {
 import { join } from "node:path"
 import { expect, test } from "vitest"
 import { parseRelease } from "#common/release.ts"
+import { stageAppImageUpdate } from "#desktop/shell/update/app-image.ts"
+import { installationOf, ownAppImage } from "#desktop/shell/update/installation.ts"
+import { macUpdatePaths } from "#desktop/shell/update/mac-bundle.ts"
+import { readManifest } from "#desktop/shell/update/manifest.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { stageAppImageUpdate } from "./app-image.ts"
-import { installationOf, ownAppImage } from "./installation.ts"
-import { macUpdatePaths } from "./mac-bundle.ts"
-import { readManifest } from "./manifest.ts"
 
 /** An installed AppImage that is reached through a link, and a finished download. */
 function installed() {

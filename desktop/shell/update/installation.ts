@@ -2,7 +2,7 @@
 
 import { accessSync, constants } from "node:fs"
 import { dirname } from "node:path"
-import { macUpdatePaths } from "./mac-bundle.ts"
+import { macUpdatePaths } from "#desktop/shell/update/mac-bundle.ts"
 
 interface Surroundings {
   platform: NodeJS.Platform

@@ -1,6 +1,6 @@
 import { isRecord, parseJson } from "#common/json.ts"
-import type { UpdateTarget } from "./updates.ts"
-import { validDesktopVersion } from "./version.ts"
+import type { UpdateTarget } from "#desktop/shell/update/updates.ts"
+import { validDesktopVersion } from "#desktop/shell/update/version.ts"
 
 const TIMEOUT_MS = 15_000
 

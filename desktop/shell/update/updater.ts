@@ -3,10 +3,10 @@
 import { app, net } from "electron"
 import { release } from "#common/release.ts"
 import { write } from "#desktop/shell/log/log.ts"
-import { connectFeed, type Feed } from "./feed.ts"
-import { installationOf, ownAppImage } from "./installation.ts"
-import { readManifest } from "./manifest.ts"
-import { createDesktopUpdates, type UpdateTarget } from "./updates.ts"
+import { connectFeed, type Feed } from "#desktop/shell/update/feed.ts"
+import { installationOf, ownAppImage } from "#desktop/shell/update/installation.ts"
+import { readManifest } from "#desktop/shell/update/manifest.ts"
+import { createDesktopUpdates, type UpdateTarget } from "#desktop/shell/update/updates.ts"
 
 const UPDATE_CHECK_INTERVAL = 4 * 60 * 60 * 1000
 

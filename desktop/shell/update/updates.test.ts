@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import type { UpdaterState } from "#common/bridge.ts"
-import { createDesktopUpdates, type UpdateTarget } from "./updates.ts"
-import { compareDesktopVersions, validDesktopVersion } from "./version.ts"
+import { createDesktopUpdates, type UpdateTarget } from "#desktop/shell/update/updates.ts"
+import { compareDesktopVersions, validDesktopVersion } from "#desktop/shell/update/version.ts"
 
 function updates(probe: () => Promise<UpdateTarget | undefined>, currentVersion = "1.2.3", enabled = true) {
   const [seen, errors]: [UpdaterState[], unknown[]] = [[], []]

@@ -2,7 +2,7 @@
 
 import type { UpdaterState } from "#common/bridge.ts"
 import { withoutAbsent } from "#common/json.ts"
-import { compareDesktopVersions } from "./version.ts"
+import { compareDesktopVersions } from "#desktop/shell/update/version.ts"
 
 export interface UpdateTarget {
   version: string

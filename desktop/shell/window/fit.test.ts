@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { fitInto } from "./fit.ts"
+import { fitInto } from "#desktop/shell/window/fit.ts"
 
 const laptop = { x: 0, y: 30, width: 1440, height: 870 }
 

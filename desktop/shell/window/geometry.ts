@@ -4,7 +4,7 @@ import { type BrowserWindow, type Rectangle, screen } from "electron"
 import type { EntryStage } from "#common/bridge/account.ts"
 import { isRecord } from "#common/json.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
-import { fitInto } from "./fit.ts"
+import { fitInto } from "#desktop/shell/window/fit.ts"
 
 export const MINIMUM_SIZE = { minWidth: 800, minHeight: 600 }
 const DEFAULT_SIZE = { width: 1280, height: 800 }

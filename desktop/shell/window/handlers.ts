@@ -2,12 +2,12 @@ import type { BrowserWindow } from "electron"
 import type { TitlebarTheme } from "#common/bridge.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
-import { isFrameless, setBackgroundColor, setTitlebar } from "./frame.ts"
-import { setEntryStage } from "./geometry.ts"
-import { setForceFocus } from "./page/force-focus.ts"
-import { createSessionWindowRoutes } from "./session-route.ts"
-import { bringForward, type MainWindows } from "./windows.ts"
-import { isPinchZoomEnabled, setPinchZoomEnabled, setZoomFactor } from "./zoom.ts"
+import { isFrameless, setBackgroundColor, setTitlebar } from "#desktop/shell/window/frame.ts"
+import { setEntryStage } from "#desktop/shell/window/geometry.ts"
+import { setForceFocus } from "#desktop/shell/window/page/force-focus.ts"
+import { createSessionWindowRoutes } from "#desktop/shell/window/session-route.ts"
+import { bringForward, type MainWindows } from "#desktop/shell/window/windows.ts"
+import { isPinchZoomEnabled, setPinchZoomEnabled, setZoomFactor } from "#desktop/shell/window/zoom.ts"
 
 /** `onColors` hears the mode of each window. */
 export function windowHandlers(

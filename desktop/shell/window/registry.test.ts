@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest"
-import { createWindowRegistry } from "./registry.ts"
+import { createWindowRegistry } from "#desktop/shell/window/registry.ts"
 
 afterEach(() => vi.useRealTimers())
 

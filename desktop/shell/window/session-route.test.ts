@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { createSessionWindowRoutes } from "./session-route.ts"
+import { createSessionWindowRoutes } from "#desktop/shell/window/session-route.ts"
 
 const routes = createSessionWindowRoutes(() => ({}))
 

@@ -1,6 +1,6 @@
 import type { BrowserWindow } from "electron"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { saveBeforeClosing, saveTexts } from "./unsaved.ts"
+import { saveBeforeClosing, saveTexts } from "#desktop/shell/window/unsaved.ts"
 
 test("text that can't be saved holds a quit once, however long the windows take", async () => {
   vi.useFakeTimers()

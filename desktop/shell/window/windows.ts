@@ -6,16 +6,22 @@ import { push } from "#desktop/shell/bridge/push.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
-import { frameOptions } from "./frame.ts"
-import { beginWithWelcome, geometryKey, keepGeometry, MINIMUM_SIZE, savedGeometry } from "./geometry.ts"
-import { pageUrl } from "./page/address.ts"
-import { wireNavigationPolicy } from "./page/policy.ts"
-import type { RecoveryActions } from "./recovery/dialog.ts"
-import { wireWindowRecovery } from "./recovery/watch.ts"
-import { createWindowRegistry } from "./registry.ts"
-import { reportShown } from "./shown.ts"
-import { holdWhileSaving } from "./unsaved.ts"
-import { wireZoom } from "./zoom.ts"
+import { frameOptions } from "#desktop/shell/window/frame.ts"
+import {
+  beginWithWelcome,
+  geometryKey,
+  keepGeometry,
+  MINIMUM_SIZE,
+  savedGeometry
+} from "#desktop/shell/window/geometry.ts"
+import { pageUrl } from "#desktop/shell/window/page/address.ts"
+import { wireNavigationPolicy } from "#desktop/shell/window/page/policy.ts"
+import type { RecoveryActions } from "#desktop/shell/window/recovery/dialog.ts"
+import { wireWindowRecovery } from "#desktop/shell/window/recovery/watch.ts"
+import { createWindowRegistry } from "#desktop/shell/window/registry.ts"
+import { reportShown } from "#desktop/shell/window/shown.ts"
+import { holdWhileSaving } from "#desktop/shell/window/unsaved.ts"
+import { wireZoom } from "#desktop/shell/window/zoom.ts"
 
 export type MainWindows = ReturnType<typeof createMainWindows>
 

@@ -5,12 +5,12 @@ import type { AddressInfo } from "node:net"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest"
 import type { WslServerRuntime } from "#common/bridge/wsl.ts"
 import { getStore } from "#desktop/shell/storage/store/store.ts"
+import { createWslServersController } from "#desktop/shell/wsl/controller.ts"
+import { probeWslRuntime } from "#desktop/shell/wsl/probe.ts"
+import { spawnWslSidecar } from "#desktop/shell/wsl/sidecar.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { installScript, playWsl } from "#test/stand-in/wsl.ts"
 import packageFile from "../../../package.json" with { type: "json" }
-import { createWslServersController } from "./controller.ts"
-import { probeWslRuntime } from "./probe.ts"
-import { spawnWslSidecar } from "./sidecar.ts"
 
 afterEach(() => vi.unstubAllEnvs())
 

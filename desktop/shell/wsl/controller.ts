@@ -4,14 +4,19 @@ import { wslServerID, type WslTask } from "#common/bridge/wsl.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
-import { listInstalled, listOnline, openWslTerminal } from "./distro.ts"
-import { type Installer, installWslDistro, installWslKestrune, installWslRuntimeElevated } from "./install.ts"
-import { failureReason, summarize } from "./output.ts"
-import { checkKestrune, isReady, probeWslDistro, probeWslRuntime } from "./probe.ts"
-import type { CommandResult } from "./run.ts"
-import { createRunningServers } from "./running.ts"
-import { createWslState } from "./state.ts"
-import { persistServers, readPersistedServers } from "./stored.ts"
+import { listInstalled, listOnline, openWslTerminal } from "#desktop/shell/wsl/distro.ts"
+import {
+  type Installer,
+  installWslDistro,
+  installWslKestrune,
+  installWslRuntimeElevated
+} from "#desktop/shell/wsl/install.ts"
+import { failureReason, summarize } from "#desktop/shell/wsl/output.ts"
+import { checkKestrune, isReady, probeWslDistro, probeWslRuntime } from "#desktop/shell/wsl/probe.ts"
+import type { CommandResult } from "#desktop/shell/wsl/run.ts"
+import { createRunningServers } from "#desktop/shell/wsl/running.ts"
+import { createWslState } from "#desktop/shell/wsl/state.ts"
+import { persistServers, readPersistedServers } from "#desktop/shell/wsl/stored.ts"
 
 export type WslServersController = ReturnType<typeof createWslServersController>
 

@@ -4,9 +4,15 @@
 import { spawn } from "node:child_process"
 import { once } from "node:events"
 import { nativeT } from "#desktop/shell/native-text.ts"
-import { parseInstalledDistros, parseOnlineDistros } from "./lists.ts"
-import { failureReason } from "./output.ts"
-import { type CommandResult, runCommand, type RunFailure, type RunOptions, systemProgram } from "./run.ts"
+import { parseInstalledDistros, parseOnlineDistros } from "#desktop/shell/wsl/lists.ts"
+import { failureReason } from "#desktop/shell/wsl/output.ts"
+import {
+  type CommandResult,
+  runCommand,
+  type RunFailure,
+  type RunOptions,
+  systemProgram
+} from "#desktop/shell/wsl/run.ts"
 
 export const inDistro = (distro: string, ...command: string[]) => ["--distribution", distro, "--exec", ...command]
 

@@ -3,8 +3,8 @@ import { push } from "#desktop/shell/bridge/push.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { windowSubscriptions } from "#desktop/shell/bridge/subscriptions.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
-import type { WslServersController } from "./controller.ts"
-import { createWslState } from "./state.ts"
+import type { WslServersController } from "#desktop/shell/wsl/controller.ts"
+import { createWslState } from "#desktop/shell/wsl/state.ts"
 
 type WslHandlers = Pick<Handlers, keyof typeof WSL_REQUESTS>
 

@@ -1,13 +1,13 @@
 // Installs WSL, a distribution, and the agent server in one. These take minutes.
 
-import { inDistro, quote, runWsl } from "./distro.ts"
+import { inDistro, quote, runWsl } from "#desktop/shell/wsl/distro.ts"
 import {
   DEFAULT_WSL_INSTALL_TIMEOUT_MS,
   runCommand,
   runInteractiveCommand,
   type RunOptions,
   systemProgram
-} from "./run.ts"
+} from "#desktop/shell/wsl/run.ts"
 
 /** The addresses of the script that installs the agent server, and of its published SHA-256. */
 export interface Installer {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import { parseInstalledDistros, parseOnlineDistros } from "./lists.ts"
-import { decodeOutput, failureReason } from "./output.ts"
+import { parseInstalledDistros, parseOnlineDistros } from "#desktop/shell/wsl/lists.ts"
+import { decodeOutput, failureReason } from "#desktop/shell/wsl/output.ts"
 
 const utf16 = (text: string) => Buffer.from(text, "utf16le")
 

@@ -2,9 +2,9 @@
 
 import type { DistroProbe, KestruneCheck, WslRuntime } from "#common/bridge/wsl.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
-import { askWsl, inDistro, runWsl } from "./distro.ts"
-import { failureReason, summarize } from "./output.ts"
-import type { RunOptions } from "./run.ts"
+import { askWsl, inDistro, runWsl } from "#desktop/shell/wsl/distro.ts"
+import { failureReason, summarize } from "#desktop/shell/wsl/output.ts"
+import type { RunOptions } from "#desktop/shell/wsl/run.ts"
 
 /** The question starts no virtual machine. */
 const RUNTIME_TIMEOUT_MS = 20_000

@@ -4,7 +4,7 @@ import { spawn } from "node:child_process"
 import { existsSync } from "node:fs"
 import { join } from "node:path"
 import { nativeT } from "#desktop/shell/native-text.ts"
-import { decodeOutput } from "./output.ts"
+import { decodeOutput } from "#desktop/shell/wsl/output.ts"
 
 /** The first command starts the virtual machine, which takes its time on an old computer. */
 const DEFAULT_WSL_TIMEOUT_MS = 60_000

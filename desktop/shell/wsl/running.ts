@@ -2,7 +2,7 @@
 
 import type { WslServerConfig, WslServerRuntime } from "#common/bridge/wsl.ts"
 import { write } from "#desktop/shell/log/log.ts"
-import { exitMessage, spawnWslSidecar, type WslSidecar } from "./sidecar.ts"
+import { exitMessage, spawnWslSidecar, type WslSidecar } from "#desktop/shell/wsl/sidecar.ts"
 
 interface Attempt {
   abort: AbortController

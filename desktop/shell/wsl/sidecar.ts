@@ -9,9 +9,9 @@ import { nativeT } from "#desktop/shell/native-text.ts"
 import { checkHealth } from "#desktop/shell/sidecar/health.ts"
 import { USERNAME } from "#desktop/shell/sidecar/message.ts"
 import { within } from "#desktop/shell/within.ts"
-import { inDistro, quote } from "./distro.ts"
-import { findKestrune } from "./probe.ts"
-import { systemProgram, wslEnvironment } from "./run.ts"
+import { inDistro, quote } from "#desktop/shell/wsl/distro.ts"
+import { findKestrune } from "#desktop/shell/wsl/probe.ts"
+import { systemProgram, wslEnvironment } from "#desktop/shell/wsl/run.ts"
 
 export type WslSidecar = Awaited<ReturnType<typeof spawnWslSidecar>>
 

@@ -2,7 +2,7 @@
 
 import { app, BrowserWindow, type View, type WebContents, webContents, WebContentsView } from "electron"
 import { isRecord } from "#common/json.ts"
-import { createDesktopActivityRecorder } from "./recorder.ts"
+import { createDesktopActivityRecorder } from "#desktop/workbench/activity/recorder.ts"
 
 interface ActivityInput {
   /** Of the adopted account. */

@@ -1,6 +1,10 @@
 import { expect, test, vi } from "vitest"
 import { shanghaiDate } from "#common/shanghai-date.ts"
-import { createDesktopActivityRecorder, MAX_ACTIVITY_AGE_MS, type Report } from "./recorder.ts"
+import {
+  createDesktopActivityRecorder,
+  MAX_ACTIVITY_AGE_MS,
+  type Report
+} from "#desktop/workbench/activity/recorder.ts"
 
 const MORNING = Date.parse("2026-03-01T09:00:00+08:00")
 const MIDNIGHT = Date.parse("2026-03-02T00:00:00+08:00")

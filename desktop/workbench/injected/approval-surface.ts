@@ -1,8 +1,8 @@
 // What smart approval is shown of the page on which the agent is about to act. What the user has typed stays there.
 
-import type { Injected } from "./contract.ts"
-import type { SurfaceTarget } from "./research/contract.ts"
-import { typeOf } from "./research/control.ts"
+import type { Injected } from "#desktop/workbench/injected/contract.ts"
+import type { SurfaceTarget } from "#desktop/workbench/injected/research/contract.ts"
+import { typeOf } from "#desktop/workbench/injected/research/control.ts"
 import {
   attribute,
   findAll,
@@ -13,9 +13,9 @@ import {
   shownText,
   tagOf,
   withAncestors
-} from "./research/dom.ts"
-import { findRef } from "./research/refs.ts"
-import { isMarkedHidden } from "./research/visible.ts"
+} from "#desktop/workbench/injected/research/dom.ts"
+import { findRef } from "#desktop/workbench/injected/research/refs.ts"
+import { isMarkedHidden } from "#desktop/workbench/injected/research/visible.ts"
 
 const MAX_TEXT = 2500
 const MAX_LABEL = 240

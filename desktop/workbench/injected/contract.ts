@@ -12,7 +12,7 @@ import type {
   Filled,
   PageReading,
   ReadingAsked
-} from "./research/contract.ts"
+} from "#desktop/workbench/injected/research/contract.ts"
 
 export interface InjectedScripts {
   /** Whether a knowledge page is fit to be shown. It is also tidied for that. */

@@ -1,4 +1,4 @@
-import type { Injected } from "./contract.ts"
+import type { Injected } from "#desktop/workbench/injected/contract.ts"
 
 /** The drawer's own button would leave the user on the page of requests. */
 const endWhenClosed: Injected<"knowledge-close"> = () => {

@@ -1,4 +1,4 @@
-import type { Injected } from "./contract.ts"
+import type { Injected } from "#desktop/workbench/injected/contract.ts"
 
 const ready: Injected<"knowledge-ready"> = (source) => (source === "expo" ? prepareExpo() : prepareJournal())
 export default ready

@@ -1,7 +1,7 @@
-import type { Injected } from "./contract.ts"
-import { isField, labelsOf, nameOf, typeOf, valueOf } from "./research/control.ts"
-import { attribute, boxOf, originOf, shownText, tagOf, tidy } from "./research/dom.ts"
-import { findRef } from "./research/refs.ts"
+import type { Injected } from "#desktop/workbench/injected/contract.ts"
+import { isField, labelsOf, nameOf, typeOf, valueOf } from "#desktop/workbench/injected/research/control.ts"
+import { attribute, boxOf, originOf, shownText, tagOf, tidy } from "#desktop/workbench/injected/research/dom.ts"
+import { findRef } from "#desktop/workbench/injected/research/refs.ts"
 
 const MAX_TEXT = 4000
 const MAX_OPTIONS = 200

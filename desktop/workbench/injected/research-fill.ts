@@ -1,7 +1,7 @@
-import type { Injected } from "./contract.ts"
-import { isField, typeOf, valueOf } from "./research/control.ts"
-import { documentOf, matches, member, shownText, tagOf } from "./research/dom.ts"
-import { findRef } from "./research/refs.ts"
+import type { Injected } from "#desktop/workbench/injected/contract.ts"
+import { isField, typeOf, valueOf } from "#desktop/workbench/injected/research/control.ts"
+import { documentOf, matches, member, shownText, tagOf } from "#desktop/workbench/injected/research/dom.ts"
+import { findRef } from "#desktop/workbench/injected/research/refs.ts"
 
 /** They take no typed text. */
 const PICKED = /^(date|datetime-local|month|week|time|color|range)$/

@@ -1,8 +1,17 @@
-import type { Injected } from "./contract.ts"
-import { typeOf } from "./research/control.ts"
-import { elementAt, isElement, matches, originOf, rectsOf, shownText, tagOf, withAncestors } from "./research/dom.ts"
-import { findRef } from "./research/refs.ts"
-import { isVisible } from "./research/visible.ts"
+import type { Injected } from "#desktop/workbench/injected/contract.ts"
+import { typeOf } from "#desktop/workbench/injected/research/control.ts"
+import {
+  elementAt,
+  isElement,
+  matches,
+  originOf,
+  rectsOf,
+  shownText,
+  tagOf,
+  withAncestors
+} from "#desktop/workbench/injected/research/dom.ts"
+import { findRef } from "#desktop/workbench/injected/research/refs.ts"
+import { isVisible } from "#desktop/workbench/injected/research/visible.ts"
 
 const point: Injected<"research-point"> = (ref) => {
   const target = findRef(ref)?.node

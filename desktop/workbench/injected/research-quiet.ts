@@ -1,4 +1,4 @@
-import type { Injected } from "./contract.ts"
+import type { Injected } from "#desktop/workbench/injected/contract.ts"
 
 const QUIET_MS = 300
 const LIMIT_MS = 2000

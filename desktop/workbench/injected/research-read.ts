@@ -1,6 +1,6 @@
-import type { Injected } from "./contract.ts"
-import { academicResearchHints } from "./research/academic-hints.ts"
-import { browserDOM } from "./research/browser-dom.ts"
+import type { Injected } from "#desktop/workbench/injected/contract.ts"
+import { academicResearchHints } from "#desktop/workbench/injected/research/academic-hints.ts"
+import { browserDOM } from "#desktop/workbench/injected/research/browser-dom.ts"
 
 const read: Injected<"research-read"> = (asked) => {
   const reading = browserDOM(asked)

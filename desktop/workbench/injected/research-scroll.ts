@@ -1,6 +1,6 @@
-import type { Injected } from "./contract.ts"
-import { elementAt, isElement, withAncestors } from "./research/dom.ts"
-import { findRef } from "./research/refs.ts"
+import type { Injected } from "#desktop/workbench/injected/contract.ts"
+import { elementAt, isElement, withAncestors } from "#desktop/workbench/injected/research/dom.ts"
+import { findRef } from "#desktop/workbench/injected/research/refs.ts"
 
 const SHARE = 0.8
 const STEPS = { up: [0, -1], down: [0, 1], left: [-1, 0], right: [1, 0] } as const

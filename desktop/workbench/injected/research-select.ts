@@ -1,7 +1,7 @@
-import type { Injected } from "./contract.ts"
-import { valueOf } from "./research/control.ts"
-import { matches, tagOf, tidy } from "./research/dom.ts"
-import { findRef } from "./research/refs.ts"
+import type { Injected } from "#desktop/workbench/injected/contract.ts"
+import { valueOf } from "#desktop/workbench/injected/research/control.ts"
+import { matches, tagOf, tidy } from "#desktop/workbench/injected/research/dom.ts"
+import { findRef } from "#desktop/workbench/injected/research/refs.ts"
 
 const select: Injected<"research-select"> = (ref, wanted) => {
   const target = findRef(ref)?.node

@@ -1,4 +1,4 @@
-import type { Injected } from "./contract.ts"
+import type { Injected } from "#desktop/workbench/injected/contract.ts"
 
 const ID = "quorvel-roundtable-notice"
 const RUNNING = "Agent 正在后台执行圆桌；实时进度见主对话。完成后自动打开本次讨论，不会重复扣费。"

@@ -1,4 +1,4 @@
-import type { Injected, ScholarPreview } from "./contract.ts"
+import type { Injected, ScholarPreview } from "#desktop/workbench/injected/contract.ts"
 
 interface Row {
   key: string

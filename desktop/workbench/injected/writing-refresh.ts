@@ -1,4 +1,4 @@
-import type { Injected } from "./contract.ts"
+import type { Injected } from "#desktop/workbench/injected/contract.ts"
 
 declare global {
   /** The product's own: the documents that are being edited together, by id. */

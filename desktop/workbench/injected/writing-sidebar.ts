@@ -1,6 +1,6 @@
-import type { Injected } from "./contract.ts"
-import { control, type Icon } from "./writing/control.ts"
-import { goBack, requestClose } from "./writing/leave.ts"
+import type { Injected } from "#desktop/workbench/injected/contract.ts"
+import { control, type Icon } from "#desktop/workbench/injected/writing/control.ts"
+import { goBack, requestClose } from "#desktop/workbench/injected/writing/leave.ts"
 import {
   COLLAPSE_BUTTONS,
   EDITORS,
@@ -9,7 +9,7 @@ import {
   SIDEBARS,
   STRUCTURE,
   TOOLBARS
-} from "./writing/structure.ts"
+} from "#desktop/workbench/injected/writing/structure.ts"
 
 const CLEANUP = "qv-lambrek-cleanup"
 /** Marks whatever folds the list of files away. */

@@ -1,6 +1,6 @@
-import type { ColorMode, Injected } from "./contract.ts"
-import { installWritingDock } from "./writing/dock.ts"
-import { writingDockCss, writingThemeCss } from "./writing/style.ts"
+import type { ColorMode, Injected } from "#desktop/workbench/injected/contract.ts"
+import { installWritingDock } from "#desktop/workbench/injected/writing/dock.ts"
+import { writingDockCss, writingThemeCss } from "#desktop/workbench/injected/writing/style.ts"
 
 const STYLE_ID = "qv-writing-theme"
 /** Under which the product remembers its own theme. */

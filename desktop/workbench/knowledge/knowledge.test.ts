@@ -4,10 +4,10 @@ import { LOCAL_BACKEND } from "#common/product.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { say } from "#desktop/local/say.ts"
+import { knowledgeOperations } from "#desktop/workbench/knowledge/operations.ts"
+import { translateLocal } from "#desktop/workbench/local-words.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
-import { translateLocal } from "../local-words.ts"
-import { knowledgeOperations } from "./operations.ts"
 
 const UNAVAILABLE = { ok: false, code: "unavailable" }
 

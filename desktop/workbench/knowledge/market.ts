@@ -9,7 +9,7 @@ import {
 import { isWhole, recordOf, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { DIRECTORY_PAGE_SIZE, directoryOf, isResourceID } from "#desktop/cloud/knowledge/collections.ts"
-import { folderOf, marketItem, workOf } from "./rows.ts"
+import { folderOf, marketItem, workOf } from "#desktop/workbench/knowledge/rows.ts"
 
 const PAGE_SIZE = 24
 

@@ -8,11 +8,11 @@ import { FIND_PAGE_SIZE, resourceHit } from "#desktop/cloud/knowledge/search.ts"
 import { resourceProgress } from "#desktop/cloud/knowledge/upload.ts"
 import { bytesOf, discard } from "#desktop/cloud/request/stream.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
-import { asAccount, attempt, type SignedIn } from "../as-account.ts"
-import { isPdf } from "../latex/pdf.ts"
-import { translateLocal } from "../local-words.ts"
-import { browseMarket, listMarket } from "./market.ts"
-import { collectionOf, documentOf, fileOf, folderOf } from "./rows.ts"
+import { asAccount, attempt, type SignedIn } from "#desktop/workbench/as-account.ts"
+import { browseMarket, listMarket } from "#desktop/workbench/knowledge/market.ts"
+import { collectionOf, documentOf, fileOf, folderOf } from "#desktop/workbench/knowledge/rows.ts"
+import { isPdf } from "#desktop/workbench/latex/pdf.ts"
+import { translateLocal } from "#desktop/workbench/local-words.ts"
 
 interface KnowledgeRuntime extends SignedIn {
   client: QuorvelClient

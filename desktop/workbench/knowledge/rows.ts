@@ -11,7 +11,7 @@ import { firstText } from "#desktop/cloud/answer.ts"
 import type { KnowledgeBase } from "#desktop/cloud/knowledge/collections.ts"
 import { mayPreview } from "#desktop/cloud/knowledge/content.ts"
 import { placeOf } from "#desktop/cloud/knowledge/search.ts"
-import { translateLocal } from "../local-words.ts"
+import { translateLocal } from "#desktop/workbench/local-words.ts"
 
 export const collectionOf = ({
   id,

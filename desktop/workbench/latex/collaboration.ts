@@ -4,7 +4,7 @@ import { isRecord } from "#common/json.ts"
 import type { CollaborationTicket } from "#common/latex/records.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { endpoint } from "#desktop/cloud/settings.ts"
-import type { SignInSync } from "../sign-in/sync.ts"
+import type { SignInSync } from "#desktop/workbench/sign-in/sync.ts"
 
 interface Scope {
   client: QuorvelClient

@@ -6,7 +6,7 @@ import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import { saveDialogOptions } from "#desktop/shell/files/save.ts"
 import { shortenName } from "#desktop/shell/files/shorten.ts"
-import type { SignedIn } from "../as-account.ts"
+import type { SignedIn } from "#desktop/workbench/as-account.ts"
 
 export interface SaveDialog {
   showSaveDialog(window: BrowserWindow, options: SaveDialogOptions): Promise<SaveDialogReturnValue>

@@ -5,10 +5,10 @@ import { afterEach, expect, test, vi } from "vitest"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { projectOf } from "#desktop/cloud/latex/project.ts"
+import { latexOperations } from "#desktop/workbench/latex/operations.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { latexOperations } from "./operations.ts"
 
 afterEach(() => void vi.unstubAllEnvs())
 

@@ -6,10 +6,10 @@ import type { DesktopResult } from "#common/bridge/result.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { within } from "#desktop/shell/within.ts"
-import { attempt, confirmAccount, failure } from "../as-account.ts"
-import type { DesktopRuntime } from "../runtime.ts"
-import { hostedSignIn } from "../sign-in/hosted.ts"
-import { sessionAccount } from "../sign-in/session.ts"
+import { attempt, confirmAccount, failure } from "#desktop/workbench/as-account.ts"
+import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
+import { hostedSignIn } from "#desktop/workbench/sign-in/hosted.ts"
+import { sessionAccount } from "#desktop/workbench/sign-in/session.ts"
 
 /** How long a window stays covered while her session is being refreshed. */
 const REFRESH_WAIT_MS = 1000

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { isBillingRequest } from "./billing.ts"
+import { isBillingRequest } from "#desktop/workbench/operations/billing.ts"
 
 const turn = (tasks: number) => ({ id: "msg_1", taskIDs: Array<string>(tasks).fill("t-1") })
 

@@ -3,8 +3,8 @@
 import type { AccountScope } from "#common/bridge/account.ts"
 import type { BillingTurn } from "#common/cloud/billing.ts"
 import { isRecord } from "#common/json.ts"
-import { asAccount, failure } from "../as-account.ts"
-import type { DesktopRuntime } from "../runtime.ts"
+import { asAccount, failure } from "#desktop/workbench/as-account.ts"
+import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
 
 const MOST = { turns: 500, tasks: 100, messages: 500 }
 const failed = () => "unavailable" as const

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest"
 import { QuorvelError } from "#desktop/cloud/error.ts"
-import { checkDesktopConnection } from "./connection.ts"
+import { checkDesktopConnection } from "#desktop/workbench/operations/connection.ts"
 
 afterEach(() => void vi.useRealTimers())
 

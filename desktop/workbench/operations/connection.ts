@@ -4,8 +4,8 @@ import type { DesktopFailure } from "#common/bridge/result.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { endpoint } from "#desktop/cloud/settings.ts"
-import { confirmAccount, failure } from "../as-account.ts"
-import type { DesktopRuntime } from "../runtime.ts"
+import { confirmAccount, failure } from "#desktop/workbench/as-account.ts"
+import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
 
 const CHECK_LIMIT_MS = 10_000
 const UNAUTHORIZED = 401

@@ -2,10 +2,10 @@ import { EventEmitter } from "node:events"
 import type { MessageBoxOptions } from "electron"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { DesktopAccount } from "#common/bridge/account.ts"
+import { createDesktopDocumentImport } from "#desktop/workbench/operations/import.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { createDesktopDocumentImport } from "./import.ts"
 
 vi.setConfig({ testTimeout: 30_000 })
 

@@ -4,10 +4,10 @@ import type { BrowserWindow } from "electron"
 import { expect, onTestFinished, test } from "vitest"
 import type { DesktopAccount } from "#common/bridge/account.ts"
 import type { ReviewSection } from "#common/bridge/review.ts"
+import { reviewOperations } from "#desktop/workbench/review/operations.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { serveReviews } from "#test/cloud/review.ts"
-import { reviewOperations } from "./operations.ts"
 
 const page = { id: "w", window: {} as BrowserWindow, folder: () => "" }
 

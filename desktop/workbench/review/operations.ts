@@ -6,7 +6,7 @@ import type { LatexReviewRequest, WordReviewRequest } from "#common/cloud/review
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { createLatexManuscriptReviewService, createWordReviewService } from "#desktop/cloud/review/service.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
-import { asAccount, failure, type SignedIn } from "../as-account.ts"
+import { asAccount, failure, type SignedIn } from "#desktop/workbench/as-account.ts"
 
 interface ReviewRuntime extends SignedIn {
   client: QuorvelClient

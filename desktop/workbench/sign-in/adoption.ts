@@ -2,8 +2,8 @@
 
 import type { AccountScope, DesktopAccount } from "#common/bridge/account.ts"
 import { write } from "#desktop/shell/log/log.ts"
-import type { SignInService } from "./service.ts"
-import { sessionAccount, type SharedSession } from "./session.ts"
+import type { SignInService } from "#desktop/workbench/sign-in/service.ts"
+import { sessionAccount, type SharedSession } from "#desktop/workbench/sign-in/session.ts"
 
 export type AccountAdoption = ReturnType<typeof createAccountAdoption>
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { isWithinSignIn, WECHAT_ORIGIN, wechatSelfRedirect } from "./bounds.ts"
+import { isWithinSignIn, WECHAT_ORIGIN, wechatSelfRedirect } from "#desktop/workbench/sign-in/bounds.ts"
 
 test.each([
   ["https://auth.example.test/callback?code=1", true],

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import { type Cookie, readSharedSession, sharedSessionCookies } from "./cookie-format.ts"
-import { sessionAccount, type SharedSession } from "./session.ts"
+import { type Cookie, readSharedSession, sharedSessionCookies } from "#desktop/workbench/sign-in/cookie-format.ts"
+import { sessionAccount, type SharedSession } from "#desktop/workbench/sign-in/session.ts"
 
 const session = (refresh_token: string, more: object = {}) => ({ access_token: "a", refresh_token, ...more })
 const named = (name: string) => session("r", { user: { id: "u", user_metadata: { name } } })

@@ -6,7 +6,7 @@
 
 import { hash } from "node:crypto"
 import { isRecord, parseJson } from "#common/json.ts"
-import { asSession, type SharedSession, slimSession } from "./session.ts"
+import { asSession, type SharedSession, slimSession } from "#desktop/workbench/sign-in/session.ts"
 
 export interface Cookie {
   name: string

@@ -1,8 +1,13 @@
 // The shared session in the cookies of the products' partition.
 
 import { randomInt } from "node:crypto"
-import { type Cookie, decodeCookie, readSharedSession, sharedSessionCookies } from "./cookie-format.ts"
-import type { SharedSession } from "./session.ts"
+import {
+  type Cookie,
+  decodeCookie,
+  readSharedSession,
+  sharedSessionCookies
+} from "#desktop/workbench/sign-in/cookie-format.ts"
+import type { SharedSession } from "#desktop/workbench/sign-in/session.ts"
 
 /** What is needed of Electron's `Cookies`. */
 export interface CookieStore {

@@ -5,7 +5,7 @@ import { openOutside } from "#desktop/shell/files/open.ts"
 import { isWebAddress } from "#desktop/shell/files/target.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
-import { isWithinSignIn, WECHAT_ORIGIN, wechatSelfRedirect } from "./bounds.ts"
+import { isWithinSignIn, WECHAT_ORIGIN, wechatSelfRedirect } from "#desktop/workbench/sign-in/bounds.ts"
 
 interface HostedSignIn {
   partition: Session

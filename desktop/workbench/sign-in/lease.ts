@@ -4,7 +4,7 @@ import { randomInt } from "node:crypto"
 import { parseJson } from "#common/json.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
-import { randomSuffix, type SharedCookies } from "./cookies.ts"
+import { randomSuffix, type SharedCookies } from "#desktop/workbench/sign-in/cookies.ts"
 
 type LeaseCookie = SharedCookies["lease"]
 

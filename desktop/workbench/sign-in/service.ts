@@ -3,7 +3,7 @@
 import { isRecord, parseJson } from "#common/json.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { accountBase, tokenURL } from "#desktop/cloud/settings.ts"
-import { asSession, expiryOf, type SharedSession } from "./session.ts"
+import { asSession, expiryOf, type SharedSession } from "#desktop/workbench/sign-in/session.ts"
 
 export type SignInService = ReturnType<typeof createSignInService>
 

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import type { DesktopAccount } from "#common/bridge/account.ts"
-import { createAccountAdoption } from "./adoption.ts"
-import { type CookieStore, createSharedCookies } from "./cookies.ts"
-import { createSignInService } from "./service.ts"
-import { createSignInSync } from "./sync.ts"
+import { createAccountAdoption } from "#desktop/workbench/sign-in/adoption.ts"
+import { type CookieStore, createSharedCookies } from "#desktop/workbench/sign-in/cookies.ts"
+import { createSignInService } from "#desktop/workbench/sign-in/service.ts"
+import { createSignInSync } from "#desktop/workbench/sign-in/sync.ts"
 
 beforeEach(() => void vi.useFakeTimers({ now: 1_800_000_000_000 }))
 afterEach(() => void vi.useRealTimers())

@@ -3,11 +3,11 @@
 import { AsyncLocalStorage } from "node:async_hooks"
 import type { DesktopAccount } from "#common/bridge/account.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
-import type { AccountAdoption } from "./adoption.ts"
-import type { SharedCookies } from "./cookies.ts"
-import { withRefreshLock } from "./lease.ts"
-import type { SignInService } from "./service.ts"
-import { expiryOf, type SharedSession } from "./session.ts"
+import type { AccountAdoption } from "#desktop/workbench/sign-in/adoption.ts"
+import type { SharedCookies } from "#desktop/workbench/sign-in/cookies.ts"
+import { withRefreshLock } from "#desktop/workbench/sign-in/lease.ts"
+import type { SignInService } from "#desktop/workbench/sign-in/service.ts"
+import { expiryOf, type SharedSession } from "#desktop/workbench/sign-in/session.ts"
 
 export type SignInSync = ReturnType<typeof createSignInSync>
 

@@ -1,7 +1,7 @@
 // When the sign-in is looked at without anybody asking: every minute, after sleep, and when its cookies change.
 
 import { write } from "#desktop/shell/log/log.ts"
-import type { SignInSync } from "./sync.ts"
+import type { SignInSync } from "#desktop/workbench/sign-in/sync.ts"
 
 interface WatchInput {
   sync: Pick<SignInSync, "ensure" | "followCookies">

@@ -2,8 +2,8 @@
 
 import type { WebContents } from "electron"
 import type { ProductSettings } from "#common/product.ts"
-import { productNavigation } from "../view/navigation.ts"
-import { type NativeModule, targetOf } from "./target.ts"
+import { type NativeModule, targetOf } from "#desktop/workbench/tabs/target.ts"
+import { productNavigation } from "#desktop/workbench/view/navigation.ts"
 
 interface Guarded {
   products: ProductSettings

@@ -8,12 +8,12 @@ import { push } from "#desktop/shell/bridge/push.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { saveBeforeClosing } from "#desktop/shell/window/unsaved.ts"
-import { asAccount } from "../as-account.ts"
-import { signedInAccount } from "../operations/account.ts"
-import type { DesktopRuntime } from "../runtime.ts"
-import { createWritingSelectionRelay } from "../writing-page/selection/relay.ts"
-import { createWritingSelection } from "../writing-page/selection/tracker.ts"
-import { createWindowTabs, type WindowTabs } from "./window.ts"
+import { asAccount } from "#desktop/workbench/as-account.ts"
+import { signedInAccount } from "#desktop/workbench/operations/account.ts"
+import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
+import { createWindowTabs, type WindowTabs } from "#desktop/workbench/tabs/window.ts"
+import { createWritingSelectionRelay } from "#desktop/workbench/writing-page/selection/relay.ts"
+import { createWritingSelection } from "#desktop/workbench/writing-page/selection/tracker.ts"
 
 /** How long a window, a quit or a change of account waits for unsaved text. */
 const LEAVE_LIMIT_MS = 10_000

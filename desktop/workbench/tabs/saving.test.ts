@@ -1,8 +1,8 @@
 import { EventEmitter } from "node:events"
 import type { WebContents } from "electron"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { FROM_PAGE } from "../injected/bridge/messages.ts"
-import { createSaving } from "./saving.ts"
+import { FROM_PAGE } from "#desktop/workbench/injected/bridge/messages.ts"
+import { createSaving } from "#desktop/workbench/tabs/saving.ts"
 
 test.each([
   ["hangs", "", 10_000],

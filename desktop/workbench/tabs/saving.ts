@@ -3,7 +3,7 @@
 import { randomUUID } from "node:crypto"
 import type { WebContents } from "electron"
 import { within } from "#desktop/shell/within.ts"
-import { FROM_PAGE, TO_PAGE } from "../injected/bridge/messages.ts"
+import { FROM_PAGE, TO_PAGE } from "#desktop/workbench/injected/bridge/messages.ts"
 
 /** Electron notices that a page hangs only when the user clicks or types there. */
 const SILENCE_LIMIT_MS = 10_000

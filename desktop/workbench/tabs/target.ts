@@ -3,7 +3,7 @@
 import type { NativeTab, TabLabels, WorkspaceModule } from "#common/bridge/tabs.ts"
 import type { ProductURLs } from "#common/product.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
-import { lambrekDocumentID } from "../writing-page/address.ts"
+import { lambrekDocumentID } from "#desktop/workbench/writing-page/address.ts"
 
 export type NativeModule = Exclude<WorkspaceModule, "latex">
 

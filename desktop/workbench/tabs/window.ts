@@ -4,10 +4,10 @@ import type { BrowserWindow } from "electron"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 import type { NativeTab, TabLabels, WorkspaceTabEvent } from "#common/bridge/tabs.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
-import { type Claim, stageOf } from "../view/stage.ts"
-import { registerWritingThemeView } from "../writing-page/theme.ts"
-import { createTabPage, type TabPage, type TabPageInput } from "./page.ts"
-import { checkedLabels, type CheckedTab, checkedTab, type TabTarget } from "./target.ts"
+import { createTabPage, type TabPage, type TabPageInput } from "#desktop/workbench/tabs/page.ts"
+import { checkedLabels, type CheckedTab, checkedTab, type TabTarget } from "#desktop/workbench/tabs/target.ts"
+import { type Claim, stageOf } from "#desktop/workbench/view/stage.ts"
+import { registerWritingThemeView } from "#desktop/workbench/writing-page/theme.ts"
 
 export type WindowTabs = ReturnType<typeof createWindowTabs>
 

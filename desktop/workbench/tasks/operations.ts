@@ -7,7 +7,7 @@ import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { QuestionEvent } from "#desktop/cloud/scholar/question.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
-import { asAccount, failure, type SignedIn } from "../as-account.ts"
+import { asAccount, failure, type SignedIn } from "#desktop/workbench/as-account.ts"
 
 interface TaskRuntime extends SignedIn {
   client: Pick<QuorvelClient, "question">

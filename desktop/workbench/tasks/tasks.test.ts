@@ -5,10 +5,10 @@ import { expect, onTestFinished, test, vi } from "vitest"
 import { TASK_EVENTS, type DesktopTaskEvent, type TaskRequest } from "#common/bridge/tasks.ts"
 import { parseJson } from "#common/json.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
+import { taskOperations } from "#desktop/workbench/tasks/operations.ts"
 import { event, serveAgent } from "#test/cloud/agents.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
-import { taskOperations } from "./operations.ts"
 
 const TASK: TaskRequest = { id: "task-001", module: "question", prompt: "怎样写引言？" }
 const RUNNING = { id: TASK.id, type: "state", state: "running" }

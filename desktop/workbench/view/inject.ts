@@ -2,8 +2,8 @@
 
 import { readFileSync } from "node:fs"
 import type { WebContents } from "electron"
-import type { InjectedScripts, StyleSheet } from "../injected/contract.ts"
-import { evaluateInWorld, type World } from "./protocol.ts"
+import type { InjectedScripts, StyleSheet } from "#desktop/workbench/injected/contract.ts"
+import { evaluateInWorld, type World } from "#desktop/workbench/view/protocol.ts"
 
 type Name = keyof InjectedScripts
 

@@ -3,8 +3,8 @@
 import { setTimeout as sleep } from "node:timers/promises"
 import type { WebContents } from "electron"
 import { within } from "#desktop/shell/within.ts"
-import type { KnowledgeSource } from "../injected/contract.ts"
-import { runInWorld } from "./inject.ts"
+import type { KnowledgeSource } from "#desktop/workbench/injected/contract.ts"
+import { runInWorld } from "#desktop/workbench/view/inject.ts"
 
 const READY_LIMIT_MS = 15_000
 const CHECK_INTERVAL_MS = 150

@@ -6,12 +6,12 @@ import type { ManagerProduct, ManagerSelection } from "#common/bridge/views.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
-import type { DesktopRuntime } from "../runtime.ts"
-import { registerWritingThemeView } from "../writing-page/theme.ts"
-import { EMBEDDED } from "./embedded.ts"
-import { insertStyles } from "./inject.ts"
-import { managerAddress, managerSelection } from "./selection.ts"
-import { isViewAlive, stageOf } from "./stage.ts"
+import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
+import { EMBEDDED } from "#desktop/workbench/view/embedded.ts"
+import { insertStyles } from "#desktop/workbench/view/inject.ts"
+import { managerAddress, managerSelection } from "#desktop/workbench/view/selection.ts"
+import { isViewAlive, stageOf } from "#desktop/workbench/view/stage.ts"
+import { registerWritingThemeView } from "#desktop/workbench/writing-page/theme.ts"
 
 export type ProjectManager = ReturnType<typeof createProjectManager>
 

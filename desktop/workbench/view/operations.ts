@@ -3,11 +3,11 @@
 import type { BrowserWindow } from "electron"
 import type { VIEWS_REQUESTS } from "#common/bridge/views.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
-import type { DesktopRuntime } from "../runtime.ts"
-import type { WritingViews } from "../writing/view.ts"
-import { createProjectManager, type ProjectManager } from "./manager.ts"
-import { stageOf } from "./stage.ts"
-import { createWindowProducts, type WindowProducts } from "./window.ts"
+import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
+import { createProjectManager, type ProjectManager } from "#desktop/workbench/view/manager.ts"
+import { stageOf } from "#desktop/workbench/view/stage.ts"
+import { createWindowProducts, type WindowProducts } from "#desktop/workbench/view/window.ts"
+import type { WritingViews } from "#desktop/workbench/writing/view.ts"
 
 interface Views {
   products: WindowProducts

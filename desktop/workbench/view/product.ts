@@ -5,12 +5,12 @@ import type { ProductViewState } from "#common/bridge/views.ts"
 import type { ProductID, ProductSettings } from "#common/product.ts"
 import { openOutside } from "#desktop/shell/files/open.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
-import type { KnowledgeSource } from "../injected/contract.ts"
-import { layOutWritingView } from "../writing-page/view.ts"
-import { ABORTED, EMBEDDED } from "./embedded.ts"
-import { insertStyles, runInWorld } from "./inject.ts"
-import { closesKnowledgeSource, knowledgeSource, waitKnowledge } from "./knowledge.ts"
-import { productNavigation } from "./navigation.ts"
+import type { KnowledgeSource } from "#desktop/workbench/injected/contract.ts"
+import { ABORTED, EMBEDDED } from "#desktop/workbench/view/embedded.ts"
+import { insertStyles, runInWorld } from "#desktop/workbench/view/inject.ts"
+import { closesKnowledgeSource, knowledgeSource, waitKnowledge } from "#desktop/workbench/view/knowledge.ts"
+import { productNavigation } from "#desktop/workbench/view/navigation.ts"
+import { layOutWritingView } from "#desktop/workbench/writing-page/view.ts"
 
 export type ProductPage = ReturnType<typeof createProductPage>
 

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
-import { closesKnowledgeSource } from "./knowledge.ts"
-import { productNavigation } from "./navigation.ts"
-import { readScholarPreview } from "./scholar.ts"
-import { managerSelection } from "./selection.ts"
+import { closesKnowledgeSource } from "#desktop/workbench/view/knowledge.ts"
+import { productNavigation } from "#desktop/workbench/view/navigation.ts"
+import { readScholarPreview } from "#desktop/workbench/view/scholar.ts"
+import { managerSelection } from "#desktop/workbench/view/selection.ts"
 
 const ID = "6f1c2a34-0000-4000-8000-00000000000a"
 const WRITING = "https://w.test/"

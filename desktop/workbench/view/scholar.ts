@@ -2,7 +2,7 @@
 
 import { isRecord, isUUID, type JsonRecord } from "#common/json.ts"
 import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
-import type { ScholarPreview } from "../injected/contract.ts"
+import type { ScholarPreview } from "#desktop/workbench/injected/contract.ts"
 
 const STATUSES = ["pending", "running", "completed", "failed", "interrupted"] as const
 const MAX_INTERJECTIONS = 32

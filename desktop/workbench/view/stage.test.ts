@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events"
 import type { BrowserWindow, WebContentsView } from "electron"
 import { expect, test, vi } from "vitest"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
-import { stageOf } from "./stage.ts"
+import { stageOf } from "#desktop/workbench/view/stage.ts"
 
 const REGION: PageBounds = { x: 10, y: 20, width: 100, height: 50 }
 

@@ -5,7 +5,7 @@ import type { BrowserWindow, WebContents, WebContentsView } from "electron"
 import type { OcclusionPreview, PageBounds } from "#common/bridge/occlusion.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
-import { checkedBounds, productBounds } from "./bounds.ts"
+import { checkedBounds, productBounds } from "#desktop/workbench/view/bounds.ts"
 
 type Stage = ReturnType<typeof createStage>
 type ViewKind = "product" | "tab" | "manager" | "browser"

@@ -2,8 +2,8 @@
 
 import type { WebContents } from "electron"
 import type { SidebarLabels } from "#common/bridge/tabs.ts"
-import type { WritingRefresh } from "../injected/contract.ts"
-import { injectedCode, insertStyles, runInWorld } from "../view/inject.ts"
+import type { WritingRefresh } from "#desktop/workbench/injected/contract.ts"
+import { injectedCode, insertStyles, runInWorld } from "#desktop/workbench/view/inject.ts"
 
 /** Gives the page the desktop's controls for its list of files and its toolbar. */
 export async function adaptWritingPage(page: WebContents, labels: SidebarLabels) {

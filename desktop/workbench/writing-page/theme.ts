@@ -2,8 +2,8 @@
 
 import type { BrowserWindow, WebContents } from "electron"
 import { logFailure } from "#desktop/shell/log/log.ts"
-import type { ColorMode } from "../injected/contract.ts"
-import { injectedCode } from "../view/inject.ts"
+import type { ColorMode } from "#desktop/workbench/injected/contract.ts"
+import { injectedCode } from "#desktop/workbench/view/inject.ts"
 
 interface WindowTheme {
   mode?: ColorMode

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises"
 import type { WebContents } from "electron"
 import { expect, test } from "vitest"
-import { showWritingToolbar } from "./view.ts"
+import { showWritingToolbar } from "#desktop/workbench/writing-page/view.ts"
 
 test.each([
   [[false, true], 0],

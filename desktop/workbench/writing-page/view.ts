@@ -2,7 +2,7 @@
 
 import type { WebContents } from "electron"
 import { logFailure } from "#desktop/shell/log/log.ts"
-import { insertStyles } from "../view/inject.ts"
+import { insertStyles } from "#desktop/workbench/view/inject.ts"
 
 const HIDDEN_TOOLBAR = ".lambrek-editor-toolbar { display: none !important }"
 

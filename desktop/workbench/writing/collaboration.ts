@@ -4,11 +4,11 @@ import type { DesktopAccount } from "#common/bridge/account.ts"
 import type { WritingTicket } from "#common/bridge/writing.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
-import { collaborationURL } from "../latex/collaboration.ts"
-import type { SignInSync } from "../sign-in/sync.ts"
-import { isWritingID } from "./files.ts"
-import { WritingRefusal } from "./refusal.ts"
-import { writingPath } from "./routes.ts"
+import { collaborationURL } from "#desktop/workbench/latex/collaboration.ts"
+import type { SignInSync } from "#desktop/workbench/sign-in/sync.ts"
+import { isWritingID } from "#desktop/workbench/writing/files.ts"
+import { WritingRefusal } from "#desktop/workbench/writing/refusal.ts"
+import { writingPath } from "#desktop/workbench/writing/routes.ts"
 
 interface Scope {
   client: QuorvelClient

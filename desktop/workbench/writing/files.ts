@@ -2,8 +2,8 @@
 
 import type { WritingFileFormat, WritingUpload } from "#common/bridge/writing.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
-import { WritingRefusal } from "./refusal.ts"
-import { writingPath } from "./routes.ts"
+import { WritingRefusal } from "#desktop/workbench/writing/refusal.ts"
+import { writingPath } from "#desktop/workbench/writing/routes.ts"
 
 interface Scope {
   client: QuorvelClient

@@ -1,10 +1,10 @@
 import { afterEach, expect, test, vi } from "vitest"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { WritingCommand, WritingUpload } from "#common/bridge/writing.ts"
+import { writingOperations } from "#desktop/workbench/writing/operations.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { serveWriting } from "#test/cloud/writing.ts"
-import { writingOperations } from "./operations.ts"
 
 afterEach(() => void vi.unstubAllEnvs())
 

@@ -2,7 +2,7 @@
 
 import type { WritingInput, WritingOperation } from "#common/bridge/writing.ts"
 import { isSegment } from "#desktop/cloud/capability/parameters.ts"
-import { WritingRefusal } from "./refusal.ts"
+import { WritingRefusal } from "#desktop/workbench/writing/refusal.ts"
 
 export interface WritingRequest {
   method: "GET" | "POST" | "PATCH" | "DELETE"

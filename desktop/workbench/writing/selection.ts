@@ -1,7 +1,7 @@
 // Which document the agent works on. A conversation has one of its own, and that of the account is for all others.
 
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
-import { WritingRefusal } from "./refusal.ts"
+import { WritingRefusal } from "#desktop/workbench/writing/refusal.ts"
 
 interface Scope {
   client: QuorvelClient

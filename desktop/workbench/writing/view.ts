@@ -8,10 +8,10 @@ import { type ProductLocation, type ProductURLs, productURL } from "#common/prod
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
-import { adaptWritingPage } from "../writing-page/adapt.ts"
-import { isLambrekEmbeddedSurface, lambrekDocumentID } from "../writing-page/address.ts"
-import { createWritingSelection } from "../writing-page/selection/tracker.ts"
-import type { writingOperations } from "./operations.ts"
+import { adaptWritingPage } from "#desktop/workbench/writing-page/adapt.ts"
+import { isLambrekEmbeddedSurface, lambrekDocumentID } from "#desktop/workbench/writing-page/address.ts"
+import { createWritingSelection } from "#desktop/workbench/writing-page/selection/tracker.ts"
+import type { writingOperations } from "#desktop/workbench/writing/operations.ts"
 
 export type WritingViews = ReturnType<typeof createWritingViews>
 

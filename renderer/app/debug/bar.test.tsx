@@ -1,10 +1,10 @@
 import { useNavigate } from "@solidjs/router"
 import { expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
+import { DebugBar } from "#renderer/app/debug/bar.tsx"
+import { heapUse, isBad, megabytes, milliseconds } from "#renderer/app/debug/format.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { TestRouter } from "#renderer/test/router.tsx"
-import { DebugBar } from "./bar.tsx"
-import { heapUse, isBad, megabytes, milliseconds } from "./format.ts"
 
 const GIB = 1024 ** 3
 

@@ -1,13 +1,13 @@
 // A developer's strip of live figures about the page. No user's build contains it.
 
 import { createSignal, For, onCleanup, Show } from "solid-js"
+import { Cell, ToggleCell } from "#renderer/app/debug/cell.tsx"
+import { createFigures } from "#renderer/app/debug/figures.ts"
+import { heapUse, isBad, megabytes, milliseconds, whole } from "#renderer/app/debug/format.ts"
+import { createNavigationTiming } from "#renderer/app/debug/navigation.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { Cell, ToggleCell } from "./cell.tsx"
-import { createFigures } from "./figures.ts"
-import { heapUse, isBad, megabytes, milliseconds, whole } from "./format.ts"
-import { createNavigationTiming } from "./navigation.ts"
 import "./bar.css"
 
 /** The title bar's switch for the strip, and the strip. */

@@ -1,4 +1,6 @@
 import { createSignal, For, Match, onCleanup, onMount, type ParentProps, Show, Switch } from "solid-js"
+import { createReach } from "#renderer/app/gate/reach.ts"
+import { Starting } from "#renderer/app/gate/starting.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { Splash } from "#renderer/kit/display/logo.tsx"
@@ -6,8 +8,6 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ServerConnection, type ServerKey, serverName } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { useServerRestart } from "#renderer/sync/server/wsl.ts"
-import { createReach } from "./reach.ts"
-import { Starting } from "./starting.tsx"
 
 interface GateProps extends ParentProps {
   startup?: Promise<unknown>

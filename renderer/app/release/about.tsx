@@ -2,13 +2,13 @@
 
 import { createResource, createSignal, For, Show, untrack } from "solid-js"
 import type { UpdaterState } from "#common/bridge.ts"
+import { observeUpdates, releaseNoteLines, type UpdateSource } from "#renderer/app/release/updates.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SettingsList, SettingsRow } from "#renderer/kit/control/settings-form.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { observeUpdates, releaseNoteLines, type UpdateSource } from "./updates.ts"
 import "./about.css"
 
 const STATUS_TEXTS = {

@@ -1,11 +1,11 @@
 import { expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import type { UpdaterState } from "#common/bridge.ts"
+import QuorvelAboutSettings from "#renderer/app/release/about.tsx"
+import { rememberSeenVersion } from "#renderer/app/release/highlights.ts"
+import TabsInfoPopup from "#renderer/app/release/tabs-introduction.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { createDisk, createTestPlatform, mount, mountValue } from "#renderer/test/platform.tsx"
-import QuorvelAboutSettings from "./about.tsx"
-import { rememberSeenVersion } from "./highlights.ts"
-import TabsInfoPopup from "./tabs-introduction.tsx"
 
 test("the section follows the updater, tells a failed install, and ends a subscription that comes late", async () => {
   const subscribed = Promise.withResolvers<() => void>()

@@ -1,11 +1,11 @@
 // The root of the pages in a plain browser, where the agent server has served them itself.
 
 import { Router } from "@solidjs/router"
+import { AppBaseProviders, AppInterface } from "#renderer/app/providers.tsx"
+import { addressOn } from "#renderer/app/start/router.tsx"
 import { loadInitialLocale } from "#renderer/platform/language/locale.ts"
 import { PlatformProvider } from "#renderer/platform/platform.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { AppBaseProviders, AppInterface } from "../providers.tsx"
-import { addressOn } from "./router.tsx"
 
 export async function startInBrowser() {
   // `npm start` prints an address that holds the password. The browser remembers it, and a page under such an address

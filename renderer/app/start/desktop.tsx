@@ -2,6 +2,11 @@
 
 import { createResource, lazy, Show } from "solid-js"
 import type { DesktopApi, SidecarConnection, TitlebarTheme } from "#common/bridge.ts"
+import { Starting } from "#renderer/app/gate/starting.tsx"
+import { AppBaseProviders, AppInterface } from "#renderer/app/providers.tsx"
+import { MenuCommands } from "#renderer/app/start/menu.ts"
+import { DesktopFirstLaunchOnboarding } from "#renderer/app/start/onboarding.ts"
+import { createDesktopMemoryRouter } from "#renderer/app/start/router.tsx"
 import { DeepLinks } from "#renderer/layout/links/receiver.tsx"
 import { cloudAbilities } from "#renderer/platform/desktop/cloud.ts"
 import { createPlatform } from "#renderer/platform/desktop/platform.ts"
@@ -12,13 +17,8 @@ import { useWslServers } from "#renderer/platform/wsl.ts"
 import { LOCAL_SERVER_KEY, type ServerConnection } from "#renderer/sync/server/connection.ts"
 import { shareHealthCheck } from "#renderer/sync/server/health.ts"
 import { createStartServer, readyWslConnections } from "#renderer/sync/server/wsl.ts"
-import { Starting } from "../gate/starting.tsx"
-import { AppBaseProviders, AppInterface } from "../providers.tsx"
-import { MenuCommands } from "./menu.ts"
-import { DesktopFirstLaunchOnboarding } from "./onboarding.ts"
-import { createDesktopMemoryRouter } from "./router.tsx"
 
-const QuorvelAboutSettings = lazy(() => import("../release/about.tsx"))
+const QuorvelAboutSettings = lazy(() => import("#renderer/app/release/about.tsx"))
 
 export async function startOnDesktop(api: DesktopApi) {
   const [id, frameless] = await Promise.all([api.getWindowId(), api.isWindowFrameless()])

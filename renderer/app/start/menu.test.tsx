@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
+import { MenuCommands } from "#renderer/app/start/menu.ts"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
-import { MenuCommands } from "./menu.ts"
 
 test("with a dialog open, the menu's key for closing closes that and not the tab behind it", async () => {
   let choose = (_id: string) => {}

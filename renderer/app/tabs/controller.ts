@@ -1,6 +1,7 @@
 // Which tabs the strip shows, and the commands that reach them.
 
 import { createMemo } from "solid-js"
+import { adjacentTabKey, mergeVisibleTabOrder } from "#renderer/app/tabs/order.ts"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
@@ -8,7 +9,6 @@ import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { indexOfTab, tabKey, type WindowTab } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { createTabWarmUp } from "#renderer/state/tabs/warm-up.ts"
-import { adjacentTabKey, mergeVisibleTabOrder } from "./order.ts"
 
 const POSITION_KEYS = 9
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { adjacentTabKey, mergeVisibleTabOrder } from "./order.ts"
+import { adjacentTabKey, mergeVisibleTabOrder } from "#renderer/app/tabs/order.ts"
 
 test("a tab that is not shown keeps its place when the others are reordered", () => {
   expect(mergeVisibleTabOrder(["a", "h", "b", "c"], ["a", "b", "c"], ["c", "a", "b"])).toEqual(["c", "h", "a", "b"])

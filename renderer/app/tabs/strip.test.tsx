@@ -1,6 +1,8 @@
 import { createRoot, type ParentProps } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { shortenHome } from "#renderer/app/tabs/session/controller.ts"
+import { Titlebar } from "#renderer/app/titlebar/titlebar.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { registerEditor } from "#renderer/prompt/composer/handle.ts"
 import { type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
@@ -10,8 +12,6 @@ import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { frames, inputMethod, mouse } from "#renderer/test/pointer.ts"
 import { type ServerOptions, startServer } from "#renderer/test/server.ts"
 import { createSession, pageOn, prompt } from "#renderer/test/state.tsx"
-import { Titlebar } from "../titlebar/titlebar.tsx"
-import { shortenHome } from "./session/controller.ts"
 
 const titles = () => [...document.querySelectorAll('[data-slot="tab-title"]')].map((title) => title.textContent)
 const shown = () => document.querySelector('[aria-current="page"]')?.textContent

@@ -1,6 +1,7 @@
 // The classic layout has no tabs: its title bar opens the sidebar, and goes back and forward.
 
 import { Show } from "solid-js"
+import type { createRouteHistory } from "#renderer/app/titlebar/history.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { Tooltip, TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
@@ -9,7 +10,6 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useSidebarDocked } from "#renderer/state/layout/docked-sidebar.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
-import type { createRouteHistory } from "./history.ts"
 
 export default function ClassicNavigation(props: { history: ReturnType<typeof createRouteHistory> }) {
   const [{ sidebar, mobileSidebar, projects }, command, { t }] = [useLayout(), useCommand(), useLanguage()]

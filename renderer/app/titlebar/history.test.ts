@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { applyPath, backPath, forwardPath, replacePath, type RouteHistory } from "./history.ts"
+import { applyPath, backPath, forwardPath, replacePath, type RouteHistory } from "#renderer/app/titlebar/history.ts"
 
 const exists = (path: string) => path !== "/closed"
 

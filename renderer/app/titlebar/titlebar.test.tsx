@@ -2,14 +2,14 @@ import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import type { UpdaterState } from "#common/bridge.ts"
+import { WindowsAppMenu } from "#renderer/app/titlebar/menu.tsx"
+import { Titlebar } from "#renderer/app/titlebar/titlebar.tsx"
+import { TitlebarUpdateButton } from "#renderer/app/titlebar/update.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { pageOn } from "#renderer/test/state.tsx"
-import { WindowsAppMenu } from "./menu.tsx"
-import { Titlebar } from "./titlebar.tsx"
-import { TitlebarUpdateButton } from "./update.tsx"
 
 test("room is kept for the window buttons only where they lie over the page", async () => {
   const wrapper = pageOn(await startServer())

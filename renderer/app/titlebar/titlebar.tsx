@@ -1,5 +1,10 @@
 import { lazy, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
+import { TitlebarTabs } from "#renderer/app/tabs/strip.tsx"
+import { legacyTitlebarHeight, titlebarStyle, v2TitlebarHeight } from "#renderer/app/titlebar/geometry.ts"
+import { createRouteHistory } from "#renderer/app/titlebar/history.ts"
+import { WindowsAppMenu } from "#renderer/app/titlebar/menu.tsx"
+import { TitlebarUpdateButton } from "#renderer/app/titlebar/update.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
@@ -7,16 +12,11 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { offerTitlebarMount, type TitlebarMountName } from "#renderer/state/titlebar.ts"
-import { TitlebarTabs } from "../tabs/strip.tsx"
-import { legacyTitlebarHeight, titlebarStyle, v2TitlebarHeight } from "./geometry.ts"
-import { createRouteHistory } from "./history.ts"
-import { WindowsAppMenu } from "./menu.tsx"
-import { TitlebarUpdateButton } from "./update.tsx"
 import "./titlebar.css"
 
-const ClassicNavigation = lazy(() => import("./classic.tsx"))
+const ClassicNavigation = lazy(() => import("#renderer/app/titlebar/classic.tsx"))
 /** Only in a build with VITE_DEBUG_BAR set; any other doesn't contain it. */
-const DebugTools = import.meta.env.VITE_DEBUG_BAR ? lazy(() => import("../debug/bar.tsx")) : undefined
+const DebugTools = import.meta.env.VITE_DEBUG_BAR ? lazy(() => import("#renderer/app/debug/bar.tsx")) : undefined
 
 export function Titlebar() {
   const [platform, { general }, { t }, width] = [usePlatform(), useSettings(), useLanguage(), createWindowWidth()]

@@ -1,6 +1,13 @@
 import { expect, test } from "vitest"
-import { browserTarget, readableAddress, restorableBrowserURL } from "./address.ts"
-import { adoptBrowser, browserScope, forgetBrowser, renewBrowserScope, savedURL, saveURL } from "./memory.ts"
+import { browserTarget, readableAddress, restorableBrowserURL } from "#renderer/browser/address/address.ts"
+import {
+  adoptBrowser,
+  browserScope,
+  forgetBrowser,
+  renewBrowserScope,
+  savedURL,
+  saveURL
+} from "#renderer/browser/address/memory.ts"
 
 const searchFor = (words: string) => `https://arxiv.org/search/?query=${encodeURIComponent(words)}&searchtype=all`
 const START = "https://cn.bing.com/"

@@ -1,7 +1,7 @@
 // What is kept of a conversation's browser: where its cookies lie, and which page was open.
 
+import { restorableBrowserURL } from "#renderer/browser/address/address.ts"
 import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
-import { restorableBrowserURL } from "./address.ts"
 
 const scopeKey = (conversation: string) => `quorvel.research-browser.session:${conversation || "default"}`
 /** The folders that a conversation has left for a new one. */

@@ -1,11 +1,11 @@
 import { Show } from "solid-js"
 import type { ResearchDownloadItem } from "#common/bridge/browser.ts"
+import { useResearchPanel } from "#renderer/browser/controller.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { fileManagerApp } from "#renderer/state/panel/file-manager.ts"
-import { useResearchPanel } from "../controller.ts"
 
 /** What can be done with a file that has arrived. */
 export function FileActions(props: { item: ResearchDownloadItem }) {

@@ -1,14 +1,14 @@
 import { For, Show } from "solid-js"
 import type { ResearchDownloadItem } from "#common/bridge/browser.ts"
 import { HOME_DOWNLOAD_FOLDER, WORKSPACE_DOWNLOAD_FOLDER } from "#common/product.ts"
+import { useResearchPanel } from "#renderer/browser/controller.ts"
+import { FileActions } from "#renderer/browser/downloads/actions.tsx"
+import { focusDownloadsButton } from "#renderer/browser/toolbar.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { formatSize } from "#renderer/kit/file-size.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useResearchPanel } from "../controller.ts"
-import { focusDownloadsButton } from "../toolbar.tsx"
-import { FileActions } from "./actions.tsx"
 import "./list.css"
 
 const ICONS: Record<ResearchDownloadItem["state"], IconName> = {

@@ -1,11 +1,11 @@
 import type { ResearchDownloadItem } from "#common/bridge/browser.ts"
+import { useResearchPanel } from "#renderer/browser/controller.ts"
+import { FileActions } from "#renderer/browser/downloads/actions.tsx"
+import { focusDownloadsButton } from "#renderer/browser/toolbar.tsx"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { formatSize } from "#renderer/kit/file-size.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useResearchPanel } from "../controller.ts"
-import { focusDownloadsButton } from "../toolbar.tsx"
-import { FileActions } from "./actions.tsx"
 
 /** Tells of a file that has just been saved, below the page. */
 export function DownloadNotice(props: { item: ResearchDownloadItem }) {

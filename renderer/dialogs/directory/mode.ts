@@ -2,7 +2,6 @@
 // A tree path is relative to the directory being browsed; that of a directory ends with "/".
 
 import type { EntryType } from "#common/file.ts"
-import { getFilename } from "#renderer/kit/path.ts"
 import {
   displayPickerPath,
   joinPickerPath,
@@ -10,7 +9,8 @@ import {
   pickerRelativePath,
   treePathWithin,
   trimSlashes
-} from "./path.ts"
+} from "#renderer/dialogs/directory/path.ts"
+import { getFilename } from "#renderer/kit/path.ts"
 
 interface PickerNode {
   name: string

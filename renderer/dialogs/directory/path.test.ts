@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { absoluteTreePath, pickerMode, toRow } from "./mode.ts"
+import { absoluteTreePath, pickerMode, toRow } from "#renderer/dialogs/directory/mode.ts"
 import {
   cleanPickerInput,
   pickerAbsoluteInput,
@@ -7,7 +7,7 @@ import {
   pickerParent,
   pickerRelativePath,
   pickerRoot
-} from "./path.ts"
+} from "#renderer/dialogs/directory/path.ts"
 
 test.each([
   ["C:\\Users\\me", "C:/", "C:/Users"],

@@ -1,10 +1,10 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import type { DirectoryPickerInput } from "#renderer/dialogs/directory/dialog/controller.ts"
+import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
-import type { DirectoryPickerInput } from "./dialog/controller.ts"
-import { useDirectoryPicker } from "./picker.tsx"
 
 const http = { url: "http://127.0.0.1:4096" }
 const own: ServerConnection = { type: "sidecar", variant: "base", http }

@@ -1,6 +1,7 @@
 // Opens the right picker for a server's directories: the system's dialog, or ours.
 
 import type { Component } from "solid-js"
+import type { DirectoryPickerInput } from "#renderer/dialogs/directory/dialog/controller.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
@@ -8,7 +9,6 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
-import type { DirectoryPickerInput } from "./dialog/controller.ts"
 
 /** A loopback address proves nothing: it may be a tunnel to another computer or a container. */
 const directoryPickerKind = (platform: Platform["platform"], server: ServerConnection) =>
@@ -50,5 +50,5 @@ export function useDirectoryPicker(load = loadDialog) {
 /** The classic dialog lists folders only. */
 const loadDialog = async (withTree: boolean): Promise<Component<DirectoryPickerInput>> =>
   withTree
-    ? (await import("./dialog/dialog.tsx")).DialogSelectDirectoryV2
-    : (await import("./classic/dialog.tsx")).DialogSelectDirectory
+    ? (await import("#renderer/dialogs/directory/dialog/dialog.tsx")).DialogSelectDirectoryV2
+    : (await import("#renderer/dialogs/directory/classic/dialog.tsx")).DialogSelectDirectory

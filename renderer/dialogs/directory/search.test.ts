@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import { createPriorityTaskQueue } from "./queue.ts"
-import { createDirectorySearch } from "./search.ts"
+import { createPriorityTaskQueue } from "#renderer/dialogs/directory/queue.ts"
+import { createDirectorySearch } from "#renderer/dialogs/directory/search.ts"
 
 const FOLDERS: Record<string, string[]> = {
   "/": ["home"],

@@ -1,8 +1,5 @@
 // Turns typed text into directories of a server to suggest.
 
-import { bestMatches } from "#renderer/kit/list/matches.ts"
-import { getFilename } from "#renderer/kit/path.ts"
-import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 import {
   cleanPickerInput,
   joinPickerPath,
@@ -10,7 +7,10 @@ import {
   pickerParent,
   pickerRoot,
   trimPickerPath
-} from "./path.ts"
+} from "#renderer/dialogs/directory/path.ts"
+import { bestMatches } from "#renderer/kit/list/matches.ts"
+import { getFilename } from "#renderer/kit/path.ts"
+import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 
 const LIMIT = { suggestions: 50, perSegment: 4, candidates: 12, children: 30 }
 

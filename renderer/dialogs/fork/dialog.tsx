@@ -3,6 +3,8 @@
 import { createSignal, onCleanup, Show } from "solid-js"
 import type { Part } from "#common/message.ts"
 import type { Session } from "#common/session.ts"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
+import { type ForkPoint, forkPoints } from "#renderer/dialogs/fork/points.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Dialog } from "#renderer/kit/dialog/frame.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
@@ -14,8 +16,6 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { useRequestFailure } from "../failure.ts"
-import { type ForkPoint, forkPoints } from "./points.ts"
 import "./dialog.css"
 
 interface ForkProps {

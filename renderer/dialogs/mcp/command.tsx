@@ -1,6 +1,6 @@
+import { useLazyDialog } from "#renderer/dialogs/lazy.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useLazyDialog } from "../lazy.ts"
 
 /** For a page that has a directory in scope. */
 export function useMcpCommand() {
@@ -13,7 +13,7 @@ export function useMcpCommand() {
       category: t("command.category.agent"),
       keybind: "mod+;",
       slash: "mcp",
-      onSelect: () => show(import("./dialog.tsx"), ({ DialogSelectMcp }) => <DialogSelectMcp />)
+      onSelect: () => show(import("#renderer/dialogs/mcp/dialog.tsx"), ({ DialogSelectMcp }) => <DialogSelectMcp />)
     }
   ])
 }

@@ -1,11 +1,11 @@
 import { createEffect, For, Show } from "solid-js"
+import { McpRow } from "#renderer/dialogs/mcp/row.tsx"
+import { useMcpServers } from "#renderer/dialogs/mcp/servers.ts"
+import { useMcpToggle } from "#renderer/dialogs/mcp/toggle.ts"
+import { SearchField } from "#renderer/dialogs/search-field.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitleGroup } from "#renderer/kit/dialog/frame.tsx"
 import { useFilteredList } from "#renderer/kit/list/filtered.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { SearchField } from "../search-field.tsx"
-import { McpRow } from "./row.tsx"
-import { useMcpServers } from "./servers.ts"
-import { useMcpToggle } from "./toggle.ts"
 import "./dialog.css"
 
 export function DialogSelectMcp() {

@@ -1,9 +1,9 @@
 import { Show } from "solid-js"
+import type { useMcpServers } from "#renderer/dialogs/mcp/servers.ts"
+import type { useMcpToggle } from "#renderer/dialogs/mcp/toggle.ts"
+import { StatusDot } from "#renderer/dialogs/status/dot.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { StatusDot } from "../status/dot.tsx"
-import type { useMcpServers } from "./servers.ts"
-import type { useMcpToggle } from "./toggle.ts"
 import "./row.css"
 
 /** The whole row is the switch's label, so that one press anywhere toggles once. */

@@ -1,10 +1,10 @@
 import { createMemo } from "solid-js"
 import type { McpStatus } from "#common/mcp.ts"
 import { compareNames } from "#common/name-order.ts"
+import type { DotTone } from "#renderer/dialogs/status/dot.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { sameList } from "#renderer/state/panel/tab-list.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import type { DotTone } from "../status/dot.tsx"
 
 const TONES: Record<McpStatus["status"], DotTone> = {
   connected: "success",

@@ -1,15 +1,15 @@
 import { expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
+import { McpRow } from "#renderer/dialogs/mcp/row.tsx"
+import { useMcpServers } from "#renderer/dialogs/mcp/servers.ts"
+import { useMcpToggle } from "#renderer/dialogs/mcp/toggle.ts"
+import { StatusPopoverBody } from "#renderer/dialogs/status/cards.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { connectedTo } from "#renderer/test/sync.tsx"
-import { StatusPopoverBody } from "../status/cards.tsx"
-import { McpRow } from "./row.tsx"
-import { useMcpServers } from "./servers.ts"
-import { useMcpToggle } from "./toggle.ts"
 
 test("where the agent server has no browser, the user is given the sign-in page until the sign-in ends", async () => {
   const signedIn = Promise.withResolvers<Response>()

@@ -1,10 +1,10 @@
 import { createSignal } from "solid-js"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { useRequestFailure } from "../failure.ts"
 
 /** Switches the directory's MCP servers on and off, each by itself. One that is still connecting can be switched off. */
 export function useMcpToggle() {

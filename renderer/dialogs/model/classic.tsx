@@ -1,5 +1,7 @@
 // The classic way to choose the models on offer: one searched list, in which Enter switches a model on and off.
 
+import { type ManageModelsProps, useManagedModels } from "#renderer/dialogs/model/manage.tsx"
+import { compareModels, providerRank } from "#renderer/dialogs/model/selectable.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 import { Dialog } from "#renderer/kit/dialog/frame.tsx"
@@ -7,8 +9,6 @@ import { List } from "#renderer/kit/list/list.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { type ManageModelsProps, useManagedModels } from "./manage.tsx"
-import { compareModels, providerRank } from "./selectable.ts"
 import "./classic.css"
 
 export function DialogManageModels(props: ManageModelsProps) {

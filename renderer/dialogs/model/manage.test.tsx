@@ -1,10 +1,10 @@
 import { expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { DialogManageModels } from "#renderer/dialogs/model/classic.tsx"
+import { DialogManageModelsV2 } from "#renderer/dialogs/model/manage.tsx"
 import { keyOfModel } from "#renderer/state/model/key.ts"
 import { openDialog } from "#renderer/test/dialog.tsx"
 import { startServer } from "#renderer/test/server.ts"
-import { DialogManageModels } from "./classic.tsx"
-import { DialogManageModelsV2 } from "./manage.tsx"
 
 test.for([
   ["workbench", DialogManageModelsV2],

@@ -1,6 +1,10 @@
 // The dialog in which the user chooses the models that the model selector offers.
 
 import { type Accessor, batch, createMemo, createSignal, For } from "solid-js"
+import { ProviderIcon } from "#renderer/dialogs/model/provider-icon.tsx"
+import { groupModels, matchesModelSearch, useSelectableModels } from "#renderer/dialogs/model/selectable.ts"
+import { DialogConnectProvider } from "#renderer/dialogs/provider/connect.tsx"
+import { SearchField } from "#renderer/dialogs/search-field.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitleGroup } from "#renderer/kit/dialog/frame.tsx"
@@ -9,10 +13,6 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { keyOfModel } from "#renderer/state/model/key.ts"
 import { type ListedModel, type Models, useModels } from "#renderer/state/model/models.ts"
-import { DialogConnectProvider } from "../provider/connect.tsx"
-import { SearchField } from "../search-field.tsx"
-import { ProviderIcon } from "./provider-icon.tsx"
-import { groupModels, matchesModelSearch, useSelectableModels } from "./selectable.ts"
 import "./manage.css"
 
 export interface ManageModelsProps {

@@ -1,11 +1,11 @@
 // The palette's text, its highlighted entry and the choice.
 
 import { batch, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
+import type { PaletteEntry } from "#renderer/dialogs/palette/entries.ts"
+import { createCommandPaletteModel, type PaletteInput } from "#renderer/dialogs/palette/model.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { stepOf } from "#renderer/kit/list/filtered.ts"
-import type { PaletteEntry } from "./entries.ts"
-import { createCommandPaletteModel, type PaletteInput } from "./model.ts"
 
 export function createPalette(input: PaletteInput) {
   const dialog = useDialog()

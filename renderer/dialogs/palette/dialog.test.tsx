@@ -1,13 +1,13 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import type { Session } from "#common/session.ts"
+import { DialogSelectFile } from "#renderer/dialogs/palette/dialog.tsx"
+import { sessionEntries } from "#renderer/dialogs/palette/entries.ts"
 import { type Commands, useCommand } from "#renderer/platform/command/command.ts"
 import { openDialog } from "#renderer/test/dialog.tsx"
 import { mountValue } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
-import { DialogSelectFile } from "./dialog.tsx"
-import { sessionEntries } from "./entries.ts"
 
 const options = () =>
   page

@@ -1,6 +1,15 @@
 // One search over commands, conversations and files.
 
 import { createEffect, createSelector, createUniqueId, For, type JSX, Match, Show, Switch } from "solid-js"
+import { createPalette } from "#renderer/dialogs/palette/controller.ts"
+import {
+  type CommandEntry,
+  type FileEntry,
+  getRelativeTime,
+  type PaletteEntry,
+  type SessionEntry
+} from "#renderer/dialogs/palette/entries.ts"
+import type { PaletteInput } from "#renderer/dialogs/palette/model.ts"
 import { Dialog, DialogFrame, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
 import { KeybindV2 } from "#renderer/kit/display/chip.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
@@ -10,9 +19,6 @@ import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { createPalette } from "./controller.ts"
-import { type CommandEntry, type FileEntry, getRelativeTime, type PaletteEntry, type SessionEntry } from "./entries.ts"
-import type { PaletteInput } from "./model.ts"
 import "./dialog.css"
 
 export function DialogSelectFile(props: PaletteInput) {

@@ -2,6 +2,14 @@
 
 import { type Accessor, createMemo, startTransition } from "solid-js"
 import { compareNames } from "#common/name-order.ts"
+import {
+  commandEntries,
+  ENTRY_LIMIT,
+  fileEntry,
+  type PaletteEntry,
+  sessionEntries
+} from "#renderer/dialogs/palette/entries.ts"
+import { createSearch } from "#renderer/dialogs/palette/search.ts"
 import { commandPaletteOptions, useCommand } from "#renderer/platform/command/command.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { createSessionTabs } from "#renderer/state/panel/session-tabs.ts"
@@ -11,8 +19,6 @@ import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
-import { commandEntries, ENTRY_LIMIT, fileEntry, type PaletteEntry, sessionEntries } from "./entries.ts"
-import { createSearch } from "./search.ts"
 
 const LIMIT = 50
 const SESSION_DELAY_MS = 100

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest"
 import { page } from "vitest/browser"
+import { DialogEditProject } from "#renderer/dialogs/project/dialog.tsx"
 import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
 import { useServerBundle } from "#renderer/sync/server/context.ts"
 import { openDialog } from "#renderer/test/dialog.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
-import { DialogEditProject } from "./dialog.tsx"
 
 async function photo() {
   const canvas = new OffscreenCanvas(1600, 900)

@@ -1,4 +1,10 @@
 import { createSignal, createUniqueId, For, Show, untrack } from "solid-js"
+import {
+  createEditProjectModel,
+  type EditedProject,
+  type EditProjectModel,
+  PROJECT_COLORS
+} from "#renderer/dialogs/project/model.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { DialogBody, DialogFooter, DialogFrame, DialogHeader, DialogTitleGroup } from "#renderer/kit/dialog/frame.tsx"
@@ -9,7 +15,6 @@ import { isComposing } from "#renderer/kit/keyboard.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { getAvatarColors, getProjectAvatarSource } from "#renderer/state/project/avatar.ts"
-import { createEditProjectModel, type EditedProject, type EditProjectModel, PROJECT_COLORS } from "./model.ts"
 import "./dialog.css"
 
 export function DialogEditProject(props: EditedProject) {

@@ -2,6 +2,7 @@
 
 import { onCleanup } from "solid-js"
 import type { ProjectUpdate } from "#common/project.ts"
+import { drawProjectIcon } from "#renderer/dialogs/project/icon.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -11,7 +12,6 @@ import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerBundle } from "#renderer/sync/server/context.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
-import { drawProjectIcon } from "./icon.ts"
 
 export type EditProjectModel = ReturnType<typeof createEditProjectModel>
 

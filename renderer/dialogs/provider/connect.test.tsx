@@ -1,10 +1,10 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import type { DiscoveryInput, DiscoveryResult } from "#common/model-discovery.ts"
+import { DialogConnectProvider } from "#renderer/dialogs/provider/connect.tsx"
 import { openDialog } from "#renderer/test/dialog.tsx"
 import { type ServerOptions, startServer, type TestServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
-import { DialogConnectProvider } from "./connect.tsx"
 
 const field = (name: string) => page.getByLabelText(name, { exact: true })
 const button = (name: string | RegExp) => page.getByRole("button", { name })

@@ -8,9 +8,9 @@ import {
   parseKeyField,
   publicCatalogue
 } from "#common/model-discovery.ts"
+import { presetAt } from "#renderer/dialogs/provider/presets.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
-import { presetAt } from "./presets.ts"
 
 export interface Problem {
   text: string

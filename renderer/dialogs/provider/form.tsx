@@ -1,14 +1,14 @@
 // The pieces that the forms of the connect dialog share.
 
 import { createEffect, type JSX, type ParentProps, Show } from "solid-js"
+import type { Problem } from "#renderer/dialogs/provider/discover.ts"
+import type { Preset } from "#renderer/dialogs/provider/presets.ts"
 import { ExternalLink } from "#renderer/kit/control/external-link.tsx"
 import { DialogFooter } from "#renderer/kit/dialog/frame.tsx"
 import { Card, CardDescription, CardTitle } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { Problem } from "./discover.ts"
-import type { Preset } from "./presets.ts"
 import "./form.css"
 
 interface FormProps extends ParentProps {

@@ -1,11 +1,11 @@
 import { onMount, Show } from "solid-js"
 import { compareNames } from "#common/name-order.ts"
+import { ProviderIcon } from "#renderer/dialogs/model/provider-icon.tsx"
+import { presetOf, presets } from "#renderer/dialogs/provider/presets.ts"
 import { Tag } from "#renderer/kit/display/chip.tsx"
 import { List } from "#renderer/kit/list/list.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { useProviders } from "#renderer/state/model/providers.ts"
-import { ProviderIcon } from "../model/provider-icon.tsx"
-import { presetOf, presets } from "./presets.ts"
 
 /** No provider id holds a colon. */
 export const CUSTOM_ID = ":custom"

@@ -1,7 +1,7 @@
+import { useLazyDialog } from "#renderer/dialogs/lazy.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { useLazyDialog } from "../lazy.ts"
 
 /** Stands outside the active server's contexts, which the dialog may replace. */
 export function ServerCommand() {
@@ -20,5 +20,5 @@ export function ServerCommand() {
 
 export function useServerDialog() {
   const show = useLazyDialog()
-  return () => show(import("./dialog.tsx"), ({ DialogSelectServer }) => <DialogSelectServer />)
+  return () => show(import("#renderer/dialogs/server/dialog.tsx"), ({ DialogSelectServer }) => <DialogSelectServer />)
 }

@@ -1,6 +1,10 @@
 // Adding, editing, removing and choosing agent servers, for the server dialog and the settings alike.
 
 import { createSignal, onCleanup } from "solid-js"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
+import { useDefaultServer } from "#renderer/dialogs/server/default.ts"
+import { entryOf, fieldsOf, isSameEntry, type ServerFields } from "#renderer/dialogs/server/entry.ts"
+import { useServerSwitch } from "#renderer/dialogs/server/switch.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -11,10 +15,6 @@ import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useCheckServerHealth } from "#renderer/sync/server/health.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { detectServerProtocol } from "#renderer/sync/server/protocol.ts"
-import { useRequestFailure } from "../failure.ts"
-import { useDefaultServer } from "./default.ts"
-import { entryOf, fieldsOf, isSameEntry, type ServerFields } from "./entry.ts"
-import { useServerSwitch } from "./switch.ts"
 
 export type ServerController = ReturnType<typeof useServerManagementController>
 

@@ -1,7 +1,7 @@
 import { createSignal } from "solid-js"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
-import { useRequestFailure } from "../failure.ts"
 
 /** The server that the application starts with. */
 export function useDefaultServer() {

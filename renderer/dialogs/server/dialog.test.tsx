@@ -1,6 +1,8 @@
 import type { ParentProps } from "solid-js"
 import { expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { DialogSelectServer } from "#renderer/dialogs/server/dialog.tsx"
+import { listServersByHealth } from "#renderer/dialogs/status/order.ts"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { sessionPromptTarget } from "#renderer/platform/storage/target.ts"
@@ -13,8 +15,6 @@ import { TestRouter } from "#renderer/test/router.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { connectedTo } from "#renderer/test/sync.tsx"
 import { createTestWsl, WORKING_WSL } from "#renderer/test/wsl.tsx"
-import { listServersByHealth } from "../status/order.ts"
-import { DialogSelectServer } from "./dialog.tsx"
 import "#renderer/style.css"
 
 const field = (name: string) => page.getByLabelText(name, { exact: true })

@@ -1,9 +1,9 @@
 import { Show } from "solid-js"
+import { useServerManagementController } from "#renderer/dialogs/server/controller.ts"
+import { ServerConnectionForm } from "#renderer/dialogs/server/form.tsx"
+import { ServerConnectionList } from "#renderer/dialogs/server/list.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
-import { useServerManagementController } from "./controller.ts"
-import { ServerConnectionForm } from "./form.tsx"
-import { ServerConnectionList } from "./list.tsx"
 
 export function DialogSelectServer() {
   const controller = useServerManagementController({ onSelect: useDialog().close })

@@ -1,12 +1,12 @@
 import { createEffect, Show } from "solid-js"
+import type { ServerController } from "#renderer/dialogs/server/controller.ts"
+import type { ServerFields } from "#renderer/dialogs/server/entry.ts"
+import { useServerPreview } from "#renderer/dialogs/server/preview.ts"
+import { ServerHealthIndicator } from "#renderer/dialogs/server/row.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField, type TextFieldProps } from "#renderer/kit/control/field/text-field.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { ServerController } from "./controller.ts"
-import type { ServerFields } from "./entry.ts"
-import { useServerPreview } from "./preview.ts"
-import { ServerHealthIndicator } from "./row.tsx"
 import "./form.css"
 
 export function ServerConnectionForm(props: { controller: ServerController }) {

@@ -1,6 +1,10 @@
 // The known servers, each with its menu.
 
 import { createSignal, For, Show } from "solid-js"
+import { isWslServer, type ServerController } from "#renderer/dialogs/server/controller.ts"
+import { ServerHealthIndicator, ServerRow } from "#renderer/dialogs/server/row.tsx"
+import { AddServerMenu } from "#renderer/dialogs/wsl/menu.tsx"
+import { RestingWslServers } from "#renderer/dialogs/wsl/servers.tsx"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { Tag } from "#renderer/kit/display/chip.tsx"
@@ -11,10 +15,6 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { ServerConnection, type ServerKey, serverName } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
-import { AddServerMenu } from "../wsl/menu.tsx"
-import { RestingWslServers } from "../wsl/servers.tsx"
-import { isWslServer, type ServerController } from "./controller.ts"
-import { ServerHealthIndicator, ServerRow } from "./row.tsx"
 import "./list.css"
 
 export function ServerConnectionList(props: { controller: ServerController }) {

@@ -1,9 +1,9 @@
 import { type Accessor, createEffect, createMemo, createSignal, onCleanup } from "solid-js"
 import { sleep } from "#common/client/event-stream.ts"
+import { completeAddress } from "#renderer/dialogs/server/entry.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { checkServerHealth } from "#renderer/sync/server/health.ts"
 import type { Fetch } from "#renderer/sync/server/request.ts"
-import { completeAddress } from "./entry.ts"
 
 const TYPING_PAUSE_MS = 300
 const TIMEOUT_MS = 5000

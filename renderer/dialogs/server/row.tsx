@@ -1,12 +1,12 @@
 // How a server is drawn wherever servers are listed.
 
 import { createSignal, type JSX, type ParentProps, Show } from "solid-js"
+import { StatusDot } from "#renderer/dialogs/status/dot.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type ServerConnection, serverName } from "#renderer/sync/server/connection.ts"
 import type { HealthStatus } from "#renderer/sync/server/health.ts"
-import { StatusDot } from "../status/dot.tsx"
 import "./row.css"
 
 interface ServerRowProps extends ParentProps {

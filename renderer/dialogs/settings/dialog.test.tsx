@@ -1,6 +1,8 @@
 import { type ParentProps, Show, untrack } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { DialogSettings as ClassicSettings } from "#renderer/dialogs/settings/classic/dialog.tsx"
+import { DialogSettings } from "#renderer/dialogs/settings/dialog.tsx"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { ThemeProvider } from "#renderer/kit/theme/context.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
@@ -19,8 +21,6 @@ import { useServer } from "#renderer/sync/server/list/list.ts"
 import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { createSession, pageOn } from "#renderer/test/state.tsx"
-import { DialogSettings as ClassicSettings } from "./classic/dialog.tsx"
-import { DialogSettings } from "./dialog.tsx"
 import "#renderer/style.css"
 
 const button = (name: string | RegExp) => page.getByRole("button", { name })

@@ -1,18 +1,18 @@
 // The settings. Nothing is saved in a step of its own.
 
 import type { Component } from "solid-js"
+import { SettingsFrame } from "#renderer/dialogs/settings/frame.tsx"
+import { SettingsGeneralV2 } from "#renderer/dialogs/settings/general/page.tsx"
+import type { SettingsFeatures } from "#renderer/dialogs/settings/general/switches.tsx"
+import { SettingsModels } from "#renderer/dialogs/settings/models.tsx"
+import { SettingsPage } from "#renderer/dialogs/settings/page.tsx"
+import { SettingsProviders } from "#renderer/dialogs/settings/providers/page.tsx"
+import { SettingsServers } from "#renderer/dialogs/settings/server/page.tsx"
+import { SettingsServerScope } from "#renderer/dialogs/settings/server/scope.tsx"
+import { SettingsKeybindsV2 } from "#renderer/dialogs/settings/shortcuts/page.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { SettingsDialogProps } from "#renderer/platform/settings/dialog.tsx"
-import { SettingsFrame } from "./frame.tsx"
-import { SettingsGeneralV2 } from "./general/page.tsx"
-import type { SettingsFeatures } from "./general/switches.tsx"
-import { SettingsModels } from "./models.tsx"
-import { SettingsPage } from "./page.tsx"
-import { SettingsProviders } from "./providers/page.tsx"
-import { SettingsServers } from "./server/page.tsx"
-import { SettingsServerScope } from "./server/scope.tsx"
-import { SettingsKeybindsV2 } from "./shortcuts/page.tsx"
 
 export function DialogSettings(props: SettingsDialogProps & { features: SettingsFeatures }) {
   const { aboutSettings: About, managedSettings } = usePlatform()

@@ -1,13 +1,13 @@
 import { createMemo, createSignal, For } from "solid-js"
+import { useManagedModels } from "#renderer/dialogs/model/manage.tsx"
+import { ProviderIcon } from "#renderer/dialogs/model/provider-icon.tsx"
+import { groupModels, matchesModelSearch } from "#renderer/dialogs/model/selectable.ts"
+import { SearchField } from "#renderer/dialogs/search-field.tsx"
+import { EmptyList, SettingsPage, SwitchRow } from "#renderer/dialogs/settings/page.tsx"
+import { SettingsServerPicker } from "#renderer/dialogs/settings/server/picker.tsx"
 import { SettingsList } from "#renderer/kit/control/settings-form.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useManagedModels } from "../model/manage.tsx"
-import { ProviderIcon } from "../model/provider-icon.tsx"
-import { groupModels, matchesModelSearch } from "../model/selectable.ts"
-import { SearchField } from "../search-field.tsx"
-import { EmptyList, SettingsPage, SwitchRow } from "./page.tsx"
-import { SettingsServerPicker } from "./server/picker.tsx"
 
 /** Which models the model selector offers. */
 export function SettingsModels() {

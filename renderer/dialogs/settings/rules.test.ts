@@ -1,9 +1,9 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { createShellOptions } from "./general/shell/options.ts"
-import { createSoundPreviewController } from "./general/sound/preview.ts"
-import { updaterAction } from "./general/updates/action.ts"
-import { conflictsOf, filteredFor, listFor } from "./shortcuts/catalog.ts"
+import { createShellOptions } from "#renderer/dialogs/settings/general/shell/options.ts"
+import { createSoundPreviewController } from "#renderer/dialogs/settings/general/sound/preview.ts"
+import { updaterAction } from "#renderer/dialogs/settings/general/updates/action.ts"
+import { conflictsOf, filteredFor, listFor } from "#renderer/dialogs/settings/shortcuts/catalog.ts"
 
 const shells = [
   { path: "/bin/bash", name: "bash", acceptable: true },

@@ -1,13 +1,13 @@
 import { createMemo } from "solid-js"
+import { bridgeMessage, useRequestFailure } from "#renderer/dialogs/failure.ts"
+import { addServerViewModel, noChoices } from "#renderer/dialogs/wsl/model.ts"
+import { useWslAddServerProbes } from "#renderer/dialogs/wsl/probe/prober.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useWslServers } from "#renderer/platform/wsl.ts"
-import { bridgeMessage, useRequestFailure } from "../failure.ts"
-import { addServerViewModel, noChoices } from "./model.ts"
-import { useWslAddServerProbes } from "./probe/prober.ts"
 
 export interface AddWslServerProps {
   /** Awaited after a server was added, in place of closing the dialog. */

@@ -1,10 +1,10 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { DialogAddWslServer } from "#renderer/dialogs/wsl/dialog.tsx"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { mountValue } from "#renderer/test/platform.tsx"
 import { createTestWsl, WORKING_WSL } from "#renderer/test/wsl.tsx"
-import { DialogAddWslServer } from "./dialog.tsx"
 import "#renderer/style.css"
 
 const distro = (name: string) => page.getByRole("radio", { name, exact: true })

@@ -1,18 +1,22 @@
 // Adds an agent server inside a Linux distribution of Windows, from a computer without WSL on.
 
 import { For, Match, Show, Switch } from "solid-js"
+import { LoadingButton } from "#renderer/dialogs/wsl/button.tsx"
+import { DistroCatalog } from "#renderer/dialogs/wsl/catalog.tsx"
+import {
+  type AddWslServerController,
+  type AddWslServerProps,
+  useWslAddServerController
+} from "#renderer/dialogs/wsl/controller.ts"
+import { isUnsupported } from "#renderer/dialogs/wsl/distros.ts"
+import type { DistroStatus } from "#renderer/dialogs/wsl/readiness.ts"
+import { DialogWslSetup } from "#renderer/dialogs/wsl/setup.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { RadioGroupV2, RadioItemV2 } from "#renderer/kit/control/radio.tsx"
 import { DialogBody, DialogFooter, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { LoadingButton } from "./button.tsx"
-import { DistroCatalog } from "./catalog.tsx"
-import { type AddWslServerController, type AddWslServerProps, useWslAddServerController } from "./controller.ts"
-import { isUnsupported } from "./distros.ts"
-import type { DistroStatus } from "./readiness.ts"
-import { DialogWslSetup } from "./setup.tsx"
 import "./dialog.css"
 
 export function DialogAddWslServer(props: AddWslServerProps) {

@@ -1,10 +1,10 @@
 import { Show } from "solid-js"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { useRequestFailure } from "../failure.ts"
 
 /** Adds a server: by its address, or on Windows also one inside a Linux distribution. */
 export function AddServerMenu(props: { onAddServer: () => void }) {
@@ -12,7 +12,7 @@ export function AddServerMenu(props: { onAddServer: () => void }) {
 
   /** Above the dialog that shows this menu, so that closing it returns there. */
   async function addWslServer() {
-    const { DialogAddWslServer } = await import("./dialog.tsx")
+    const { DialogAddWslServer } = await import("#renderer/dialogs/wsl/dialog.tsx")
     await dialog.push(() => <DialogAddWslServer />)
   }
 

@@ -7,9 +7,9 @@ import {
   addServerInstallableDistros,
   addServerSelectedDistro,
   listDistros
-} from "./distros.ts"
-import { addServerPrimaryButton } from "./primary.ts"
-import { addServerDistroStatus } from "./readiness.ts"
+} from "#renderer/dialogs/wsl/distros.ts"
+import { addServerPrimaryButton } from "#renderer/dialogs/wsl/primary.ts"
+import { addServerDistroStatus } from "#renderer/dialogs/wsl/readiness.ts"
 
 interface AddServerChoices {
   view: "main" | "catalog"

@@ -1,5 +1,10 @@
 import type { WslServersState } from "#common/bridge/wsl.ts"
-import { addServerKestruneReady, addServerSelectedDistroSettled, isBeingProbed, wslDistroReady } from "./readiness.ts"
+import {
+  addServerKestruneReady,
+  addServerSelectedDistroSettled,
+  isBeingProbed,
+  wslDistroReady
+} from "#renderer/dialogs/wsl/readiness.ts"
 
 interface PrimaryButton {
   variant: "contrast" | "neutral"

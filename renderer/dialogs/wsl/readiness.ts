@@ -1,7 +1,7 @@
 // How far a distribution is on its way to running the agent server.
 
 import type { DistroProbe, InstalledDistro, KestruneCheck, WslServersState } from "#common/bridge/wsl.ts"
-import { isUnsupported } from "./distros.ts"
+import { isUnsupported } from "#renderer/dialogs/wsl/distros.ts"
 
 export interface DistroStatus {
   label: StatusLabel

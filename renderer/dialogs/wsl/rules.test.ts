@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import type { InstalledDistro, KestruneCheck, WslServersState } from "#common/bridge/wsl.ts"
-import { addServerViewModel, noChoices } from "./model.ts"
-import { addServerProbePlan } from "./probe/plan.ts"
+import { addServerViewModel, noChoices } from "#renderer/dialogs/wsl/model.ts"
+import { addServerProbePlan } from "#renderer/dialogs/wsl/probe/plan.ts"
 
 const distro = (name: string, version: number | null = 2, isDefault = false): InstalledDistro => ({
   name,

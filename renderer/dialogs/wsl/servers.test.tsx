@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
+import { RestingWslServers } from "#renderer/dialogs/wsl/servers.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { onWindows, ubuntu, withServers } from "#renderer/test/wsl.tsx"
-import { RestingWslServers } from "./servers.tsx"
 
 test("a server that runs an old program is offered the new one, and any other only a start", async () => {
   const installed: string[] = []

@@ -1,13 +1,13 @@
 import { For, Show } from "solid-js"
 import type { WslServersState } from "#common/bridge/wsl.ts"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
+import { StatusDot } from "#renderer/dialogs/status/dot.tsx"
+import { addServerKestruneReady } from "#renderer/dialogs/wsl/readiness.ts"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useWslServers } from "#renderer/platform/wsl.ts"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
-import { useRequestFailure } from "../failure.ts"
-import { StatusDot } from "../status/dot.tsx"
-import { addServerKestruneReady } from "./readiness.ts"
 
 type WslServer = WslServersState["servers"][number]
 

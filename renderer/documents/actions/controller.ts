@@ -2,14 +2,14 @@
 
 import { batch } from "solid-js"
 import type { DocumentImportBatch, DocumentImportMode } from "#common/cloud/import.ts"
+import { type ActionForm, ACTIONS, type DocumentAction, isComplete } from "#renderer/documents/actions/requests.ts"
+import { answerOf } from "#renderer/documents/bridge.ts"
+import type { DocumentsController } from "#renderer/documents/controller.ts"
+import { createdResource } from "#renderer/documents/created.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { answerOf } from "../bridge.ts"
-import type { DocumentsController } from "../controller.ts"
-import { createdResource } from "../created.ts"
-import { type ActionForm, ACTIONS, type DocumentAction, isComplete } from "./requests.ts"
 
 export type DocumentsActions = ReturnType<typeof createDocumentsActions>
 

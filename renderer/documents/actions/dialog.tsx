@@ -1,13 +1,13 @@
 import { createUniqueId, Show } from "solid-js"
+import type { DocumentsActions } from "#renderer/documents/actions/controller.ts"
+import { ACTIONS, type DocumentAction, isComplete } from "#renderer/documents/actions/requests.ts"
+import { LibraryFailure } from "#renderer/documents/library/notices.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { latexEngines } from "#renderer/session/dock/latex/engine.ts"
 import { LatexEngineOptions } from "#renderer/session/dock/latex/options.tsx"
-import { LibraryFailure } from "../library/notices.tsx"
-import type { DocumentsActions } from "./controller.ts"
-import { ACTIONS, type DocumentAction, isComplete } from "./requests.ts"
 import "./actions.css"
 
 const MAX_TITLE_LENGTH = 200

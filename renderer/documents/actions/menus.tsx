@@ -2,14 +2,14 @@
 
 import { For, Show } from "solid-js"
 import { DOCUMENT_IMPORT_KINDS, documentImportFormats } from "#common/cloud/import.ts"
+import type { DocumentsActions } from "#renderer/documents/actions/controller.ts"
+import type { DocumentsBridge } from "#renderer/documents/bridge.ts"
+import { TypeIcon } from "#renderer/documents/library/controls.tsx"
+import { type DocumentType, documentTypes } from "#renderer/documents/types.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { DocumentsBridge } from "../bridge.ts"
-import { TypeIcon } from "../library/controls.tsx"
-import { type DocumentType, documentTypes } from "../types.ts"
-import type { DocumentsActions } from "./controller.ts"
 import "./actions.css"
 
 interface MenuProps {

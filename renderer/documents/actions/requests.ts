@@ -2,8 +2,8 @@
 
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { LatexEngine } from "#common/latex/records.ts"
-import type { DocumentsHomeProps } from "../props.ts"
-import type { DocumentKind } from "../types.ts"
+import type { DocumentsHomeProps } from "#renderer/documents/props.ts"
+import type { DocumentKind } from "#renderer/documents/types.ts"
 
 export type DocumentAction = keyof typeof ACTIONS
 

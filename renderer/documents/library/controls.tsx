@@ -1,13 +1,19 @@
 // The controls that the home and its trash have in common.
 
 import { For, type ParentProps } from "solid-js"
+import {
+  type DocumentFilter,
+  documentFilters,
+  type DocumentType,
+  documentTypes,
+  typeColor
+} from "#renderer/documents/types.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { type DocumentFilter, documentFilters, type DocumentType, documentTypes, typeColor } from "../types.ts"
 import "./library.css"
 
 export const LibrarySearch = (props: { label: string; value: string; onChange: (text: string) => void }) => (

@@ -1,9 +1,9 @@
 // The account's LaTeX projects, read page by page.
 
 import type { LatexProject } from "#common/latex/records.ts"
+import { answerOf, type DocumentsBridge } from "#renderer/documents/bridge.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
-import { answerOf, type DocumentsBridge } from "../bridge.ts"
 
 export const LATEX_PAGE_SIZE = 100
 

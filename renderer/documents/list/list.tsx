@@ -1,16 +1,16 @@
 // The projects under the day on which each was last changed, and the lists that could not be read.
 
 import { createMemo, For, Match, Show, Switch, untrack } from "solid-js"
+import type { DocumentsActions } from "#renderer/documents/actions/controller.ts"
+import type { DocumentsController } from "#renderer/documents/controller.ts"
+import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library/notices.tsx"
+import { DocumentsProject } from "#renderer/documents/list/project.tsx"
+import type { DocumentProjectRow } from "#renderer/documents/list/rows.ts"
+import { documentGroup, documentGroups } from "#renderer/documents/time.ts"
+import { containsQuery, documentKey, showsKind } from "#renderer/documents/types.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { DocumentsActions } from "../actions/controller.ts"
-import type { DocumentsController } from "../controller.ts"
-import { LibraryEmpty, LibraryFailure, LibraryLoading } from "../library/notices.tsx"
-import { documentGroup, documentGroups } from "../time.ts"
-import { containsQuery, documentKey, showsKind } from "../types.ts"
-import { DocumentsProject } from "./project.tsx"
-import type { DocumentProjectRow } from "./rows.ts"
 import "./list.css"
 
 export function DocumentsList(props: { controller: DocumentsController; actions: DocumentsActions }) {

@@ -2,16 +2,16 @@
 
 import { For, type JSX, type ParentProps, Show } from "solid-js"
 import type { WritingDocument } from "#common/bridge/writing.ts"
+import type { DocumentsActions } from "#renderer/documents/actions/controller.ts"
+import type { DocumentsController } from "#renderer/documents/controller.ts"
+import { LibraryMenu, TypeIcon, TypeTile } from "#renderer/documents/library/controls.tsx"
+import type { DocumentProjectRow } from "#renderer/documents/list/rows.ts"
+import { isShared, mayEdit } from "#renderer/documents/list/writing.ts"
+import { documentGroup, formatTime } from "#renderer/documents/time.ts"
+import { type DocumentType, typeLabel, typeOf } from "#renderer/documents/types.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { DocumentsActions } from "../actions/controller.ts"
-import type { DocumentsController } from "../controller.ts"
-import { LibraryMenu, TypeIcon, TypeTile } from "../library/controls.tsx"
-import { documentGroup, formatTime } from "../time.ts"
-import { type DocumentType, typeLabel, typeOf } from "../types.ts"
-import type { DocumentProjectRow } from "./rows.ts"
-import { isShared, mayEdit } from "./writing.ts"
 
 interface RowProps {
   controller: DocumentsController

@@ -2,7 +2,7 @@
 
 import type { WritingDocument, WritingProject } from "#common/bridge/writing.ts"
 import type { LatexProject } from "#common/latex/records.ts"
-import { timeMs } from "../time.ts"
+import { timeMs } from "#renderer/documents/time.ts"
 import {
   containsQuery,
   type DocumentFilter,
@@ -11,7 +11,7 @@ import {
   passes,
   showsKind,
   typeOf
-} from "../types.ts"
+} from "#renderer/documents/types.ts"
 
 export interface DocumentProjectRow {
   kind: DocumentKind

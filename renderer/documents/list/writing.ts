@@ -3,10 +3,10 @@
 import { createMemo } from "solid-js"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { WritingDocument, WritingProject } from "#common/bridge/writing.ts"
+import { answerOf, type WritingBridge } from "#renderer/documents/bridge.ts"
+import { drain } from "#renderer/documents/list/queue.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
-import { answerOf, type WritingBridge } from "../bridge.ts"
-import { drain } from "./queue.ts"
 
 export const isShared = (role: string | undefined) => Boolean(role) && role !== "owner"
 export const mayEdit = (role: string | undefined) => role === "owner" || role === "editor"

@@ -3,13 +3,11 @@
 import { createEffect, createMemo, createSignal, on } from "solid-js"
 import type { WritingDocument } from "#common/bridge/writing.ts"
 import type { LatexProject } from "#common/latex/records.ts"
-import { createFreshness } from "#renderer/kit/freshness.ts"
-import { createState } from "#renderer/kit/state.ts"
-import { answerOf, type DocumentsBridge } from "../bridge.ts"
-import type { DocumentsController } from "../controller.ts"
-import { drain } from "../list/queue.ts"
-import type { DocumentTarget, DocumentVisit } from "../props.ts"
-import { timeMs } from "../time.ts"
+import { answerOf, type DocumentsBridge } from "#renderer/documents/bridge.ts"
+import type { DocumentsController } from "#renderer/documents/controller.ts"
+import { drain } from "#renderer/documents/list/queue.ts"
+import type { DocumentTarget, DocumentVisit } from "#renderer/documents/props.ts"
+import { timeMs } from "#renderer/documents/time.ts"
 import {
   containsQuery,
   documentKey,
@@ -18,7 +16,9 @@ import {
   passes,
   showsKind,
   typeOf
-} from "../types.ts"
+} from "#renderer/documents/types.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createState } from "#renderer/kit/state.ts"
 
 export interface RecentDocumentRow extends DocumentTarget {
   type: DocumentType

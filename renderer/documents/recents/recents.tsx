@@ -1,12 +1,12 @@
 import { Index, Show, untrack } from "solid-js"
+import type { DocumentsController } from "#renderer/documents/controller.ts"
+import { TypeIcon } from "#renderer/documents/library/controls.tsx"
+import { LibraryFailure } from "#renderer/documents/library/notices.tsx"
+import { createRecents, type RecentDocumentRow } from "#renderer/documents/recents/controller.ts"
+import { formatTime } from "#renderer/documents/time.ts"
+import { documentTypes, typeColor } from "#renderer/documents/types.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { DocumentsController } from "../controller.ts"
-import { TypeIcon } from "../library/controls.tsx"
-import { LibraryFailure } from "../library/notices.tsx"
-import { formatTime } from "../time.ts"
-import { documentTypes, typeColor } from "../types.ts"
-import { createRecents, type RecentDocumentRow } from "./controller.ts"
 import "./recents.css"
 
 export function DocumentsRecents(props: { controller: DocumentsController }) {

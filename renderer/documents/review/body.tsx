@@ -2,15 +2,15 @@
 
 import { For, Match, onMount, Show, Switch, untrack } from "solid-js"
 import type { ReviewPhase } from "#common/cloud/review.ts"
+import { LibraryFailure } from "#renderer/documents/library/notices.tsx"
+import { ReviewReport } from "#renderer/documents/review/report/report.tsx"
+import type { ManuscriptReviewSession } from "#renderer/documents/review/session.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { LibraryFailure } from "../library/notices.tsx"
-import { ReviewReport } from "./report/report.tsx"
-import type { ManuscriptReviewSession } from "./session.ts"
 import "./review.css"
 
 const MAX_GOAL = 2000

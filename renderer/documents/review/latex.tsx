@@ -4,10 +4,10 @@ import { createEffect, onCleanup, untrack } from "solid-js"
 import type { AccountScope } from "#common/bridge/account.ts"
 import type { LatexFile } from "#common/latex/records.ts"
 import { latexReviewVersion } from "#common/latex/version.ts"
+import { UNAVAILABLE } from "#renderer/documents/bridge.ts"
+import { useManuscriptReviews } from "#renderer/documents/review/registry.tsx"
+import type { LatexReviewBridge, ManuscriptReviewSource } from "#renderer/documents/review/source.ts"
 import type { ManuscriptReviewWindowProps } from "#renderer/latex/toolbar/toolbar.tsx"
-import { UNAVAILABLE } from "../bridge.ts"
-import { useManuscriptReviews } from "./registry.tsx"
-import type { LatexReviewBridge, ManuscriptReviewSource } from "./source.ts"
 
 interface Props extends ManuscriptReviewWindowProps {
   /** Nothing without a cloud. */

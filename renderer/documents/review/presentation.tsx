@@ -1,7 +1,7 @@
 import { onMount } from "solid-js"
+import type { ManuscriptReview } from "#renderer/documents/review/review.tsx"
 import { FloatingWindowV2 } from "#renderer/kit/popup/window.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { ManuscriptReview } from "./review.tsx"
 
 /** The review's floating window. */
 export default function ReviewPresentation(props: { review: ManuscriptReview }) {

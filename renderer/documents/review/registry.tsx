@@ -1,9 +1,9 @@
 // The manuscript reviews of this window: one for each document, whatever tabs show it.
 
 import { createSignal, For, getOwner, lazy, onCleanup, type ParentProps } from "solid-js"
+import type { ManuscriptReview, ReviewTabs } from "#renderer/documents/review/review.tsx"
+import type { ManuscriptReviewSource } from "#renderer/documents/review/source.ts"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
-import type { ManuscriptReview, ReviewTabs } from "./review.tsx"
-import type { ManuscriptReviewSource } from "./source.ts"
 
 interface Props {
   /** The workbench's tabs are on screen. */
@@ -11,7 +11,7 @@ interface Props {
   tabs: ReviewTabs
 }
 
-const ReviewPresentation = lazy(() => import("./presentation.tsx"))
+const ReviewPresentation = lazy(() => import("#renderer/documents/review/presentation.tsx"))
 
 const Registry = createSimpleContext({
   name: "ManuscriptReviews",
@@ -29,7 +29,7 @@ const Registry = createSimpleContext({
     }
 
     async function open(source: ManuscriptReviewSource) {
-      const { createManuscriptReview } = await import("./review.tsx")
+      const { createManuscriptReview } = await import("#renderer/documents/review/review.tsx")
       const known = find(source.identity)
       if (known) return known.open()
       const review = createManuscriptReview(source, { owner, sources, tabs: props.tabs, visible: () => props.visible })

@@ -1,10 +1,10 @@
 // One review: its session, its one element, and where that stands.
 
 import { type Accessor, createMemo, createRoot, createSignal, type Owner } from "solid-js"
-import { ManuscriptReviewBody } from "./body.tsx"
-import { createMovingElement } from "./moving.ts"
-import { createManuscriptReviewSession } from "./session.ts"
-import type { ManuscriptReviewSource, ReviewedDocument } from "./source.ts"
+import { ManuscriptReviewBody } from "#renderer/documents/review/body.tsx"
+import { createMovingElement } from "#renderer/documents/review/moving.ts"
+import { createManuscriptReviewSession } from "#renderer/documents/review/session.ts"
+import type { ManuscriptReviewSource, ReviewedDocument } from "#renderer/documents/review/source.ts"
 
 export type ManuscriptReview = ReturnType<typeof createManuscriptReview>
 

@@ -4,10 +4,10 @@ import { type Accessor, createEffect, createMemo, onCleanup, untrack } from "sol
 import { isReviewRunning, type ManuscriptReviewRecord } from "#common/cloud/review.ts"
 import { reviewMarkdown } from "#common/review/markdown.ts"
 import { reviewObject } from "#common/review/report.ts"
+import type { ManuscriptReviewSource } from "#renderer/documents/review/source.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { ManuscriptReviewSource } from "./source.ts"
 
 const READ_AGAIN_AFTER_MS = 5000
 

@@ -1,7 +1,7 @@
 import { Show } from "solid-js"
-import { ReviewPlace } from "./presentation.tsx"
-import { useManuscriptReviews } from "./registry.tsx"
-import { ReviewPageToolbar } from "./toolbar.tsx"
+import { ReviewPlace } from "#renderer/documents/review/presentation.tsx"
+import { useManuscriptReviews } from "#renderer/documents/review/registry.tsx"
+import { ReviewPageToolbar } from "#renderer/documents/review/toolbar.tsx"
 
 /** A review as a page of its own, in a tab of the workbench. */
 export default function ManuscriptReviewTab(props: { tab: { id: string } }) {

@@ -1,11 +1,11 @@
 import { For } from "solid-js"
+import type { ManuscriptReview } from "#renderer/documents/review/review.tsx"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Toolbar } from "#renderer/kit/control/toolbar.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { downloadBlob } from "#renderer/platform/download.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { ManuscriptReview } from "./review.tsx"
 
 /** The commands of a review that stands in a tab. In a narrow one they are in the menu. */
 export function ReviewPageToolbar(props: { review: ManuscriptReview }) {

@@ -1,5 +1,5 @@
+import type en from "#renderer/documents/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "quorvel.documents.search": "搜尋文件或專案",

@@ -1,16 +1,16 @@
 // Everything of the account that is in the trash, as one list. Its state lasts while the dialog is open.
 
 import { createComputed, createMemo, on } from "solid-js"
+import { answerOf } from "#renderer/documents/bridge.ts"
+import type { DocumentsController } from "#renderer/documents/controller.ts"
+import { timeMs } from "#renderer/documents/time.ts"
+import { findTrashedDocuments } from "#renderer/documents/trash/documents.ts"
+import { type TrashItem, trashKey } from "#renderer/documents/trash/items.ts"
+import { refusalText, type TrashAction } from "#renderer/documents/trash/projects.ts"
+import { containsQuery, type DocumentFilter, type DocumentType } from "#renderer/documents/types.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { answerOf } from "../bridge.ts"
-import type { DocumentsController } from "../controller.ts"
-import { timeMs } from "../time.ts"
-import { containsQuery, type DocumentFilter, type DocumentType } from "../types.ts"
-import { findTrashedDocuments } from "./documents.ts"
-import { type TrashItem, trashKey } from "./items.ts"
-import { refusalText, type TrashAction } from "./projects.ts"
 
 export type DocumentsTrash = ReturnType<typeof createDocumentsTrash>
 

@@ -2,10 +2,10 @@
 
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { WritingDocument } from "#common/bridge/writing.ts"
-import { answerOf, type WritingBridge } from "../bridge.ts"
-import { drain } from "../list/queue.ts"
-import { type DocumentType, typeOf } from "../types.ts"
-import { documentItem, type TrashItem } from "./items.ts"
+import { answerOf, type WritingBridge } from "#renderer/documents/bridge.ts"
+import { drain } from "#renderer/documents/list/queue.ts"
+import { documentItem, type TrashItem } from "#renderer/documents/trash/items.ts"
+import { type DocumentType, typeOf } from "#renderer/documents/types.ts"
 
 interface Search {
   /** Settles when the trashed projects are known. */

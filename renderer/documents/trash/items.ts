@@ -1,9 +1,9 @@
 // The rows of the trash: projects of both kinds, and single writing documents.
 
 import type { WritingDocument } from "#common/bridge/writing.ts"
-import { mayEdit } from "../list/writing.ts"
-import { type DocumentKind, type DocumentType, typeOf } from "../types.ts"
-import type { TrashedProject } from "./projects.ts"
+import { mayEdit } from "#renderer/documents/list/writing.ts"
+import type { TrashedProject } from "#renderer/documents/trash/projects.ts"
+import { type DocumentKind, type DocumentType, typeOf } from "#renderer/documents/types.ts"
 
 export interface TrashItem extends TrashedProject {
   /** A single document can be restored, but not deleted for good. */

@@ -2,8 +2,8 @@
 
 import { createSignal } from "solid-js"
 import type { DesktopFailure, DesktopResult } from "#common/bridge/result.ts"
+import { answerOf, type DocumentsBridge, type WritingBridge } from "#renderer/documents/bridge.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { answerOf, type DocumentsBridge, type WritingBridge } from "../bridge.ts"
 
 export interface TrashedProject {
   id: string

@@ -1,4 +1,5 @@
 import { createSignal, For } from "solid-js"
+import { Exhibit, Row } from "#renderer/gallery/exhibit.tsx"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { InlineInput } from "#renderer/kit/control/field/inline-input.tsx"
@@ -11,7 +12,6 @@ import { Stepper } from "#renderer/kit/control/stepper.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 import { Toolbar } from "#renderer/kit/control/toolbar.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { Exhibit, Row } from "../exhibit.tsx"
 
 export default function Controls() {
   const [search, setSearch] = createSignal("空间计量")

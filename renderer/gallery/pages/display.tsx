@@ -1,4 +1,5 @@
 import { createSignal, For } from "solid-js"
+import { Exhibit, Row } from "#renderer/gallery/exhibit.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Avatar } from "#renderer/kit/display/avatar.tsx"
 import { Card, CardDescription, CardTitle } from "#renderer/kit/display/card.tsx"
@@ -12,7 +13,6 @@ import { TextReveal } from "#renderer/kit/display/text/reveal.tsx"
 import { TextShimmer } from "#renderer/kit/display/text/shimmer.tsx"
 import { TextStrikethrough } from "#renderer/kit/display/text/strikethrough.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { Exhibit, Row } from "../exhibit.tsx"
 
 export default function Display() {
   const [step, setStep] = createSignal(9)

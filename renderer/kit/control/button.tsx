@@ -1,7 +1,7 @@
 import { type ComponentProps, type JSX, Show, splitProps } from "solid-js"
 import { Icon, type IconSize } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
-import { flag } from "../part.ts"
+import { flag } from "#renderer/kit/part.ts"
 import "./button.css"
 
 type ButtonVariant =

@@ -2,12 +2,16 @@ import { createSignal, For, type JSX } from "solid-js"
 import { render } from "solid-js/web"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { Button } from "./button.tsx"
-import { Checkbox } from "./checkbox.tsx"
-import { TextField } from "./field/text-field.tsx"
-import { TextInputV2 } from "./field/text-input.tsx"
-import { SegmentedControlItemV2, type SegmentedControlProps, SegmentedControlV2 } from "./segmented-control.tsx"
-import { Switch } from "./switch.tsx"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
+import { TextField } from "#renderer/kit/control/field/text-field.tsx"
+import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import {
+  SegmentedControlItemV2,
+  type SegmentedControlProps,
+  SegmentedControlV2
+} from "#renderer/kit/control/segmented-control.tsx"
+import { Switch } from "#renderer/kit/control/switch.tsx"
 
 const show = (view: () => JSX.Element) => onTestFinished(render(view, document.body))
 const button = (name: string) => page.getByRole("button", { name, exact: true })

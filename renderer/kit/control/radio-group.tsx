@@ -1,5 +1,5 @@
 import { createSignal, For, type JSX } from "solid-js"
-import { SegmentedControlItemV2, SegmentedControlV2 } from "./segmented-control.tsx"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
 
 interface RadioGroupProps<Option> {
   options: readonly Option[]

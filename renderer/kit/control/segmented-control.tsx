@@ -1,6 +1,6 @@
 import { type ComponentProps, createContext, createSignal, splitProps, untrack, useContext } from "solid-js"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { flag } from "../part.ts"
+import { flag } from "#renderer/kit/part.ts"
 import "./segmented-control.css"
 
 export interface SegmentedControlProps<Value> extends Omit<ComponentProps<"div">, "onChange"> {

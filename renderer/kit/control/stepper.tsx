@@ -1,5 +1,5 @@
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
-import { ToolButton } from "./tool-button.tsx"
 import "./stepper.css"
 
 interface StepperEnd {

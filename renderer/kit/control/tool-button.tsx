@@ -1,7 +1,7 @@
 import { splitProps } from "solid-js"
+import { IconButton, type IconButtonProps } from "#renderer/kit/control/button.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import type { TooltipProps } from "#renderer/kit/popup/tooltip.tsx"
-import { IconButton, type IconButtonProps } from "./button.tsx"
 
 /** A quiet icon button whose label is its name and its tooltip. */
 export function ToolButton(props: IconButtonProps & { label: string; hintPlacement?: TooltipProps["placement"] }) {

@@ -13,15 +13,15 @@ import {
 } from "solid-js"
 import { describe, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { Drawer, DrawerContent, DrawerTitle } from "#renderer/kit/dialog/drawer.tsx"
+import { Dialog } from "#renderer/kit/dialog/frame.tsx"
+import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
 import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
 import { inputMethod, mouse } from "#renderer/test/pointer.ts"
-import { ConfirmationDialogV2, ControlledDialogV2 } from "./controlled.tsx"
-import { Drawer, DrawerContent, DrawerTitle } from "./drawer.tsx"
-import { Dialog } from "./frame.tsx"
-import { DialogProvider, useDialog } from "./stack.tsx"
 
 const layers = () =>
   [...document.querySelectorAll<HTMLElement>("[data-dialog-layer]")].map(

@@ -1,7 +1,7 @@
 // Keeps the keyboard focus where the user expects it while a dialog is open.
 
 import { onCleanup, untrack } from "solid-js"
-import { nearest, type Place, placesOf } from "../keyboard-place.ts"
+import { nearest, type Place, placesOf } from "#renderer/kit/keyboard-place.ts"
 
 export function createDialogFocus() {
   let content: HTMLElement | undefined

@@ -3,10 +3,10 @@
 import { Dialog as Base } from "@kobalte/core/dialog"
 import { children, type ComponentProps, type JSX, type ParentProps, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
+import { createDialogFocus } from "#renderer/kit/dialog/focus.ts"
+import { leaveToOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag, marked, slot } from "#renderer/kit/part.ts"
-import { createDialogFocus } from "./focus.ts"
-import { leaveToOverlay } from "./overlay.tsx"
 import "#renderer/kit/popup/surface.css"
 import "./frame.css"
 

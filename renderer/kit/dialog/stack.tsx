@@ -17,9 +17,9 @@ import {
   untrack,
   useContext
 } from "solid-js"
+import { rememberOpener } from "#renderer/kit/dialog/opener.ts"
+import { DialogOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { rememberOpener } from "./opener.ts"
-import { DialogOverlay } from "./overlay.tsx"
 import "#renderer/kit/popup/surface.css"
 import "./stack.css"
 

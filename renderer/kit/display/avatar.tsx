@@ -2,7 +2,7 @@ import { type ComponentProps, createSignal, type JSX, Show, splitProps } from "s
 import { characters } from "#renderer/kit/characters.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
-import { flag } from "../part.ts"
+import { flag } from "#renderer/kit/part.ts"
 import "./avatar.css"
 
 export interface AvatarProps extends Omit<ComponentProps<"span">, "style" | "children"> {

@@ -1,15 +1,15 @@
 import { createRoot, createSignal, type JSX } from "solid-js"
 import { render } from "solid-js/web"
 import { expect, onTestFinished, test, vi } from "vitest"
+import { Avatar } from "#renderer/kit/display/avatar.tsx"
+import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
+import { ProgressCircle } from "#renderer/kit/display/progress-circle.tsx"
+import { AnimatedNumber } from "#renderer/kit/display/text/animated-number.tsx"
+import { NumberedName } from "#renderer/kit/display/text/numbered.tsx"
+import { TextReveal } from "#renderer/kit/display/text/reveal.tsx"
+import { TextShimmer } from "#renderer/kit/display/text/shimmer.tsx"
+import { useSpring } from "#renderer/kit/spring.ts"
 import { showMotion } from "#renderer/test/motion.ts"
-import { useSpring } from "../spring.ts"
-import { Avatar } from "./avatar.tsx"
-import { createDelayedPending } from "./loader.tsx"
-import { ProgressCircle } from "./progress-circle.tsx"
-import { AnimatedNumber } from "./text/animated-number.tsx"
-import { NumberedName } from "./text/numbered.tsx"
-import { TextReveal } from "./text/reveal.tsx"
-import { TextShimmer } from "./text/shimmer.tsx"
 
 showMotion()
 

@@ -1,4 +1,4 @@
-import { getDirectory } from "../path.ts"
+import { getDirectory } from "#renderer/kit/path.ts"
 import "./folder.css"
 
 /** The folder that stands before a file's name. Where room is short it gives way first. */

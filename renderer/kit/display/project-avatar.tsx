@@ -1,6 +1,6 @@
 import { type ComponentProps, splitProps } from "solid-js"
+import { Avatar, type AvatarProps } from "#renderer/kit/display/avatar.tsx"
 import { flag } from "#renderer/kit/part.ts"
-import { Avatar, type AvatarProps } from "./avatar.tsx"
 import "./project-avatar.css"
 
 interface ProjectAvatarProps extends Omit<ComponentProps<"span">, "children"> {

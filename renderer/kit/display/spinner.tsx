@@ -1,5 +1,5 @@
 import { type ComponentProps, For } from "solid-js"
-import { flag } from "../part.ts"
+import { flag } from "#renderer/kit/part.ts"
 import "./spinner.css"
 
 /** Pulsing squares in the colour of the text. */

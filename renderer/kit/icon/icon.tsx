@@ -1,6 +1,6 @@
 import { type ComponentProps, splitProps } from "solid-js"
-import { flag } from "../part.ts"
-import { type IconName, icons } from "./icons.ts"
+import { type IconName, icons } from "#renderer/kit/icon/icons.ts"
+import { flag } from "#renderer/kit/part.ts"
 import "./icon.css"
 
 /** 14, 16 and 20 px. */

@@ -2,8 +2,8 @@
 
 import { I18nProvider } from "@kobalte/core/i18n"
 import { createContext, type ParentProps, useContext } from "solid-js"
+import { createTranslator, type Translator } from "#renderer/kit/language/texts.ts"
 import english from "#renderer/kit/texts/en.ts"
-import { createTranslator, type Translator } from "./texts.ts"
 
 export interface UiI18n extends Translator {
   locale: () => string

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { createTranslator, loadDictionary, type TextKey } from "./texts.ts"
+import { createTranslator, loadDictionary, type TextKey } from "#renderer/kit/language/texts.ts"
 
 const placeholders = (text = "") => [...new Set(text.match(/{{\w+}}/g))].sort()
 

@@ -23,7 +23,11 @@ export interface Translator {
   ) => string
 }
 
-const dictionaries = { zh: () => import("./zh.ts"), zht: () => import("./zht.ts"), en: () => import("./en.ts") }
+const dictionaries = {
+  zh: () => import("#renderer/kit/language/zh.ts"),
+  zht: () => import("#renderer/kit/language/zht.ts"),
+  en: () => import("#renderer/kit/language/en.ts")
+}
 
 /** Each language is complete, so a page loads only the one that it shows. */
 export const loadDictionary = async (locale: Locale): Promise<Dictionary> =>

@@ -2,7 +2,7 @@
 
 import { batch, createComputed, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { type FilteredListProps, useFilteredList } from "./filtered.ts"
+import { type FilteredListProps, useFilteredList } from "#renderer/kit/list/filtered.ts"
 
 interface ListRef {
   onKeyDown: (event: KeyboardEvent) => void

@@ -1,6 +1,6 @@
 import { batch, createComputed, createMemo, createSignal, onCleanup, untrack } from "solid-js"
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
-import { arrange, type Arrangement, type Group } from "./groups.ts"
+import { arrange, type Arrangement, type Group } from "#renderer/kit/list/groups.ts"
 
 type Items<Item> = readonly Item[] | undefined
 

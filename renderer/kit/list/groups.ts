@@ -1,6 +1,6 @@
 // From items and a filter text to the groups that a list shows.
 
-import { bestMatches } from "./matches.ts"
+import { bestMatches } from "#renderer/kit/list/matches.ts"
 
 export interface Group<Item> {
   category: string

@@ -1,11 +1,11 @@
 import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { findByKey } from "#renderer/kit/list/controller.ts"
+import { arrange } from "#renderer/kit/list/groups.ts"
+import { List } from "#renderer/kit/list/list.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { frames, inputMethod, mouse } from "#renderer/test/pointer.ts"
-import { findByKey } from "./controller.ts"
-import { arrange } from "./groups.ts"
-import { List } from "./list.tsx"
 
 const active = () => document.querySelector('[data-active="true"]')?.textContent
 const rows = () => [...document.querySelectorAll('[data-slot="list-item"]')].map((row) => row.textContent)

@@ -1,10 +1,10 @@
 import { createSignal, For } from "solid-js"
 import { describe, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { SelectV2 } from "#renderer/kit/menu/select.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { mouse } from "#renderer/test/pointer.ts"
-import { MenuV2 } from "./menu.tsx"
-import { SelectV2 } from "./select.tsx"
 
 describe("a menu with action keys", () => {
   async function openMenu() {

@@ -1,10 +1,10 @@
 import { For } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
+import { Disclosure } from "#renderer/kit/panel/collapsible.tsx"
+import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import { Accordion, StickyAccordionHeader } from "./accordion.tsx"
-import { Disclosure } from "./collapsible.tsx"
-import { TabsV2 } from "./tabs.tsx"
 
 test("closing a tab, by its button or the middle click, never selects it", async () => {
   const closed = vi.fn()

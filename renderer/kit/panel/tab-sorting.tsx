@@ -5,7 +5,7 @@ import { RestrictToElement } from "@dnd-kit/dom/modifiers"
 import { DragDropProvider } from "@dnd-kit/solid"
 import { isSortable, useSortable } from "@dnd-kit/solid/sortable"
 import { For, onMount } from "solid-js"
-import { CancelOnEscape, dragPlugins, pointerSensor } from "./drag.ts"
+import { CancelOnEscape, dragPlugins, pointerSensor } from "#renderer/kit/panel/drag.ts"
 
 interface TabSortingProps {
   keys: readonly string[]

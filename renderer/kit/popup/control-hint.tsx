@@ -1,5 +1,5 @@
 import type { ParentProps } from "solid-js"
-import { Tooltip, type TooltipProps } from "./tooltip.tsx"
+import { Tooltip, type TooltipProps } from "#renderer/kit/popup/tooltip.tsx"
 
 /** The tooltip of a control that shows only an icon. */
 export const ControlHint = (props: ParentProps<Pick<TooltipProps, "value" | "placement" | "class">>) => (

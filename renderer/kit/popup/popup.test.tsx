@@ -3,11 +3,11 @@ import { beforeEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { Popover } from "#renderer/kit/popup/popover.tsx"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { FloatingWindowV2 } from "#renderer/kit/popup/window.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { frames, mouse } from "#renderer/test/pointer.ts"
-import { Popover } from "./popover.tsx"
-import { Tooltip } from "./tooltip.tsx"
-import { FloatingWindowV2 } from "./window.tsx"
 
 const button = (name: string) => page.getByRole("button", { name })
 const tooltip = page.getByRole("tooltip")

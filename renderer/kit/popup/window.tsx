@@ -5,7 +5,7 @@ import { rememberOpener } from "#renderer/kit/dialog/opener.ts"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { arrowSign, createDrag, type Press } from "#renderer/kit/panel/resize/drag.ts"
 import { flag } from "#renderer/kit/part.ts"
-import { Tooltip } from "./tooltip.tsx"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import "./window.css"
 
 interface FloatingWindowProps extends ParentProps {

@@ -1,10 +1,10 @@
 import { createSignal } from "solid-js"
 import { afterEach, expect, test, vi } from "vitest"
 import { userEvent } from "vitest/browser"
+import { artifactScrollEvent, type AutoScroll, createAutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
+import { ScrollView } from "#renderer/kit/scroll/view.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { frames, mouse } from "#renderer/test/pointer.ts"
-import { artifactScrollEvent, type AutoScroll, createAutoScroll } from "./auto-scroll.ts"
-import { ScrollView } from "./view.tsx"
 
 afterEach(() => void vi.useRealTimers())
 

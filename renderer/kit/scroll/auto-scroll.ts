@@ -1,8 +1,8 @@
 // Keeps a list at its bottom while work adds to it, until the user shows that they want to read elsewhere.
 
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
-import { ownScrollKey } from "./keys.ts"
-import { createScrollOffset } from "./offset.ts"
+import { ownScrollKey } from "#renderer/kit/scroll/keys.ts"
+import { createScrollOffset } from "#renderer/kit/scroll/offset.ts"
 
 interface AutoScrollOptions {
   working: () => boolean

@@ -1,7 +1,7 @@
 import { createSignal } from "solid-js"
 import { expect, test } from "vitest"
+import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
 import { mount } from "#renderer/test/platform.tsx"
-import { keepSelectedInView } from "./selected-tab.ts"
 
 test("the selected tab stays whole in view while its title loads", async () => {
   const [width, setWidth] = createSignal(100)

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { ScrollView } from "#renderer/kit/scroll/view.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { frames, mouse } from "#renderer/test/pointer.ts"
-import { ScrollView } from "./view.tsx"
 
 const thumb = () => document.querySelector<HTMLElement>(".scroll-view__thumb")
 

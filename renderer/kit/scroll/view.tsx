@@ -1,8 +1,8 @@
 import { createEffect, createSignal, type JSX, onCleanup, onMount, Show, splitProps } from "solid-js"
 import { Portal } from "solid-js/web"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { canScrollKey, ownScrollKey, type ScrollKey } from "./keys.ts"
-import { scrollTopFromThumbPointer, thumbGeometry } from "./thumb.ts"
+import { canScrollKey, ownScrollKey, type ScrollKey } from "#renderer/kit/scroll/keys.ts"
+import { scrollTopFromThumbPointer, thumbGeometry } from "#renderer/kit/scroll/thumb.ts"
 import "./view.css"
 
 type ElementSource = HTMLElement | (() => HTMLElement | undefined) | undefined

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from "vitest"
-import { sansFontFamily, terminalFontFamily } from "./fonts.ts"
+import { sansFontFamily, terminalFontFamily } from "#renderer/kit/style/fonts.ts"
 
 test.for([
   ["", /^"Inter Variable"/],

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/kit/texts/en.ts"
 
 export default {
   "ui.common.dismiss": "關閉",

@@ -1,6 +1,6 @@
 import { render } from "solid-js/web"
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest"
-import { ThemeProvider, useTheme } from "./context.tsx"
+import { ThemeProvider, useTheme } from "#renderer/kit/theme/context.tsx"
 
 const [ID, SCHEME] = ["kestrune-theme-id", "kestrune-color-scheme"]
 const [LIGHT, DARK] = ["kestrune-theme-css-light", "kestrune-theme-css-dark"]

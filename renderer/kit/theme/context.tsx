@@ -2,10 +2,10 @@ import { batch, createEffect, createMemo, createSignal, on, onCleanup, untrack }
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { createState } from "#renderer/kit/state.ts"
-import { defaultTheme } from "./catalogue/default.ts"
-import { DEFAULT_THEME, isKnownTheme, normalize, themeIDs } from "./catalogue/ids.ts"
-import { applyThemeCss, cacheThemeVariants, read, STORAGE_KEYS, write } from "./page.ts"
-import type { ColorScheme, Mode, ThemeFile } from "./theme.ts"
+import { defaultTheme } from "#renderer/kit/theme/catalogue/default.ts"
+import { DEFAULT_THEME, isKnownTheme, normalize, themeIDs } from "#renderer/kit/theme/catalogue/ids.ts"
+import { applyThemeCss, cacheThemeVariants, read, STORAGE_KEYS, write } from "#renderer/kit/theme/page.ts"
+import type { ColorScheme, Mode, ThemeFile } from "#renderer/kit/theme/theme.ts"
 
 interface ThemeProps {
   /** For a user who has chosen none. */
@@ -57,7 +57,7 @@ function createTheme(props: ThemeProps) {
   const registerTheme = (theme: ThemeFile) => void setThemes((known) => ({ ...known, [theme.id]: theme }))
 
   async function loadThemes() {
-    const { paletteTheme } = await import("./catalogue/palettes.ts")
+    const { paletteTheme } = await import("#renderer/kit/theme/catalogue/palettes.ts")
     const others = themeIDs.filter(isKnownTheme).filter((id) => id !== DEFAULT_THEME)
     return setThemes((known) => ({ ...Object.fromEntries(others.map((id) => [id, paletteTheme(id)])), ...known }))
   }

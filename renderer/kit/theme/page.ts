@@ -1,9 +1,9 @@
 // How a theme reaches the page, and the storage from which public/theme-preload.js paints the next start.
 
-import { DEFAULT_THEME } from "./catalogue/ids.ts"
-import { type Mode, type ThemeFile, themeToCss } from "./theme.ts"
-import { resolveThemeVariant } from "./tokens/classic.ts"
-import { resolveThemeVariantV2 } from "./tokens/v2.ts"
+import { DEFAULT_THEME } from "#renderer/kit/theme/catalogue/ids.ts"
+import { type Mode, type ThemeFile, themeToCss } from "#renderer/kit/theme/theme.ts"
+import { resolveThemeVariant } from "#renderer/kit/theme/tokens/classic.ts"
+import { resolveThemeVariantV2 } from "#renderer/kit/theme/tokens/v2.ts"
 
 export const STORAGE_KEYS = {
   theme: "kestrune-theme-id",

@@ -1,8 +1,8 @@
 // The two ways in which a toast goes without a button: its time runs out, or it is swiped away.
 
 import { createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
-import { createPageVisibility } from "../page-visibility.ts"
-import type { ToastOptions } from "./toast.ts"
+import { createPageVisibility } from "#renderer/kit/page-visibility.ts"
+import type { ToastOptions } from "#renderer/kit/toast/toast.ts"
 
 const defaultDurationMs = 5000
 const swipeThreshold = 45

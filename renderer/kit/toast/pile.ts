@@ -2,7 +2,7 @@
 
 import { createComputed, createSignal, on, onCleanup } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
-import { type Toast, toasts } from "./toast.ts"
+import { type Toast, toasts } from "#renderer/kit/toast/toast.ts"
 
 export type ToastPile = ReturnType<typeof createToastPile>
 

@@ -3,9 +3,9 @@ import { Portal } from "solid-js/web"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { createSwipe, createLifetime } from "./leaving.ts"
-import { createToastPile, type ToastPile } from "./pile.ts"
-import { dismissToast, type Toast, type ToastAction, toasts } from "./toast.ts"
+import { createSwipe, createLifetime } from "#renderer/kit/toast/leaving.ts"
+import { createToastPile, type ToastPile } from "#renderer/kit/toast/pile.ts"
+import { dismissToast, type Toast, type ToastAction, toasts } from "#renderer/kit/toast/toast.ts"
 import "./region.css"
 
 const variantIcons = { default: undefined, success: "circle-check", error: "circle-alert" } as const

@@ -2,10 +2,10 @@ import { createEffect } from "solid-js"
 import { afterEach, expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ToastRegion } from "#renderer/kit/toast/region.tsx"
+import { dismissToast, showToast, toasts } from "#renderer/kit/toast/toast.ts"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
 import { mouse } from "#renderer/test/pointer.ts"
-import { ToastRegion } from "./region.tsx"
-import { dismissToast, showToast, toasts } from "./toast.ts"
 
 const cards = () => [...document.querySelectorAll<HTMLElement>(".toast-v2")]
 const texts = () => cards().map((card) => card.textContent)

@@ -1,9 +1,9 @@
 import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import type { TreeNode } from "#renderer/kit/tree/rows.ts"
+import { TreeV2 } from "#renderer/kit/tree/tree.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import type { TreeNode } from "./rows.ts"
-import { TreeV2 } from "./tree.tsx"
 
 const node = (id: string, children?: TreeNode[]): TreeNode => ({ id, label: id, children })
 const awkward = '方法"] [新\\.tex'

@@ -2,9 +2,9 @@
 
 import { createComputed, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
-import type { KnowledgeBridge } from "../bridge.ts"
-import type { KnowledgeScope } from "../scope/scope.ts"
-import { createShelf } from "./shelf.ts"
+import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
+import { createShelf } from "#renderer/knowledge/browse/shelf.ts"
+import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 
 export type KnowledgeBrowser = ReturnType<typeof createKnowledgeBrowser>
 

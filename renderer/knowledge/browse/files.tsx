@@ -2,10 +2,10 @@ import { For, Show } from "solid-js"
 import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
 import { LibraryEmpty } from "#renderer/documents/library/notices.tsx"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
+import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
+import { RemoveButton } from "#renderer/knowledge/paper/remove.tsx"
+import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { KnowledgeBridge } from "../bridge.ts"
-import { RemoveButton } from "../paper/remove.tsx"
-import type { KnowledgeScope } from "../scope/scope.ts"
 
 /** The uploaded files, of which the agent may read the chosen ones. */
 export function KnowledgeFiles(props: {

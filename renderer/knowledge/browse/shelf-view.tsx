@@ -2,8 +2,8 @@ import { For, type JSX, Match, Show, Switch } from "solid-js"
 import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library/notices.tsx"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import type { Shelf } from "#renderer/knowledge/browse/shelf.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { Shelf } from "./shelf.ts"
 import "./shelf.css"
 
 /** Subfolders, then documents. */

@@ -2,12 +2,12 @@ import { createSignal, onCleanup } from "solid-js"
 import { writeClipboard } from "#renderer/kit/clipboard.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
+import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
+import { describeItem, type KnowledgeDetailItem, referenceTo } from "#renderer/knowledge/detail/item.ts"
+import { citation, missingParts } from "#renderer/knowledge/paper/citation.ts"
 import { sendRequest } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { OpenPdf } from "#renderer/review/pdf/document.ts"
-import type { KnowledgeBridge } from "../bridge.ts"
-import { citation, missingParts } from "../paper/citation.ts"
-import { describeItem, type KnowledgeDetailItem, referenceTo } from "./item.ts"
 
 export type KnowledgeDetailController = ReturnType<typeof createKnowledgeDetail>
 

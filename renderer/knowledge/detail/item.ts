@@ -1,8 +1,8 @@
 // What the panel can open.
 
 import type { KnowledgeDocument, KnowledgeHit } from "#common/cloud/knowledge.ts"
+import { plainText } from "#renderer/knowledge/paper/markup.ts"
 import type { KnowledgeReference } from "#renderer/platform/event/handoff.ts"
-import { plainText } from "../paper/markup.ts"
 
 export type KnowledgeDetailItem =
   | {

@@ -4,8 +4,8 @@ import { onMount } from "solid-js"
 import { type KnowledgeMarketItem, MARKET_ORDERS, type MarketOrder } from "#common/cloud/knowledge.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
+import type { MarketBridge } from "#renderer/knowledge/bridge.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { MarketBridge } from "../bridge.ts"
 
 interface MarketState {
   items: KnowledgeMarketItem[]

@@ -4,12 +4,12 @@ import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/document
 import { Button } from "#renderer/kit/control/button.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
-import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { MarketBridge } from "../bridge.ts"
+import type { MarketBridge } from "#renderer/knowledge/bridge.ts"
+import { createKnowledgeMarket } from "#renderer/knowledge/market/controller.ts"
 import "../search/view.css"
-import { createKnowledgeMarket } from "./controller.ts"
-import { MarketCover } from "./cover.tsx"
-import { MarketFacts } from "./facts.tsx"
+import { MarketCover } from "#renderer/knowledge/market/cover.tsx"
+import { MarketFacts } from "#renderer/knowledge/market/facts.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 interface KnowledgeMarketProps {
   market: MarketBridge

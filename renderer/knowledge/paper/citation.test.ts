@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import type { KnowledgeHit } from "#common/cloud/knowledge.ts"
+import { citation, metaLine, missingParts, type Work } from "#renderer/knowledge/paper/citation.ts"
 import { knowledgeHit } from "#renderer/test/knowledge.tsx"
-import { citation, metaLine, missingParts, type Work } from "./citation.ts"
 
 const latin = ["Author A", "Author B", "Author C", "Author D"]
 const hit = (title: string, more: Partial<KnowledgeHit>) => knowledgeHit({ title, ...more })

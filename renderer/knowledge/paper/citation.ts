@@ -1,7 +1,7 @@
 // How a work is named: in one line under its title, and in a list of references.
 
 import type { KnowledgeDocument, KnowledgeHit } from "#common/cloud/knowledge.ts"
-import { plainText } from "./markup.ts"
+import { plainText } from "#renderer/knowledge/paper/markup.ts"
 
 type Document = Pick<
   KnowledgeDocument,

@@ -1,6 +1,6 @@
 import { Show } from "solid-js"
+import { metaLine } from "#renderer/knowledge/paper/citation.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { metaLine } from "./citation.ts"
 
 /** Who wrote it, when, and where it appeared. */
 export function WorkLine(props: { work: Parameters<typeof metaLine>[0] }) {

@@ -1,5 +1,5 @@
 import { For, Show } from "solid-js"
-import { markedRuns } from "./markup.ts"
+import { markedRuns } from "#renderer/knowledge/paper/markup.ts"
 
 /** Draws the search's marks, and everything else as plain text. */
 export const Marked = (props: { text: string }) => (

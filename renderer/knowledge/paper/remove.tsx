@@ -1,9 +1,9 @@
 import { createSignal } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { KnowledgeBridge } from "../bridge.ts"
 
 /** Takes a document out of the knowledge base for good, after asking. */
 export function RemoveButton(props: {

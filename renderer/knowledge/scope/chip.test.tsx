@@ -2,10 +2,10 @@ import { expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import type { KnowledgeSelection } from "#common/cloud/knowledge.ts"
 import { toasts } from "#renderer/kit/toast/toast.ts"
+import { KnowledgeScopeChip } from "#renderer/knowledge/scope/chip.tsx"
+import { createKnowledgeScope, type KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { collection, createKnowledgeBridge } from "#renderer/test/knowledge.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import { KnowledgeScopeChip } from "./chip.tsx"
-import { createKnowledgeScope, type KnowledgeScope } from "./scope.ts"
 
 async function openChip(selection: Partial<KnowledgeSelection>) {
   const bridge = createKnowledgeBridge({

@@ -3,10 +3,10 @@
 import { type JSX, Show } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
+import { KnowledgeScopeMenu } from "#renderer/knowledge/scope/menu.tsx"
+import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ChoiceButton } from "#renderer/prompt/editor/view/controls.tsx"
-import { KnowledgeScopeMenu } from "./menu.tsx"
-import type { KnowledgeScope } from "./scope.ts"
 
 export function KnowledgeScopeChip(props: { scope: KnowledgeScope; onOpen: () => void }) {
   const { t, plural } = useLanguage()

@@ -7,8 +7,8 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { showToastV2 } from "#renderer/kit/toast/toast.ts"
+import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { KnowledgeScope } from "./scope.ts"
 import "./menu.css"
 
 interface KnowledgeScopeMenuProps {

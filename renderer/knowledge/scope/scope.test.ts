@@ -1,9 +1,9 @@
 import { createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { FILE_LIMIT, type KnowledgeSelection } from "#common/cloud/knowledge.ts"
+import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
+import { createKnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { ok } from "#renderer/test/shell.ts"
-import type { KnowledgeBridge } from "../bridge.ts"
-import { createKnowledgeScope } from "./scope.ts"
 
 type Saved = Awaited<ReturnType<KnowledgeBridge["select"]>>
 

@@ -4,8 +4,8 @@ import { createComputed, createMemo, on } from "solid-js"
 import { FILE_LIMIT, type KnowledgeLibrary, type KnowledgeSelection } from "#common/cloud/knowledge.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
+import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { KnowledgeBridge } from "../bridge.ts"
 
 export type KnowledgeScope = ReturnType<typeof createKnowledgeScope>
 

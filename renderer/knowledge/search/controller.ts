@@ -4,9 +4,9 @@ import { createEffect, on } from "solid-js"
 import type { KnowledgeHit, KnowledgeQuery } from "#common/cloud/knowledge.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
+import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
+import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { KnowledgeBridge } from "../bridge.ts"
-import type { KnowledgeScope } from "../scope/scope.ts"
 
 export type KnowledgeSearch = ReturnType<typeof createKnowledgeSearch>
 

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/knowledge/texts/en.ts"
 
 export default {
   "quorvel.knowledge.title": "知识库",

@@ -2,8 +2,8 @@ import { Show } from "solid-js"
 import { LibraryFailure } from "#renderer/documents/library/notices.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import type { AddPapers } from "#renderer/knowledge/upload/add.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { AddPapers } from "./add.ts"
 
 export function AddPapersButton(props: { papers: AddPapers; collection: string; quiet?: boolean }) {
   const { t } = useLanguage()

@@ -3,9 +3,9 @@
 import { LIBRARY_FORMATS } from "#common/cloud/knowledge.ts"
 import { compareNames } from "#common/name-order.ts"
 import { createState } from "#renderer/kit/state.ts"
+import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { DesktopAbilities } from "#renderer/platform/platform.ts"
-import type { KnowledgeBridge } from "../bridge.ts"
 
 export type AddPapers = ReturnType<typeof createAddPapers>
 

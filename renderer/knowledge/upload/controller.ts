@@ -5,9 +5,9 @@ import type { ResourceProgress } from "#common/cloud/knowledge.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createPageVisibility } from "#renderer/kit/page-visibility.ts"
 import { createState } from "#renderer/kit/state.ts"
+import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { KnowledgeBridge } from "../bridge.ts"
 
 const PAUSE_MS = 5000
 const DONE = new Set(["SUCCESS", "COMPLETED"])

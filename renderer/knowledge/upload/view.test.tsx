@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page } from "vitest/browser"
+import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
+import { UploadStatus } from "#renderer/knowledge/upload/view.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import type { KnowledgeBridge } from "../bridge.ts"
-import { UploadStatus } from "./view.tsx"
 
 const answer = (...states: string[]) => ({
   ok: true as const,

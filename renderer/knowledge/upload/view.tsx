@@ -4,8 +4,8 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import type { KnowledgeBridge } from "../bridge.ts"
-import { createUploadProgress, uploadState } from "./controller.ts"
+import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
+import { createUploadProgress, uploadState } from "#renderer/knowledge/upload/controller.ts"
 import "./view.css"
 
 /** Keeps itself up to date. */

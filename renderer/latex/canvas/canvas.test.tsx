@@ -3,12 +3,16 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { keepKeyboardPlace } from "#renderer/kit/keyboard-place.ts"
+import { LatexCanvasContent } from "#renderer/latex/canvas/canvas.tsx"
+import {
+  LatexReviewCoordinatorProvider,
+  type ProjectTab,
+  useLatexReviewCoordinator
+} from "#renderer/latex/review/coordinator.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { chinesePdf } from "#renderer/test/files/make.ts"
 import { type LatexService, REFUSED, startLatexProject } from "#renderer/test/latex/service.ts"
 import { mount } from "#renderer/test/platform.tsx"
-import { LatexReviewCoordinatorProvider, type ProjectTab, useLatexReviewCoordinator } from "../review/coordinator.ts"
-import { LatexCanvasContent } from "./canvas.tsx"
 
 const FILES = { "main.tex": "正文", "ch/一.tex": "第一章", "refs.bib": "" }
 const button = (name: string) => page.getByRole("button", { name, exact: true })

@@ -2,17 +2,17 @@
 
 import { type Accessor, createComputed, createMemo, createSignal, on, untrack } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createFileList } from "#renderer/latex/canvas/files.ts"
+import { createJumps } from "#renderer/latex/canvas/jumps.ts"
+import type { LatexEditorCommands, LatexSourceSelection } from "#renderer/latex/editor/props.ts"
+import type { PdfZoom } from "#renderer/latex/pdf/controller.ts"
+import { createLatexReview } from "#renderer/latex/review/controller.ts"
+import { createLatexState } from "#renderer/latex/source/controller.ts"
+import type { LatexTabProps } from "#renderer/latex/source/props.ts"
+import type { ManuscriptReviewWindow } from "#renderer/latex/toolbar/toolbar.tsx"
 import { sendRequest } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import type { LatexEditorCommands, LatexSourceSelection } from "../editor/props.ts"
-import type { PdfZoom } from "../pdf/controller.ts"
-import { createLatexReview } from "../review/controller.ts"
-import { createLatexState } from "../source/controller.ts"
-import type { LatexTabProps } from "../source/props.ts"
-import type { ManuscriptReviewWindow } from "../toolbar/toolbar.tsx"
-import { createFileList } from "./files.ts"
-import { createJumps } from "./jumps.ts"
 
 export interface CanvasProps extends LatexTabProps {
   /** Of the conversation that the tab belongs to. Nothing for a draft. */

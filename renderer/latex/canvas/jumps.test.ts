@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { PdfBox, SourcePoint } from "#common/latex/records.ts"
+import { createJumps } from "#renderer/latex/canvas/jumps.ts"
+import { createLatexStore, type LatexState } from "#renderer/latex/source/state.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
-import { createLatexStore, type LatexState } from "../source/state.ts"
-import { createJumps } from "./jumps.ts"
 
 const point = { page: 2, x: 100, y: 200 }
 const box = { ...point, width: 300, height: 12 }

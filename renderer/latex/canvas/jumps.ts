@@ -3,12 +3,12 @@
 import { createSignal, onCleanup } from "solid-js"
 import type { PdfBox, PdfPoint, SourcePoint } from "#common/latex/records.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import type { LatexJump } from "#renderer/latex/editor/props.ts"
+import type { LatexController } from "#renderer/latex/source/controller.ts"
+import type { LatexBridge } from "#renderer/latex/source/props.ts"
+import type { LatexMode, LatexState } from "#renderer/latex/source/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { LatexJump } from "../editor/props.ts"
-import type { LatexController } from "../source/controller.ts"
-import type { LatexBridge } from "../source/props.ts"
-import type { LatexMode, LatexState } from "../source/state.ts"
 
 const LINGER_MS = 2600
 

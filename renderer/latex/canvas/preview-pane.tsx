@@ -1,10 +1,10 @@
 import { Match, Show, Switch, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import type { Canvas } from "#renderer/latex/canvas/controller.ts"
+import { LatexCompileFailure } from "#renderer/latex/failure/view.tsx"
+import { LatexPdfView } from "#renderer/latex/pdf/view.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { LatexCompileFailure } from "../failure/view.tsx"
-import { LatexPdfView } from "../pdf/view.tsx"
-import type { Canvas } from "./controller.ts"
 
 /** The compiled PDF, or why there is none. */
 export function PreviewPane(props: { canvas: Canvas; active: boolean; revision: number | undefined }) {

@@ -1,11 +1,11 @@
 import { createMemo, Match, Show, Switch, untrack } from "solid-js"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { AssetView } from "#renderer/latex/canvas/asset.tsx"
+import type { Canvas } from "#renderer/latex/canvas/controller.ts"
+import { LatexEditor } from "#renderer/latex/editor/host.tsx"
+import { latexCompileLocations } from "#renderer/latex/failure/locations.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { LatexEditor } from "../editor/host.tsx"
-import { latexCompileLocations } from "../failure/locations.ts"
-import { AssetView } from "./asset.tsx"
-import type { Canvas } from "./controller.ts"
 
 /** The editor on the open file; or a file that the agent proposes, or one that is no text. */
 export function SourcePane(props: { canvas: Canvas; active: boolean }) {

@@ -3,11 +3,15 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import type { LatexJob, LatexJobStatus } from "#common/latex/records.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { createState } from "#renderer/kit/state.ts"
-import { setWindowAccount } from "../account.ts"
-import { createLatexEditorPreference } from "../preference.ts"
-import { type CompileProps, type CompileSource, createLatexCompileController } from "./controller.ts"
-import { emptyLatexCompileJob } from "./job.ts"
-import type { CompileBridge } from "./jobs.ts"
+import { setWindowAccount } from "#renderer/latex/account.ts"
+import {
+  type CompileProps,
+  type CompileSource,
+  createLatexCompileController
+} from "#renderer/latex/compile/controller.ts"
+import { emptyLatexCompileJob } from "#renderer/latex/compile/job.ts"
+import type { CompileBridge } from "#renderer/latex/compile/jobs.ts"
+import { createLatexEditorPreference } from "#renderer/latex/preference.ts"
 
 const REFUSED = { ok: false, code: "network" } as const
 const ok = <Value>(value: Value) => ({ ok: true as const, value })

@@ -2,11 +2,11 @@
 
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { LOCAL_BACKEND } from "#common/product.ts"
+import { windowAccount } from "#renderer/latex/account.ts"
+import { emptyLatexCompileJob, type LatexCompileJob, STARTING } from "#renderer/latex/compile/job.ts"
+import { type CompileBridge, latexCompileJobs } from "#renderer/latex/compile/jobs.ts"
+import { createLatexEditorPreference } from "#renderer/latex/preference.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
-import { windowAccount } from "../account.ts"
-import { createLatexEditorPreference } from "../preference.ts"
-import { emptyLatexCompileJob, type LatexCompileJob, STARTING } from "./job.ts"
-import { type CompileBridge, latexCompileJobs } from "./jobs.ts"
 
 const QUIET_TIME_MS = 2500
 const NO_JOB = emptyLatexCompileJob()

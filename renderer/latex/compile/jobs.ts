@@ -4,8 +4,7 @@ import type { QuorvelApi } from "#common/bridge.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import { isRecord } from "#common/json.ts"
 import { createState } from "#renderer/kit/state.ts"
-import { failed } from "#renderer/platform/failed.ts"
-import { windowAccount } from "../account.ts"
+import { windowAccount } from "#renderer/latex/account.ts"
 import {
   emptyLatexCompileJob,
   isFinal,
@@ -14,7 +13,8 @@ import {
   parseLatexCompileLog,
   parseLatexJobs,
   STARTING
-} from "./job.ts"
+} from "#renderer/latex/compile/job.ts"
+import { failed } from "#renderer/platform/failed.ts"
 
 const POLLING_LIMIT_MS = 300_000
 const UNLISTED_LIMIT_MS = 2000

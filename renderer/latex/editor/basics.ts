@@ -12,9 +12,9 @@ import {
   keymap,
   lineNumbers
 } from "@codemirror/view"
-import { undoHistory } from "./text/history.ts"
-import { lineEndings } from "./text/line-endings.ts"
-import { editorTheme } from "./theme.ts"
+import { undoHistory } from "#renderer/latex/editor/text/history.ts"
+import { lineEndings } from "#renderer/latex/editor/text/line-endings.ts"
+import { editorTheme } from "#renderer/latex/editor/theme.ts"
 
 export const editingBasics = (save: () => void): Extension => [
   lineEndings,

@@ -1,10 +1,10 @@
 import { type Component, createSignal, onMount, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { loadLatexEditor } from "#renderer/latex/editor/loader.ts"
+import type { LatexEditorProps } from "#renderer/latex/editor/props.ts"
+import { useLatexRecovery } from "#renderer/latex/source/recovery.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useLatexRecovery } from "../source/recovery.tsx"
-import { loadLatexEditor } from "./loader.ts"
-import type { LatexEditorProps } from "./props.ts"
 import "./editor.css"
 
 /** Fills its parent with the source editor, which it loads on first use. */

@@ -4,9 +4,9 @@ import { historyField } from "@codemirror/commands"
 import { EditorState, type StateEffect, Transaction } from "@codemirror/state"
 import { ViewPlugin } from "@codemirror/view"
 import { isRecord, parseJson } from "#common/json.ts"
+import { type Past, undoHistory } from "#renderer/latex/editor/text/history.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
-import { type Past, undoHistory } from "./text/history.ts"
 
 export interface LeftEditor extends Past {
   cursor: number

@@ -1,12 +1,12 @@
 // Loads the editor's chunk once. A browser remembers a failed import, so a retry needs an address of its own.
 
-import type * as EditorModule from "./source-editor.tsx"
+import type * as EditorModule from "#renderer/latex/editor/source-editor.tsx"
 
 const FAILED_IMPORT = /^Failed to fetch dynamically imported module:\s*(\S+)/
 const EDITOR_CHUNK = /\/source-editor(-[\w-]+)?\.(js|mjs|tsx)$/
 
 export const loadLatexEditor = createEditorLoader<typeof EditorModule>((address) =>
-  address ? import(/* @vite-ignore */ address) : import("./source-editor.tsx")
+  address ? import(/* @vite-ignore */ address) : import("#renderer/latex/editor/source-editor.tsx")
 )
 
 export function createEditorLoader<Module>(load: (retryAddress?: string) => Promise<Module>) {

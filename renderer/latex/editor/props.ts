@@ -1,7 +1,7 @@
 import type { Text as SharedText } from "yjs"
 import type { ReviewAction } from "#common/latex/records.ts"
+import type { LatexPendingEdit } from "#renderer/latex/review/records.ts"
 import type { LatexQuotedSelection } from "#renderer/platform/event/handoff.ts"
-import type { LatexPendingEdit } from "../review/records.ts"
 
 export interface LatexEditorProps {
   /** Another path is another document with its own undo history, unless `shared` stays the same. */

@@ -1,9 +1,9 @@
 // The entry of the editor's chunk. `loader.ts` knows the chunk by this file's name.
 
 import { createMemo, onCleanup, onMount, Show } from "solid-js"
-import { createFileEditor } from "./file-editor.ts"
-import { leaveEditor, takeLeftEditor } from "./left.ts"
-import type { LatexEditorProps } from "./props.ts"
+import { createFileEditor } from "#renderer/latex/editor/file-editor.ts"
+import { leaveEditor, takeLeftEditor } from "#renderer/latex/editor/left.ts"
+import type { LatexEditorProps } from "#renderer/latex/editor/props.ts"
 
 type ShownFile = Pick<LatexEditorProps, "path" | "shared">
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import { diagnoseLatexCompile, latexCompileSummary } from "./diagnosis.ts"
-import { latexCompileLocations } from "./locations.ts"
+import { diagnoseLatexCompile, latexCompileSummary } from "#renderer/latex/failure/diagnosis.ts"
+import { latexCompileLocations } from "#renderer/latex/failure/locations.ts"
 
 const missing = (name: string) => `File \`${name}.sty' not found`
 

@@ -1,6 +1,6 @@
 // Reads the likely causes of a failed compile from its log.
 
-import type { LatexCompileError } from "../compile/job.ts"
+import type { LatexCompileError } from "#renderer/latex/compile/job.ts"
 
 const MAX_EVIDENCE = 5
 const MAX_SUMMARY_LENGTH = 400

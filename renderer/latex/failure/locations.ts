@@ -1,5 +1,5 @@
 import type { LatexFile } from "#common/latex/records.ts"
-import { isLineNumber, type LatexCompileError } from "../compile/job.ts"
+import { isLineNumber, type LatexCompileError } from "#renderer/latex/compile/job.ts"
 
 const SOURCE_FILE = /\.(tex|bib|sty|cls|ltx)$/i
 

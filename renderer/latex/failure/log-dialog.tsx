@@ -5,7 +5,7 @@ import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import type { LatexLogState } from "../compile/job.ts"
+import type { LatexLogState } from "#renderer/latex/compile/job.ts"
 import "./log-dialog.css"
 
 interface LogStatusProps {

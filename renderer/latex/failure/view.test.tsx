@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import { createState } from "#renderer/kit/state.ts"
+import { emptyLatexCompileJob, type LatexCompileJob } from "#renderer/latex/compile/job.ts"
+import { LatexCompileFailure } from "#renderer/latex/failure/view.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import { emptyLatexCompileJob, type LatexCompileJob } from "../compile/job.ts"
-import { LatexCompileFailure } from "./view.tsx"
 
 const button = (name: string) => page.getByRole("button", { name })
 

@@ -6,9 +6,13 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Card, CardDescription, CardTitle } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { type CompileFailure, createCompileFailure, type LatexCompileFailureProps } from "./controller.ts"
-import type { LatexCompileFinding } from "./diagnosis.ts"
-import { LatexCompileLogDialog, LogStatus } from "./log-dialog.tsx"
+import {
+  type CompileFailure,
+  createCompileFailure,
+  type LatexCompileFailureProps
+} from "#renderer/latex/failure/controller.ts"
+import type { LatexCompileFinding } from "#renderer/latex/failure/diagnosis.ts"
+import { LatexCompileLogDialog, LogStatus } from "#renderer/latex/failure/log-dialog.tsx"
 import "./view.css"
 
 const TITLES = {

@@ -1,7 +1,7 @@
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { PdfBox, PdfPoint } from "#common/latex/records.ts"
+import { createShownPdf } from "#renderer/latex/pdf/document.ts"
 import { createPdfColumn } from "#renderer/review/pdf/column.ts"
-import { createShownPdf } from "./document.ts"
 
 /** In percent of the width that a page would just fit. */
 export const ZOOM = { least: 50, most: 400 }

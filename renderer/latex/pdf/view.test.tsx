@@ -1,10 +1,10 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { createState } from "#renderer/kit/state.ts"
+import type { LatexPdfViewProps } from "#renderer/latex/pdf/controller.ts"
+import { LatexPdfView } from "#renderer/latex/pdf/view.tsx"
 import { bytesOf, chinesePdf } from "#renderer/test/files/make.ts"
 import { mount } from "#renderer/test/platform.tsx"
-import type { LatexPdfViewProps } from "./controller.ts"
-import { LatexPdfView } from "./view.tsx"
 
 const LOADED = { timeout: 20_000 }
 

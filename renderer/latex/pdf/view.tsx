@@ -5,8 +5,8 @@ import type { PdfBox } from "#common/latex/records.ts"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { createPdfView, type LatexPdfViewProps } from "#renderer/latex/pdf/controller.ts"
 import { PdfScroller } from "#renderer/review/pdf/pages.tsx"
-import { createPdfView, type LatexPdfViewProps } from "./controller.ts"
 import "./view.css"
 
 /** In PDF units, for boxes that come without a size. */

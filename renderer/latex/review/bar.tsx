@@ -5,9 +5,9 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { createDelayedPending, LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { type DecisionFocusProps, keepDecisionFocus } from "#renderer/latex/review/focus.ts"
+import { DecisionButtons, ProposalList } from "#renderer/latex/review/list.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { type DecisionFocusProps, keepDecisionFocus } from "./focus.ts"
-import { DecisionButtons, ProposalList } from "./list.tsx"
 import "./bar.css"
 
 export function LatexReviewBar(props: DecisionFocusProps) {

@@ -1,7 +1,7 @@
 // When a decision is followed by a compile. The edits of a native batch belong together, and half of them may not
 // compile, so it waits for the last of them, even when that one is rejected.
 
-import type { LatexPendingEdit, LatexReviewOutcome } from "./records.ts"
+import type { LatexPendingEdit, LatexReviewOutcome } from "#renderer/latex/review/records.ts"
 
 type Edits = readonly Pick<LatexPendingEdit, "batchID">[]
 type Outcome = Pick<LatexReviewOutcome, "accepted" | "compileAfterApply" | "compileMainFile">

@@ -2,9 +2,9 @@
 
 import { createMemo } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
+import type { LatexController } from "#renderer/latex/source/controller.ts"
+import type { LatexTabProps } from "#renderer/latex/source/props.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { LatexController } from "../source/controller.ts"
-import type { LatexTabProps } from "../source/props.ts"
 
 export type ReviewProps = Pick<LatexTabProps, "bridge" | "accountID" | "active" | "deleting" | "reviewing" | "revision">
 

@@ -5,10 +5,10 @@ import { smallestChange } from "#common/latex/change.ts"
 import { findPlaces, locateLatexReviews } from "#common/latex/locate.ts"
 import { followEdits } from "#common/latex/place.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { createReviewContext, IDLE, type ReviewedTab, type ReviewProps } from "./context.ts"
-import { createDeciding } from "./deciding.ts"
-import { createListing } from "./listing.ts"
-import { createsFile, type LatexPendingEdit, RELOCATE_AFTER_MS } from "./records.ts"
+import { createReviewContext, IDLE, type ReviewedTab, type ReviewProps } from "#renderer/latex/review/context.ts"
+import { createDeciding } from "#renderer/latex/review/deciding.ts"
+import { createListing } from "#renderer/latex/review/listing.ts"
+import { createsFile, type LatexPendingEdit, RELOCATE_AFTER_MS } from "#renderer/latex/review/records.ts"
 
 export type LatexReview = ReturnType<typeof createLatexReview>
 

@@ -5,9 +5,9 @@ import type { DesktopFailureCode, DesktopResult } from "#common/bridge/result.ts
 import type { ReviewAction } from "#common/latex/records.ts"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import { readyEachTab } from "#renderer/latex/each-tab.ts"
+import { type LatexReviewOutcome, latexReviewResult } from "#renderer/latex/review/records.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { readyEachTab } from "../each-tab.ts"
-import { type LatexReviewOutcome, latexReviewResult } from "./records.ts"
 
 /** A tab that edits a project. One whose content is not mounted has no editor. */
 export interface ProjectTab {

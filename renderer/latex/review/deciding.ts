@@ -4,13 +4,13 @@ import { createComputed, on } from "solid-js"
 import type { DesktopFailureCode } from "#common/bridge/result.ts"
 import type { EditSelection, ReviewAction } from "#common/latex/records.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createCompilePlan } from "#renderer/latex/review/compile-plan.ts"
+import type { ReviewContext } from "#renderer/latex/review/context.ts"
+import { useLatexReviewCoordinator } from "#renderer/latex/review/coordinator.ts"
+import type { Listing } from "#renderer/latex/review/listing.ts"
+import { createsFile, type LatexPendingEdit, type LatexReviewOutcome } from "#renderer/latex/review/records.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { createCompilePlan } from "./compile-plan.ts"
-import type { ReviewContext } from "./context.ts"
-import { useLatexReviewCoordinator } from "./coordinator.ts"
-import type { Listing } from "./listing.ts"
-import { createsFile, type LatexPendingEdit, type LatexReviewOutcome } from "./records.ts"
 
 /** After these it is certain that nothing was decided. */
 const REFUSALS: { [code in DesktopFailureCode]?: "quorvel.review.saveFirst" | "quorvel.latex.diskFull" } = {

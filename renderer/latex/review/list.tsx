@@ -2,9 +2,9 @@ import { Index, Show } from "solid-js"
 import type { ReviewAction } from "#common/latex/records.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
+import type { LatexReview } from "#renderer/latex/review/controller.ts"
+import { createsFile, type LatexPendingEdit } from "#renderer/latex/review/records.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { LatexReview } from "./controller.ts"
-import { createsFile, type LatexPendingEdit } from "./records.ts"
 
 const WORDING = {
   one: { accept: "quorvel.workspace.accept", reject: "quorvel.workspace.reject" },

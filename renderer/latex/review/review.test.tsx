@@ -6,22 +6,22 @@ import type { DesktopResult } from "#common/bridge/result.ts"
 import type { EditSelection, PendingAction, PendingBatch, ReviewAction } from "#common/latex/records.ts"
 import { keepKeyboardPlace } from "#renderer/kit/keyboard-place.ts"
 import { createState } from "#renderer/kit/state.ts"
-import { sendEvent } from "#renderer/platform/event/window.ts"
-import { mount, mountValue } from "#renderer/test/platform.tsx"
-import { LatexEditor } from "../editor/host.tsx"
-import type { LatexEditorCommands } from "../editor/props.ts"
-import type { LatexBridge } from "../source/props.ts"
-import { createLatexStore } from "../source/state.ts"
-import { LatexReviewBar } from "./bar.tsx"
-import { createCompilePlan } from "./compile-plan.ts"
-import { createLatexReview, type LatexReview } from "./controller.ts"
+import { LatexEditor } from "#renderer/latex/editor/host.tsx"
+import type { LatexEditorCommands } from "#renderer/latex/editor/props.ts"
+import { LatexReviewBar } from "#renderer/latex/review/bar.tsx"
+import { createCompilePlan } from "#renderer/latex/review/compile-plan.ts"
+import { createLatexReview, type LatexReview } from "#renderer/latex/review/controller.ts"
 import {
   createLatexReviewCoordinator,
   LatexReviewCoordinatorProvider,
   type ProjectTab,
   useLatexReviewCoordinator
-} from "./coordinator.ts"
-import { latexPendingBatches, latexReviewResult, RELOCATE_AFTER_MS } from "./records.ts"
+} from "#renderer/latex/review/coordinator.ts"
+import { latexPendingBatches, latexReviewResult, RELOCATE_AFTER_MS } from "#renderer/latex/review/records.ts"
+import type { LatexBridge } from "#renderer/latex/source/props.ts"
+import { createLatexStore } from "#renderer/latex/source/state.ts"
+import { sendEvent } from "#renderer/platform/event/window.ts"
+import { mount, mountValue } from "#renderer/test/platform.tsx"
 
 const FILES: Record<string, string> = { "main.tex": "𝑥甲 甲\n乙\n丙 丙", "two.tex": "丁" }
 

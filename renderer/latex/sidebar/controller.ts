@@ -2,12 +2,12 @@
 
 import { createEffect, createMemo, createSignal, on } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import type { EntryKind, FileCommands, FolderCommands } from "#renderer/latex/sidebar/tree/actions.tsx"
+import { carriesFiles } from "#renderer/latex/sidebar/upload/drag.ts"
+import { latexDroppedEntries, latexUploadEntries } from "#renderer/latex/sidebar/upload/entries.ts"
+import type { UploadEntry } from "#renderer/latex/source/actions/transfers.ts"
+import type { LatexController } from "#renderer/latex/source/controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { UploadEntry } from "../source/actions/transfers.ts"
-import type { LatexController } from "../source/controller.ts"
-import type { EntryKind, FileCommands, FolderCommands } from "./tree/actions.tsx"
-import { carriesFiles } from "./upload/drag.ts"
-import { latexDroppedEntries, latexUploadEntries } from "./upload/entries.ts"
 
 /** `isLocked` tells that the project is being deleted, or that a decision on the agent's edits is being applied. */
 export function createLatexSidebar(controller: LatexController, isLocked: () => boolean) {

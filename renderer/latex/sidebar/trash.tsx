@@ -2,8 +2,8 @@ import { For, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
+import type { LatexController } from "#renderer/latex/source/controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { LatexController } from "../source/controller.ts"
 
 /** The project's deleted files. */
 export function LatexTrash(props: { controller: LatexController; canRestore: boolean }) {

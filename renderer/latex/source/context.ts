@@ -1,8 +1,8 @@
 import { untrack } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import type { LatexTabProps } from "#renderer/latex/source/props.ts"
+import { createLatexStore } from "#renderer/latex/source/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { LatexTabProps } from "./props.ts"
-import { createLatexStore } from "./state.ts"
 
 /** What all parts of one tab's controller work on. */
 export type TabContext = ReturnType<typeof createTabContext>

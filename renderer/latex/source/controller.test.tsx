@@ -1,9 +1,9 @@
 import { afterEach, describe, expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
+import { PATIENCE_MS } from "#renderer/latex/source/shared/session.ts"
+import zh from "#renderer/latex/source/texts/zh.ts"
 import { REFUSED, startLatexProject } from "#renderer/test/latex/service.ts"
 import { mountLatexTab, openLatexTab } from "#renderer/test/latex/tab.tsx"
-import { PATIENCE_MS } from "./shared/session.ts"
-import zh from "./texts/zh.ts"
 
 const FILES = { "main.tex": "引言。", "ch/一.tex": "方法。", "fig/a.png": "\0" }
 const FAILED = "操作未能完成，请重试。"

@@ -1,19 +1,19 @@
 // The controller of a LaTeX tab: one project, its open file, and everything that is done to them.
 
 import { createComputed } from "solid-js"
-import { createLatexCompileController } from "../compile/controller.ts"
-import { createLatexFileActions } from "./actions/files.ts"
-import { createLatexTransfers } from "./actions/transfers.ts"
-import { createTabContext } from "./context.ts"
-import { createOpenFile } from "./file/open.ts"
-import { createSwitching } from "./file/switching.ts"
-import { followTab } from "./project/follow.ts"
-import { createProject } from "./project/project.ts"
-import type { LatexTabProps } from "./props.ts"
-import { useLatexRecovery } from "./recovery.tsx"
-import { reportToWorkbench } from "./reports.ts"
-import { createLatexReviewing } from "./save/review.ts"
-import { createLatexSaver } from "./save/saver.ts"
+import { createLatexCompileController } from "#renderer/latex/compile/controller.ts"
+import { createLatexFileActions } from "#renderer/latex/source/actions/files.ts"
+import { createLatexTransfers } from "#renderer/latex/source/actions/transfers.ts"
+import { createTabContext } from "#renderer/latex/source/context.ts"
+import { createOpenFile } from "#renderer/latex/source/file/open.ts"
+import { createSwitching } from "#renderer/latex/source/file/switching.ts"
+import { followTab } from "#renderer/latex/source/project/follow.ts"
+import { createProject } from "#renderer/latex/source/project/project.ts"
+import type { LatexTabProps } from "#renderer/latex/source/props.ts"
+import { useLatexRecovery } from "#renderer/latex/source/recovery.tsx"
+import { reportToWorkbench } from "#renderer/latex/source/reports.ts"
+import { createLatexReviewing } from "#renderer/latex/source/save/review.ts"
+import { createLatexSaver } from "#renderer/latex/source/save/saver.ts"
 
 export type LatexController = ReturnType<typeof createLatexState>
 

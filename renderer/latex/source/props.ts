@@ -1,7 +1,7 @@
 import type { QuorvelApi } from "#common/bridge.ts"
 import type { ReviewOutcome } from "#common/latex/records.ts"
+import type { LatexPlace } from "#renderer/latex/source/state.ts"
 import type { RenamedFile } from "#renderer/platform/event/tool.ts"
-import type { LatexPlace } from "./state.ts"
 
 export type LatexBridge = Pick<QuorvelApi, "latex"> & { projectManager?: { hide(): Promise<unknown> } }
 

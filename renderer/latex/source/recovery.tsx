@@ -15,9 +15,9 @@ import {
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import type { LatexTabProps } from "#renderer/latex/source/props.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { LatexTabProps } from "./props.ts"
 import "./recovery.css"
 
 type RecoveryProps = Pick<LatexTabProps, "active" | "bridge" | "onWorkspaceState" | "onBackHome">

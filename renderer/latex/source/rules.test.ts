@@ -1,10 +1,10 @@
 import { expect, test } from "vitest"
-import { latexRenameIssue } from "./actions/extension.ts"
-import { latexTrash } from "./actions/trash.ts"
-import { latexFile } from "./file/record.ts"
-import { firstFile } from "./project/follow.ts"
-import { latexErrorDetails } from "./recovery.tsx"
-import { differingLines } from "./save/difference.ts"
+import { latexRenameIssue } from "#renderer/latex/source/actions/extension.ts"
+import { latexTrash } from "#renderer/latex/source/actions/trash.ts"
+import { latexFile } from "#renderer/latex/source/file/record.ts"
+import { firstFile } from "#renderer/latex/source/project/follow.ts"
+import { latexErrorDetails } from "#renderer/latex/source/recovery.tsx"
+import { differingLines } from "#renderer/latex/source/save/difference.ts"
 
 test.for<[unknown, object | undefined]>([
   [

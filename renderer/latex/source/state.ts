@@ -2,9 +2,9 @@
 
 import type { LatexFile, LatexProject } from "#common/latex/records.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
-import type { TrashRow } from "./actions/trash.ts"
-import type { StoredText } from "./file/record.ts"
-import type { SessionStatus } from "./shared/session.ts"
+import type { TrashRow } from "#renderer/latex/source/actions/trash.ts"
+import type { StoredText } from "#renderer/latex/source/file/record.ts"
+import type { SessionStatus } from "#renderer/latex/source/shared/session.ts"
 
 export type LatexMode = "source" | "split" | "preview"
 

@@ -4,8 +4,8 @@ import { createMemo, createSignal } from "solid-js"
 import type { LatexExportFormat } from "#common/latex/records.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createLingering } from "#renderer/kit/lingering.ts"
-import type { LatexController } from "../source/controller.ts"
-import type { LatexBridge } from "../source/props.ts"
+import type { LatexController } from "#renderer/latex/source/controller.ts"
+import type { LatexBridge } from "#renderer/latex/source/props.ts"
 
 export type LatexToolbarController = ReturnType<typeof createLatexToolbar>
 

@@ -3,9 +3,9 @@ import { IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
+import type { LatexController } from "#renderer/latex/source/controller.ts"
+import type { LatexToolbarController } from "#renderer/latex/toolbar/controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { LatexController } from "../source/controller.ts"
-import type { LatexToolbarController } from "./controller.ts"
 
 export function MoreMenu(props: {
   controller: LatexController

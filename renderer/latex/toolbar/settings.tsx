@@ -3,9 +3,9 @@ import { Switch } from "#renderer/kit/control/switch.tsx"
 import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { KeybindV2 } from "#renderer/kit/display/chip.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import type { LatexEditorPreference } from "#renderer/latex/preference.ts"
 import { formatKeybindParts } from "#renderer/platform/command/keybind.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { LatexEditorPreference } from "../preference.ts"
 
 const FONT_SIZES = [12, 13, 14, 15, 16, 18, 20, 24]
 

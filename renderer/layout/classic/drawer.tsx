@@ -1,9 +1,9 @@
 // In a narrow window the sidebar slides in over the page.
 
 import { Drawer, DrawerContent, DrawerTitle } from "#renderer/kit/dialog/drawer.tsx"
+import { Sidebar } from "#renderer/layout/classic/contents.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
-import { Sidebar } from "./contents.tsx"
 
 export default function SidebarDrawer() {
   const [{ mobileSidebar }, { t }] = [useLayout(), useLanguage()]

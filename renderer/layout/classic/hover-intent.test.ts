@@ -1,5 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest"
-import { createAim } from "./hover-intent.ts"
+import { createAim } from "#renderer/layout/classic/hover-intent.ts"
 
 beforeEach(() => {
   vi.useFakeTimers()

@@ -5,22 +5,22 @@ import { createEffect, lazy, on, onCleanup, type ParentProps, Show } from "solid
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { createWindowWidth } from "#renderer/kit/window-width.ts"
+import { registerClassicCommands } from "#renderer/layout/classic/commands.ts"
+import { Sidebar } from "#renderer/layout/classic/contents.tsx"
+import { ClassicLayoutProvider, useClassicLayout } from "#renderer/layout/classic/controller.ts"
+import { SidebarPanel } from "#renderer/layout/classic/panel/panel.tsx"
+import { WorkspaceDialogs } from "#renderer/layout/classic/workspace/dialogs.tsx"
 import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
 import { FIXED_SIDEBAR_WIDTH, useSidebarDocked } from "#renderer/state/layout/docked-sidebar.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { createSizing } from "#renderer/state/panel/sizing.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
-import { registerClassicCommands } from "./commands.ts"
-import { Sidebar } from "./contents.tsx"
-import { ClassicLayoutProvider, useClassicLayout } from "./controller.ts"
-import { SidebarPanel } from "./panel/panel.tsx"
-import { WorkspaceDialogs } from "./workspace/dialogs.tsx"
 import "./layout.css"
 
 const MIN_WIDTH = 244
 const RAIL_WIDTH = 64
 
-const SidebarDrawer = lazy(() => import("./drawer.tsx"))
+const SidebarDrawer = lazy(() => import("#renderer/layout/classic/drawer.tsx"))
 
 export default function ClassicLayout(props: ParentProps) {
   return (

@@ -3,11 +3,11 @@
 import { useLocation, useParams } from "@solidjs/router"
 import { createMemo } from "solid-js"
 import { samePath } from "#common/path-key.ts"
+import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { projectForDirectory } from "#renderer/state/project/workspace.ts"
 import { decodeSegment } from "#renderer/state/route/address.ts"
 import { useServerBundle } from "#renderer/sync/server/context.ts"
-import type { ClassicRecord } from "./record.ts"
 
 export type Place = ReturnType<typeof createPlace>
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { isPlainLocalPath, parseDeepLink } from "./link.ts"
+import { isPlainLocalPath, parseDeepLink } from "#renderer/layout/links/link.ts"
 
 test.each([
   ["kestrune://new-session?directory=%2F论文&prompt=写引言", { directory: "/论文", prompt: "写引言" }],

@@ -7,6 +7,8 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { DialogDescription } from "#renderer/kit/dialog/frame.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useVisit } from "#renderer/layout/classic/visit.ts"
+import { type DeepLink, isPlainLocalPath, parseDeepLink } from "#renderer/layout/links/link.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
@@ -14,8 +16,6 @@ import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
-import { useVisit } from "../classic/visit.ts"
-import { type DeepLink, isPlainLocalPath, parseDeepLink } from "./link.ts"
 
 export function DeepLinks(props: { subscribe: DesktopApi["onDeepLink"] }) {
   const [links, { t }] = [createDeepLinks((receive) => props.subscribe(receive)), useLanguage()]

@@ -4,6 +4,8 @@ import { useLocation, useNavigate } from "@solidjs/router"
 import { type Accessor, createComputed, on, onCleanup } from "solid-js"
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { createState } from "#renderer/kit/state.ts"
+import { useVisit } from "#renderer/layout/classic/visit.ts"
+import { NO_PROJECT } from "#renderer/layout/sessions/list/projects.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
@@ -17,8 +19,6 @@ import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { useVisit } from "../classic/visit.ts"
-import { NO_PROJECT } from "./list/projects.ts"
 
 export function createSessionStart(input: {
   sidebar: ShellSidebar

@@ -3,9 +3,9 @@
 import { applyDraftChange } from "#common/draft-change.ts"
 import { parseJson } from "#common/json.ts"
 import type { StoreChange } from "#common/store-change.ts"
-import { blobHolders, type DraftDriver } from "../storage/draft-store.ts"
-import type { NamedStore } from "../storage/store.ts"
-import { isLeaving } from "./tabs.ts"
+import { isLeaving } from "#renderer/platform/browser/tabs.ts"
+import { blobHolders, type DraftDriver } from "#renderer/platform/storage/draft-store.ts"
+import type { NamedStore } from "#renderer/platform/storage/store.ts"
 
 interface StoredBlob {
   blob: Blob

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { GLOBAL_STORAGE } from "#common/store-name.ts"
-import { createLocalStores } from "./local-storage.ts"
+import { createLocalStores } from "#renderer/platform/browser/local-storage.ts"
 
 // Chromium has room for 5 Mi characters. The session's storage is as large, and other tests don't use it.
 const million = (count: number) => "x".repeat(count * 1_000_000)

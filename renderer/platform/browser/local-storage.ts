@@ -2,9 +2,9 @@
 
 import { applyStoreChange } from "#common/store-change.ts"
 import { DEFAULT_STORAGE, STORE_PREFIX } from "#common/store-name.ts"
-import { reportStorageFailure } from "../storage/failure.ts"
-import { storesByName } from "../storage/store.ts"
-import { inTurn } from "./tabs.ts"
+import { inTurn } from "#renderer/platform/browser/tabs.ts"
+import { reportStorageFailure } from "#renderer/platform/storage/failure.ts"
+import { storesByName } from "#renderer/platform/storage/store.ts"
 
 const CACHE_MAX_BYTES = 8 * 1024 * 1024
 

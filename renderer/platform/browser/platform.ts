@@ -1,14 +1,14 @@
 // The platform of the pages in a plain browser.
 
+import { createDraftDatabase } from "#renderer/platform/browser/draft-database.ts"
+import { createLocalStores } from "#renderer/platform/browser/local-storage.ts"
+import { fetchEvents } from "#renderer/platform/browser/shared-events.ts"
+import { showSystemNotification } from "#renderer/platform/notification.ts"
+import { detectOS } from "#renderer/platform/os.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
+import "#renderer/platform/browser/random-uuid.ts"
 import { version } from "../../../package.json"
-import { showSystemNotification } from "../notification.ts"
-import { detectOS } from "../os.ts"
-import type { Platform } from "../platform.ts"
-import { createDraftStore } from "../storage/draft-store.ts"
-import { createDraftDatabase } from "./draft-database.ts"
-import { createLocalStores } from "./local-storage.ts"
-import "./random-uuid.ts"
-import { fetchEvents } from "./shared-events.ts"
 
 const DEFAULT_SERVER = "defaultServerUrl"
 

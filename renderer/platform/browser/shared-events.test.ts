@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
+import { fetchEvents } from "#renderer/platform/browser/shared-events.ts"
 import { startServer } from "#renderer/test/server.ts"
-import { fetchEvents } from "./shared-events.ts"
 
 test("all tabs read a server's events over one connection, from the first event on, and leave a silent one", async () => {
   const server = await startServer()

@@ -1,6 +1,6 @@
 // Browsers allow all tabs together six connections to a server, so the tabs share the one for its events.
 
-import type { StreamMessage, StreamRequest, StreamEnd } from "./shared-events-worker.ts"
+import type { StreamMessage, StreamRequest, StreamEnd } from "#renderer/platform/browser/shared-events-worker.ts"
 
 /** Chrome on Android has no shared workers, and where storage is forbidden, so are they. */
 let canShare = true

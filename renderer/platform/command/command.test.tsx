@@ -3,11 +3,11 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { formatKeybindParts, matchKeybind, parseKeybind } from "#renderer/platform/command/keybind.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
-import { useLanguage } from "../language/language.tsx"
-import { useSettings } from "../settings/settings.ts"
-import { useCommand } from "./command.ts"
-import { formatKeybindParts, matchKeybind, parseKeybind } from "./keybind.ts"
 
 const runOn = (system: string) => void vi.spyOn(navigator, "userAgent", "get").mockReturnValue(system)
 beforeEach(() => runOn("Windows"))

@@ -1,7 +1,7 @@
 // Keybind texts such as "mod+t,mod+n": how they are read, matched and shown.
 
 import type { TextKey, Translator } from "#renderer/kit/language/texts.ts"
-import { isMac } from "../os.ts"
+import { isMac } from "#renderer/platform/os.ts"
 
 type Modifier = (typeof MODIFIERS)[number]["name"]
 type Keybind = { key: string } & Record<Modifier, boolean>

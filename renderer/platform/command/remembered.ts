@@ -1,7 +1,7 @@
 import { type Accessor, createEffect, untrack } from "solid-js"
-import { usePlatform } from "../platform.ts"
-import { persisted } from "../storage/persisted.ts"
-import { Persist } from "../storage/target.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
 
 interface Command {
   id: string

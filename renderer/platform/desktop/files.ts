@@ -1,9 +1,9 @@
 // Picking, opening and pasting files of this computer.
 
 import type { DesktopApi } from "#common/bridge.ts"
-import { failed } from "../failed.ts"
-import { detectOS } from "../os.ts"
-import type { DesktopAbilities } from "../platform.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { detectOS } from "#renderer/platform/os.ts"
+import type { DesktopAbilities } from "#renderer/platform/platform.ts"
 
 // prettier-ignore
 const ATTACHMENT_EXTENSIONS = [

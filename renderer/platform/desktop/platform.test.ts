@@ -1,8 +1,8 @@
 import { createRoot } from "solid-js"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest"
 import type { DesktopApi } from "#common/bridge.ts"
-import type { PickedFile } from "../platform.ts"
-import { createPlatform } from "./platform.ts"
+import { createPlatform } from "#renderer/platform/desktop/platform.ts"
+import type { PickedFile } from "#renderer/platform/platform.ts"
 
 afterEach(() => {
   vi.restoreAllMocks()

@@ -2,17 +2,17 @@
 
 import { createSignal, getOwner, onCleanup } from "solid-js"
 import type { DesktopApi, UpdaterState } from "#common/bridge.ts"
+import { createFileAbilities } from "#renderer/platform/desktop/files.ts"
+import { createBridgeDraftStore, createBridgeStore } from "#renderer/platform/desktop/storage.ts"
+import { createZoom } from "#renderer/platform/desktop/zoom.ts"
+import { registerConversationRecorder, submitConversationInput } from "#renderer/platform/event/conversation.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { showSystemNotification } from "#renderer/platform/notification.ts"
+import { detectOS } from "#renderer/platform/os.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
+import { storesByName } from "#renderer/platform/storage/store.ts"
 import { version } from "../../../package.json"
-import { registerConversationRecorder, submitConversationInput } from "../event/conversation.ts"
-import { failed } from "../failed.ts"
-import { showSystemNotification } from "../notification.ts"
-import { detectOS } from "../os.ts"
-import type { Platform } from "../platform.ts"
-import { flushPersisted } from "../storage/persisted.ts"
-import { storesByName } from "../storage/store.ts"
-import { createFileAbilities } from "./files.ts"
-import { createBridgeDraftStore, createBridgeStore } from "./storage.ts"
-import { createZoom } from "./zoom.ts"
 
 declare global {
   interface Window {

@@ -2,8 +2,8 @@
 
 import type { DesktopApi } from "#common/bridge.ts"
 import { DRAFT_STORAGE } from "#common/store-name.ts"
-import { createDraftStore } from "../storage/draft-store.ts"
-import type { NamedStore } from "../storage/store.ts"
+import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
+import type { NamedStore } from "#renderer/platform/storage/store.ts"
 
 export const createBridgeStore = (api: DesktopApi, name: string): NamedStore => ({
   getItem: (key) => api.storeGet(name, key),

@@ -3,7 +3,7 @@
 import { createSignal, untrack } from "solid-js"
 import { type DesktopApi, ZOOM } from "#common/bridge.ts"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { isMac } from "../os.ts"
+import { isMac } from "#renderer/platform/os.ts"
 
 /** Each `threshold` pixels of wheel delta move the zoom by one `step`. */
 const PINCH = { threshold: 20, step: 0.1, endDelayMs: 160 }

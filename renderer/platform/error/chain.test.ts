@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { createTranslator, loadDictionary } from "#renderer/kit/language/texts.ts"
-import { formatErrorChain } from "./chain.ts"
+import { formatErrorChain } from "#renderer/platform/error/chain.ts"
 
 const english = await loadDictionary("en")
 const { t } = createTranslator(

@@ -1,9 +1,9 @@
 import { createSignal, onMount, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useLanguage } from "../language/language.tsx"
-import { usePlatform } from "../platform.ts"
-import { formatErrorChain } from "./chain.ts"
+import { formatErrorChain } from "#renderer/platform/error/chain.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
 import "./page.css"
 
 /** Fills its place with a failure that the page can't get over, and writes it into the log. */

@@ -1,7 +1,7 @@
 // How the composer lets the workbench take a prompt meant for a roundtable, and write notes into its conversation.
 
-import type { ConversationInput, ConversationRecorder } from "./session.ts"
-import { sendEvent, sendRequest } from "./window.ts"
+import type { ConversationInput, ConversationRecorder } from "#renderer/platform/event/session.ts"
+import { sendEvent, sendRequest } from "#renderer/platform/event/window.ts"
 
 let registered: ConversationRecorder | undefined
 

@@ -1,7 +1,12 @@
 // The window events through which the conversation and the workbench around it speak: each name with its detail.
 
 import type { PermissionRequest } from "#common/permission.ts"
-import type { KnowledgeReference, LatexCompileFixRequest, LatexQuotedSelection, WordInput } from "./handoff.ts"
+import type {
+  KnowledgeReference,
+  LatexCompileFixRequest,
+  LatexQuotedSelection,
+  WordInput
+} from "#renderer/platform/event/handoff.ts"
 import type {
   ConversationInput,
   ConversationRecorder,
@@ -10,8 +15,8 @@ import type {
   PreparationScope,
   SessionFileActivity,
   ShownConversation
-} from "./session.ts"
-import type { ScholarOpenEvent, ToolModule, ToolProgressEvent, ToolResultEvent } from "./tool.ts"
+} from "#renderer/platform/event/session.ts"
+import type { ScholarOpenEvent, ToolModule, ToolProgressEvent, ToolResultEvent } from "#renderer/platform/event/tool.ts"
 
 /** Events that want no answer. */
 export interface WindowEvents {

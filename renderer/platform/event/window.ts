@@ -1,7 +1,7 @@
 // Sending and hearing the events of the table. Listeners run before the sender's call returns.
 
 import { getOwner, onCleanup, untrack } from "solid-js"
-import type { Handled, WindowEvents, WindowRequests } from "./table.ts"
+import type { Handled, WindowEvents, WindowRequests } from "#renderer/platform/event/table.ts"
 
 type DetailArgument<Detail> = [Detail] extends [void] ? [] : [detail: Detail]
 

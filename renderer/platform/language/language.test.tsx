@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { DESKTOP_NATIVE_BUNDLE_KEYS, type DesktopNativeBundle } from "#common/native/bundle.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { LanguageProvider, useLanguage } from "#renderer/platform/language/language.tsx"
+import { detectDesktopNativeLocale, loadInitialLocale } from "#renderer/platform/language/locale.ts"
+import { PlatformProvider } from "#renderer/platform/platform.ts"
 import { createDisk, createTestPlatform, mount, mountValue } from "#renderer/test/platform.tsx"
-import { PlatformProvider } from "../platform.ts"
-import { LanguageProvider, useLanguage } from "./language.tsx"
-import { detectDesktopNativeLocale, loadInitialLocale } from "./locale.ts"
 
 test.each([
   [["zh-TW"], "zht"],

@@ -3,8 +3,6 @@ import { createDesktopNativeBundle, type DesktopNativeBundle, type NativeTexts }
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { UiI18nProvider } from "#renderer/kit/language/i18n.tsx"
 import { createTranslator, type Locale } from "#renderer/kit/language/texts.ts"
-import { showStorageFailures } from "../storage/notice.ts"
-import { persisted } from "../storage/persisted.ts"
 import {
   detectLocale,
   INTL,
@@ -14,7 +12,9 @@ import {
   LOCALE_LABELS,
   LOCALES,
   normalizeLocale
-} from "./locale.ts"
+} from "#renderer/platform/language/locale.ts"
+import { showStorageFailures } from "#renderer/platform/storage/notice.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
 
 declare module "#renderer/kit/language/texts.ts" {
   interface Texts extends NativeTexts {}

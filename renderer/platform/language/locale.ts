@@ -3,9 +3,9 @@
 import { isRecord, parseJson } from "#common/json.ts"
 import { DESKTOP_NATIVE_ENGLISH, DESKTOP_NATIVE_LOCALES, type DesktopNativeLocale } from "#common/native/bundle.ts"
 import { type Dictionary, loadDictionary, type Locale } from "#renderer/kit/language/texts.ts"
-import type { Platform } from "../platform.ts"
-import { readStored } from "../storage/read.ts"
-import { Persist } from "../storage/target.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { readStored } from "#renderer/platform/storage/read.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
 
 /** In the order in which they are offered. */
 export const LOCALES = ["zh", "zht", "en"] as const satisfies Locale[]

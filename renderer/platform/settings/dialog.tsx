@@ -6,9 +6,9 @@ import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
-import { useCommand } from "../command/command.ts"
-import { useLanguage } from "../language/language.tsx"
-import { useSettings } from "./settings.ts"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 
 export type SettingsTab = "general" | "shortcuts" | "about" | "providers" | "models" | "servers"
 

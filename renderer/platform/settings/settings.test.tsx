@@ -3,11 +3,11 @@ import type { ParentProps } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { userEvent } from "vitest/browser"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { SettingsDialogProvider, useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { compareVersions, shouldEnableNewLayout } from "#renderer/platform/settings/version.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
-import { useCommand } from "../command/command.ts"
-import { SettingsDialogProvider, useSettingsCommand } from "./dialog.tsx"
-import { useSettings } from "./settings.ts"
-import { compareVersions, shouldEnableNewLayout } from "./version.ts"
 
 test("settings survive a restart, and agent visibility is decided only once", async () => {
   const disk = createDisk()

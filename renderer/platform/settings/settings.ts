@@ -1,11 +1,11 @@
 import { type Accessor, createMemo, createRenderEffect, createSignal, onCleanup } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { monoFontFamily, sansFontFamily } from "#renderer/kit/style/fonts.ts"
-import { usePlatform } from "../platform.ts"
-import { persisted } from "../storage/persisted.ts"
-import { Persist } from "../storage/target.ts"
-import { DEFAULT_SETTINGS, type SettingsRecord } from "./record.ts"
-import { shouldEnableNewLayout } from "./version.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { DEFAULT_SETTINGS, type SettingsRecord } from "#renderer/platform/settings/record.ts"
+import { shouldEnableNewLayout } from "#renderer/platform/settings/version.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
 
 export const { provider: SettingsProvider, use: useSettings } = createSimpleContext({
   name: "Settings",

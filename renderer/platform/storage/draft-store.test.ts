@@ -1,12 +1,12 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { GLOBAL_STORAGE } from "#common/store-name.ts"
+import { createDraftDatabase } from "#renderer/platform/browser/draft-database.ts"
+import { createLocalStores } from "#renderer/platform/browser/local-storage.ts"
+import { createDraftStore, type DraftStore } from "#renderer/platform/storage/draft-store.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { draftPromptTarget } from "#renderer/platform/storage/target.ts"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
-import { createDraftDatabase } from "../browser/draft-database.ts"
-import { createLocalStores } from "../browser/local-storage.ts"
-import { createDraftStore, type DraftStore } from "./draft-store.ts"
-import { persisted } from "./persisted.ts"
-import { draftPromptTarget } from "./target.ts"
 
 const IMAGE = `data:image/png;base64,${btoa("pixels")}`
 const prompt = (image: object, text = "你好") => JSON.stringify({ parts: [{ text }, { type: "image", ...image }] })

@@ -1,5 +1,5 @@
 import { STORAGE_EXPIRED } from "#common/bridge.ts"
-import type { Platform } from "../platform.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
 
 export interface StorageFailure {
   operation: "read" | "write"

@@ -1,7 +1,7 @@
 import { onCleanup } from "solid-js"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
-import { onStorageFailure, type Recovery, type StorageFailure } from "./failure.ts"
+import { onStorageFailure, type Recovery, type StorageFailure } from "#renderer/platform/storage/failure.ts"
 
 /** Tells the user for as long as state can't be read or stored. A full disk fails many stores, which share one notice. */
 export function showStorageFailures(t: Translator["t"]) {

@@ -3,11 +3,11 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { STORAGE_EXPIRED } from "#common/bridge.ts"
 import { GLOBAL_STORAGE } from "#common/store-name.ts"
 import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { persisted, removePersisted, updateUnderLock } from "#renderer/platform/storage/persisted.ts"
+import { draftPromptTarget, Persist, type PersistTarget } from "#renderer/platform/storage/target.ts"
 import { createDisk, createTestPlatform, mount } from "#renderer/test/platform.tsx"
-import { base64Encode } from "../base64.ts"
-import type { Platform } from "../platform.ts"
-import { persisted, removePersisted, updateUnderLock } from "./persisted.ts"
-import { draftPromptTarget, Persist, type PersistTarget } from "./target.ts"
 
 const TARGET = Persist.global("notes", ["notes.v1", "notes.v0"])
 const ITEM = `${GLOBAL_STORAGE}:notes`

@@ -1,11 +1,11 @@
 import { type Accessor, getOwner, onCleanup } from "solid-js"
 import type { State } from "#renderer/kit/state.ts"
-import { failed } from "../failed.ts"
-import { type Platform, usePlatform } from "../platform.ts"
-import type { ServerScope } from "../scope.ts"
-import { discard, placesOf } from "./read.ts"
-import { createStoredState, type StoredState } from "./stored-state.ts"
-import { Persist, type PersistTarget, resolveTarget } from "./target.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
+import type { ServerScope } from "#renderer/platform/scope.ts"
+import { discard, placesOf } from "#renderer/platform/storage/read.ts"
+import { createStoredState, type StoredState } from "#renderer/platform/storage/stored-state.ts"
+import { Persist, type PersistTarget, resolveTarget } from "#renderer/platform/storage/target.ts"
 
 /** True once the first read has ended. After a failed one the state goes on with its defaults. */
 export type Ready = Accessor<boolean> & { promise: Promise<void> }

@@ -1,9 +1,9 @@
 // Finds a target's stored value, wherever an earlier version has left it.
 
 import { isRecord, parseJson } from "#common/json.ts"
-import type { Platform } from "../platform.ts"
-import type { ItemStore } from "./store.ts"
-import type { PersistTarget } from "./target.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
+import type { ItemStore } from "#renderer/platform/storage/store.ts"
+import type { PersistTarget } from "#renderer/platform/storage/target.ts"
 
 interface Place {
   store: ItemStore

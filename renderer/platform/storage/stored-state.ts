@@ -6,11 +6,11 @@ import { applyDraftChange } from "#common/draft-change.ts"
 import { sameJSON } from "#common/json.ts"
 import { applyStoreChange } from "#common/store-change.ts"
 import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
-import type { Platform } from "../platform.ts"
-import { blobHolders, draftText } from "./draft-store.ts"
-import { createRetry } from "./failure.ts"
-import { normalize, placesOf, readStored } from "./read.ts"
-import type { PersistTarget } from "./target.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { blobHolders, draftText } from "#renderer/platform/storage/draft-store.ts"
+import { createRetry } from "#renderer/platform/storage/failure.ts"
+import { normalize, placesOf, readStored } from "#renderer/platform/storage/read.ts"
+import type { PersistTarget } from "#renderer/platform/storage/target.ts"
 
 export type StoredState<T extends object> = ReturnType<typeof createStoredState<T>>
 type Change<T> = (draft: T) => void

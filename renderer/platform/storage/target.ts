@@ -2,9 +2,9 @@
 
 import { pathKey } from "#common/path-key.ts"
 import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
-import { decode64 } from "../base64.ts"
-import type { Platform } from "../platform.ts"
-import type { ServerScope } from "../scope.ts"
+import { decode64 } from "#renderer/platform/base64.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
+import type { ServerScope } from "#renderer/platform/scope.ts"
 
 export interface PersistTarget {
   key: string

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/platform/texts/en.ts"
 
 export default {
   "command.settings.open": "打开设置",

@@ -3,8 +3,8 @@ import { IconButton } from "#renderer/kit/control/button.tsx"
 import { leaveToOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import type { ImagePart } from "#renderer/prompt/state/parts.ts"
 import { Picture } from "#renderer/review/artifact/picture.tsx"
-import type { ImagePart } from "../state/parts.ts"
 import "./preview.css"
 
 export function useImagePreview() {

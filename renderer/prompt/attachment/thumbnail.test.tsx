@@ -1,9 +1,9 @@
 import { render } from "solid-js/web"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { ImagePreview } from "#renderer/prompt/attachment/preview.tsx"
+import { Thumbnail } from "#renderer/prompt/attachment/thumbnail.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import { ImagePreview } from "./preview.tsx"
-import { Thumbnail } from "./thumbnail.tsx"
 
 /** A JPEG whose left half is red, which a camera has marked as lying on its side. */
 async function photo(width: number, height: number) {

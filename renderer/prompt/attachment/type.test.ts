@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import { typeLabel } from "./type-label.ts"
-import { asUtf8, attachmentMime } from "./type.ts"
+import { typeLabel } from "#renderer/prompt/attachment/type-label.ts"
+import { asUtf8, attachmentMime } from "#renderer/prompt/attachment/type.ts"
 
 const withControls = (count: number) => Array.from({ length: 100 }, (_, index) => (index < count ? 1 : 65))
 

@@ -1,5 +1,5 @@
 import type { Translator } from "#renderer/kit/language/texts.ts"
-import type { PromptMode } from "../state/parts.ts"
+import type { PromptMode } from "#renderer/prompt/state/parts.ts"
 
 /** Short enough to read in passing. One is chosen for each editor. */
 export const examples = ["polish", "outline", "check"] as const

@@ -2,8 +2,8 @@ import { Match, Show, Switch } from "solid-js"
 import { Tag } from "#renderer/kit/display/chip.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { PromptInputV2Suggestion } from "../editor/suggestion/rows.ts"
-import { PromptInputV2SuggestionIcon } from "../editor/view/popover.tsx"
+import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion/rows.ts"
+import { PromptInputV2SuggestionIcon } from "#renderer/prompt/editor/view/popover.tsx"
 import "./popover.css"
 
 /** A row of the "@" and "/" lists. Files read as paths, and commands say where they come from. */

@@ -1,9 +1,9 @@
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
+import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
-import { useModelDialogs } from "../model/dialogs.tsx"
-import { activeEditor, focusEditor } from "./handle.ts"
 
 /** The commands of a page that shows a composer. The model is the session's own choice unless given. */
 export function useComposerCommands(input: { model?: ModelSelection | undefined } = {}) {

@@ -3,6 +3,8 @@
 import { useQuery } from "@tanstack/solid-query"
 import { type Accessor, createEffect, createMemo, on } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import { promptModelPreview } from "#renderer/prompt/model/preview.ts"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import { useModels } from "#renderer/state/model/models.ts"
@@ -13,8 +15,6 @@ import type { Query } from "#renderer/sync/read/queries.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { promptModelPreview } from "../model/preview.ts"
-import { usePrompt } from "../state/prompt.ts"
 
 export type PromptInputControls = ReturnType<ReturnType<typeof createPromptInputController>>
 

@@ -1,7 +1,7 @@
 import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
+import { createWorkspacePlacements, ManagedWorkspacesProvider } from "#renderer/prompt/composer/placements.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
-import { createWorkspacePlacements, ManagedWorkspacesProvider } from "./placements.ts"
 
 test("a folder is nobody's until it was inspected for the account that is signed in", async () => {
   const [identity, setIdentity] = createSignal("first")

@@ -1,10 +1,10 @@
 import { createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
+import { ManagedWorkspacesProvider } from "#renderer/prompt/composer/placements.ts"
+import { createPromptProjectControls } from "#renderer/prompt/composer/project.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { openComposer } from "#renderer/test/prompt.tsx"
 import { startServer } from "#renderer/test/server.ts"
-import { ManagedWorkspacesProvider } from "./placements.ts"
-import { createPromptProjectControls } from "./project.ts"
 
 test("a draft goes to another project with its text, and without its worktree", async () => {
   const server = await startServer({ files: { "基金/a.md": "" } })

@@ -6,6 +6,8 @@ import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { createWorkspacePlacements, useManagedWorkspaces } from "#renderer/prompt/composer/placements.ts"
+import { useDraftID } from "#renderer/prompt/state/prompt.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
@@ -13,8 +15,6 @@ import { ServerConnection, serverName } from "#renderer/sync/server/connection.t
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
-import { useDraftID } from "../state/prompt.ts"
-import { createWorkspacePlacements, useManagedWorkspaces } from "./placements.ts"
 
 export type PromptProjectControls = ReturnType<ReturnType<typeof createPromptProjectControls>>
 

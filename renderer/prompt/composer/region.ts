@@ -2,10 +2,10 @@
 
 import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { useSpring } from "#renderer/kit/spring.ts"
+import type { SessionComposerState } from "#renderer/prompt/composer/state.ts"
+import { promptPreview } from "#renderer/prompt/state/parts.ts"
+import type { PromptSession } from "#renderer/prompt/state/stored.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { promptPreview } from "../state/parts.ts"
-import type { PromptSession } from "../state/stored.ts"
-import type { SessionComposerState } from "./state.ts"
 
 export interface DockItem {
   id: string

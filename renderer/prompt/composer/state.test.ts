@@ -1,10 +1,10 @@
 import { createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
+import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
+import { createSessionComposerController } from "#renderer/prompt/composer/state.ts"
+import { createTodoDock, type TodoState } from "#renderer/prompt/composer/todo-dock.ts"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, openPage, prompt } from "#renderer/test/state.tsx"
-import { createSessionOwnership } from "./ownership.ts"
-import { createSessionComposerController } from "./state.ts"
-import { createTodoDock, type TodoState } from "./todo-dock.ts"
 
 function inRoot<Value>(create: () => Value) {
   return createRoot((dispose) => {

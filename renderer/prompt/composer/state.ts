@@ -4,13 +4,13 @@ import { useParams } from "@solidjs/router"
 import { createMemo, createSignal, onCleanup } from "solid-js"
 import type { PermissionReply } from "#common/permission.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
+import { activeEditor, editorOf, isEditorComposing } from "#renderer/prompt/composer/handle.ts"
+import { createTodoDock, todoState } from "#renderer/prompt/composer/todo-dock.ts"
 import { usePermission } from "#renderer/state/permission/permission.ts"
 import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { activeEditor, editorOf, isEditorComposing } from "./handle.ts"
-import { createTodoDock, todoState } from "./todo-dock.ts"
 
 /** After so long without a letter, she has seen what takes the editor's place. */
 const WRITING_PAUSE_MS = 1000

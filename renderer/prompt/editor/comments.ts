@@ -2,16 +2,16 @@
 
 import { batch } from "solid-js"
 import { snapshot } from "#renderer/kit/state.ts"
+import type { PromptInputControls } from "#renderer/prompt/composer/controls.ts"
+import type { PromptHistoryComment } from "#renderer/prompt/history/entries.ts"
+import type { PromptContextItem } from "#renderer/prompt/state/items.ts"
+import { selectionFromLines } from "#renderer/prompt/state/parts.ts"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import type { PromptInputControls } from "../composer/controls.ts"
-import type { PromptHistoryComment } from "../history/entries.ts"
-import type { PromptContextItem } from "../state/items.ts"
-import { selectionFromLines } from "../state/parts.ts"
-import { usePrompt } from "../state/prompt.ts"
 
 /** A view that has only just been opened takes a few frames to hear of the comment that it is to show. */
 const FOCUS_REPEATS = 6

@@ -4,13 +4,13 @@ import { page, userEvent } from "vitest/browser"
 import { snapshot } from "#renderer/kit/state.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import type { PickedFile } from "#renderer/platform/platform.ts"
+import { isImage } from "#renderer/prompt/state/parts.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { intercepting } from "#renderer/test/docks.tsx"
 import { openEditor } from "#renderer/test/editor.tsx"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { inputMethod } from "#renderer/test/pointer.ts"
 import { createSession } from "#renderer/test/state.tsx"
-import { isImage } from "../state/parts.ts"
 
 vi.setConfig({ testTimeout: 60_000 })
 

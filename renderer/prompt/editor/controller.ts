@@ -2,8 +2,18 @@
 
 import { batch, createEffect, createSignal, on, onCleanup, untrack } from "solid-js"
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
-import { createPromptInputV2Attachments } from "../attachment/attachments.ts"
-import { registerEditor } from "../composer/handle.ts"
+import { createPromptInputV2Attachments } from "#renderer/prompt/attachment/attachments.ts"
+import { registerEditor } from "#renderer/prompt/composer/handle.ts"
+import {
+  activeSuggestionID,
+  initialState,
+  mentionQuery,
+  transitionPromptInputV2
+} from "#renderer/prompt/editor/machine.ts"
+import type { PromptInputV2Command, PromptInputV2Event, PromptInputV2State } from "#renderer/prompt/editor/machine.ts"
+import { createPromptInputV2Store } from "#renderer/prompt/editor/store.ts"
+import { createSuggestionList, type SuggestionSources } from "#renderer/prompt/editor/suggestion/list.ts"
+import { createSurface, type Surface } from "#renderer/prompt/editor/surface/surface.ts"
 import {
   cloneHistoryEntry,
   isBlankEntry,
@@ -11,21 +21,23 @@ import {
   normalizePromptHistoryEntry,
   type PromptHistoryComment,
   type PromptHistoryEntry
-} from "../history/entries.ts"
+} from "#renderer/prompt/history/entries.ts"
 import {
   type Browsing,
   canNavigateHistoryAtCursor,
   type HistoryStep,
   navigatePromptHistory
-} from "../history/navigation.ts"
-import type { PromptHistory } from "../history/store.ts"
-import { type InlinePart, isImage, type Prompt, promptLength, promptText, textPart } from "../state/parts.ts"
-import type { PromptSession } from "../state/stored.ts"
-import { activeSuggestionID, initialState, mentionQuery, transitionPromptInputV2 } from "./machine.ts"
-import type { PromptInputV2Command, PromptInputV2Event, PromptInputV2State } from "./machine.ts"
-import { createPromptInputV2Store } from "./store.ts"
-import { createSuggestionList, type SuggestionSources } from "./suggestion/list.ts"
-import { createSurface, type Surface } from "./surface/surface.ts"
+} from "#renderer/prompt/history/navigation.ts"
+import type { PromptHistory } from "#renderer/prompt/history/store.ts"
+import {
+  type InlinePart,
+  isImage,
+  type Prompt,
+  promptLength,
+  promptText,
+  textPart
+} from "#renderer/prompt/state/parts.ts"
+import type { PromptSession } from "#renderer/prompt/state/stored.ts"
 
 interface ControllerInput {
   prompt: PromptSession

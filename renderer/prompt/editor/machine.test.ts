@@ -1,9 +1,14 @@
 import { expect, test } from "vitest"
 import { createState } from "#renderer/kit/state.ts"
-import { type FileMention, type Prompt, promptText, textPart } from "../state/parts.ts"
-import { createPromptStateValue, promptStore } from "../state/state.ts"
-import { activeSuggestionID, initialState, type PromptInputV2Event, transitionPromptInputV2 } from "./machine.ts"
-import { createPromptInputV2Store } from "./store.ts"
+import {
+  activeSuggestionID,
+  initialState,
+  type PromptInputV2Event,
+  transitionPromptInputV2
+} from "#renderer/prompt/editor/machine.ts"
+import { createPromptInputV2Store } from "#renderer/prompt/editor/store.ts"
+import { type FileMention, type Prompt, promptText, textPart } from "#renderer/prompt/state/parts.ts"
+import { createPromptStateValue, promptStore } from "#renderer/prompt/state/state.ts"
 
 const pill: FileMention = { ...textPart("@a.md"), type: "file", path: "a.md" }
 const image = { type: "image", id: "i", filename: "图.png", mime: "image/png", blob: { id: "b" } } as const

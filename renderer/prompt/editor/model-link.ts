@@ -1,9 +1,9 @@
 import { type Accessor, createEffect, untrack } from "solid-js"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
+import type { PromptState } from "#renderer/prompt/state/state.ts"
+import type { PromptSession } from "#renderer/prompt/state/stored.ts"
 import { keyOfModel, sameModel } from "#renderer/state/model/key.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
-import { usePrompt } from "../state/prompt.ts"
-import type { PromptState } from "../state/state.ts"
-import type { PromptSession } from "../state/stored.ts"
 
 /** Stores a choice that would otherwise end with the page in the prompt, and takes it up again from there. */
 export function useStoredModel(unsaved: Accessor<ModelSelection | undefined>) {

@@ -9,8 +9,8 @@ import {
   onCleanup,
   useContext
 } from "solid-js"
+import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
-import type { PromptInputV2Controller } from "./use-controller.ts"
 
 interface ComposerSlots {
   /** Stands before the send button. */

@@ -1,7 +1,14 @@
 // The editor's changes to a prompt that don't go through the editable element.
 
-import { type InlinePart, isImage, type Prompt, promptLength, type PromptPart, textPart } from "../state/parts.ts"
-import type { PromptState } from "../state/state.ts"
+import {
+  type InlinePart,
+  isImage,
+  type Prompt,
+  promptLength,
+  type PromptPart,
+  textPart
+} from "#renderer/prompt/state/parts.ts"
+import type { PromptState } from "#renderer/prompt/state/state.ts"
 
 export function createPromptInputV2Store(prompt: PromptState) {
   const cursor = () => Math.min(prompt.cursor() ?? Infinity, promptLength(prompt.current()))

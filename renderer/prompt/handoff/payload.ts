@@ -6,7 +6,7 @@ import type {
   LatexQuotedSelection,
   WordInput
 } from "#renderer/platform/event/handoff.ts"
-import { type FileMention, isImage, type Prompt, promptLength, textPart } from "../state/parts.ts"
+import { type FileMention, isImage, type Prompt, promptLength, textPart } from "#renderer/prompt/state/parts.ts"
 
 type Pill = Required<Pick<FileMention, "content" | "path" | "filename">>
 

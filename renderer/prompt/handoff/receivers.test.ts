@@ -2,9 +2,9 @@ import { expect, onTestFinished, test, vi } from "vitest"
 import { createState } from "#renderer/kit/state.ts"
 import { latexSelectionLimit } from "#renderer/platform/event/handoff.ts"
 import type { Handled } from "#renderer/platform/event/table.ts"
-import { type Prompt, promptText } from "../state/parts.ts"
-import { createPromptStateValue, promptStore } from "../state/state.ts"
-import { type HandoffComposer, registerHandoffs } from "./receivers.ts"
+import { type HandoffComposer, registerHandoffs } from "#renderer/prompt/handoff/receivers.ts"
+import { type Prompt, promptText } from "#renderer/prompt/state/parts.ts"
+import { createPromptStateValue, promptStore } from "#renderer/prompt/state/state.ts"
 
 function composer({ hidden = false, ...overrides }: Partial<HandoffComposer> & { hidden?: boolean } = {}) {
   const element = document.body.appendChild(Object.assign(document.createElement("div"), { hidden }))

@@ -2,10 +2,15 @@
 
 import { latexSelectionLimit } from "#renderer/platform/event/handoff.ts"
 import { answerRequests } from "#renderer/platform/event/window.ts"
-import { type EditorHandle, focusEditor, isEditorShown } from "../composer/handle.ts"
-import { type Prompt, promptLength } from "../state/parts.ts"
-import type { PromptSession } from "../state/stored.ts"
-import { appendKnowledgeReference, appendLatexSelection, latexCompileFixParts, wordInputParts } from "./payload.ts"
+import { type EditorHandle, focusEditor, isEditorShown } from "#renderer/prompt/composer/handle.ts"
+import {
+  appendKnowledgeReference,
+  appendLatexSelection,
+  latexCompileFixParts,
+  wordInputParts
+} from "#renderer/prompt/handoff/payload.ts"
+import { type Prompt, promptLength } from "#renderer/prompt/state/parts.ts"
+import type { PromptSession } from "#renderer/prompt/state/stored.ts"
 
 export interface HandoffComposer {
   prompt: Pick<PromptSession, "ready" | "current" | "mode" | "set">

@@ -1,9 +1,7 @@
 // The list of sent prompts: what an entry is, and when one is added.
 
 import { isRecord } from "#common/json.ts"
-import type { LineAnchor } from "#renderer/state/file/anchor.ts"
-import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
-import { hasTexts, mendParts } from "../state/mend.ts"
+import { hasTexts, mendParts } from "#renderer/prompt/state/mend.ts"
 import {
   type FileSelection,
   isImage,
@@ -12,7 +10,9 @@ import {
   type Prompt,
   type PromptPart,
   promptText
-} from "../state/parts.ts"
+} from "#renderer/prompt/state/parts.ts"
+import type { LineAnchor } from "#renderer/state/file/anchor.ts"
+import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
 
 export interface PromptHistoryEntry {
   prompt: Prompt

@@ -1,9 +1,13 @@
 import { expect, test, vi } from "vitest"
+import { prependHistoryEntry, type PromptHistoryEntry } from "#renderer/prompt/history/entries.ts"
+import {
+  type Browsing,
+  canNavigateHistoryAtCursor,
+  navigatePromptHistory
+} from "#renderer/prompt/history/navigation.ts"
+import { createPersistedPromptInputHistory } from "#renderer/prompt/history/store.ts"
+import { isImage, promptText, textPart } from "#renderer/prompt/state/parts.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
-import { isImage, promptText, textPart } from "../state/parts.ts"
-import { prependHistoryEntry, type PromptHistoryEntry } from "./entries.ts"
-import { type Browsing, canNavigateHistoryAtCursor, navigatePromptHistory } from "./navigation.ts"
-import { createPersistedPromptInputHistory } from "./store.ts"
 
 const entry = (text: string): PromptHistoryEntry => ({ prompt: [textPart(text)], comments: [] })
 const texts = (entries: readonly PromptHistoryEntry[]) => entries.map(({ prompt }) => promptText(prompt))

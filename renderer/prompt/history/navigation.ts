@@ -1,6 +1,6 @@
 // Stepping through sent prompts with the arrow keys.
 
-import { cloneHistoryEntry, type PromptHistoryEntry } from "./entries.ts"
+import { cloneHistoryEntry, type PromptHistoryEntry } from "#renderer/prompt/history/entries.ts"
 
 type Direction = "up" | "down"
 

@@ -5,9 +5,13 @@ import { isRecord } from "#common/json.ts"
 import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
 import { persisted, updateUnderLock } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import type { PromptMode } from "../state/parts.ts"
-import { cloneHistoryEntry, normalizePromptHistoryEntry, prependHistoryEntry } from "./entries.ts"
-import type { PromptHistoryEntry } from "./entries.ts"
+import {
+  cloneHistoryEntry,
+  normalizePromptHistoryEntry,
+  prependHistoryEntry
+} from "#renderer/prompt/history/entries.ts"
+import type { PromptHistoryEntry } from "#renderer/prompt/history/entries.ts"
+import type { PromptMode } from "#renderer/prompt/state/parts.ts"
 
 export type PromptHistory = ReturnType<typeof openHistory>
 

@@ -7,8 +7,8 @@ import { List } from "#renderer/kit/list/list.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { modelKey, type ModelPickerProps, useOfferedModels } from "./offered.ts"
-import { ModelRow, ModelTooltip } from "./row.tsx"
+import { modelKey, type ModelPickerProps, useOfferedModels } from "#renderer/prompt/model/offered.ts"
+import { ModelRow, ModelTooltip } from "#renderer/prompt/model/row.tsx"
 import "./dialog.css"
 
 export function DialogSelectModel(props: ModelPickerProps & { onConnect: () => void; onManage: () => void }) {

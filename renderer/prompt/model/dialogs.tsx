@@ -5,10 +5,10 @@ import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { createSessionOwnership } from "../composer/ownership.ts"
 
 export function useModelDialogs() {
   const [dialog, sdk, { general }, { t }] = [useDialog(), useSDK(), useSettings(), useLanguage()]
@@ -48,7 +48,7 @@ export function useModelDialogs() {
     model.list().length === 0
       ? connect(onClose)
       : show(
-          import("./dialog.tsx"),
+          import("#renderer/prompt/model/dialog.tsx"),
           (loaded) => (
             <loaded.DialogSelectModel
               model={model}

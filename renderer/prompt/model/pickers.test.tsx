@@ -1,14 +1,14 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { Button } from "#renderer/kit/control/button.tsx"
+import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
+import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
+import { ModelSelectorPopoverV2 } from "#renderer/prompt/model/popover/popover.tsx"
+import { createPromptModelSelection } from "#renderer/prompt/model/selection.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { openComposer } from "#renderer/test/prompt.tsx"
 import { startServer } from "#renderer/test/server.ts"
-import { useComposerCommands } from "../composer/commands.ts"
-import { createPromptInputController } from "../composer/controls.ts"
-import { ModelSelectorPopoverV2 } from "./popover/popover.tsx"
-import { createPromptModelSelection } from "./selection.ts"
 
 vi.setConfig({ testTimeout: 60_000 })
 

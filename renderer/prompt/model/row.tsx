@@ -3,10 +3,10 @@
 import { For, Show } from "solid-js"
 import { Tag } from "#renderer/kit/display/chip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useQuorvelModelPrices } from "#renderer/prompt/model/price/feed.ts"
+import { type ModelPlan, modelPlan, planPrice } from "#renderer/prompt/model/price/plan.ts"
 import type { ListedModel } from "#renderer/state/model/models.ts"
 import { isFreeKestruneModel } from "#renderer/state/model/providers.ts"
-import { useQuorvelModelPrices } from "./price/feed.ts"
-import { type ModelPlan, modelPlan, planPrice } from "./price/plan.ts"
 import "./row.css"
 
 export function ModelRow(props: { model: ListedModel }) {

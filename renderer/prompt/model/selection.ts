@@ -1,7 +1,7 @@
 import type { Accessor } from "solid-js"
 import type { AgentInfo } from "#common/agent.ts"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { createModelSelection } from "#renderer/state/model/selection.ts"
-import { usePrompt } from "../state/prompt.ts"
 
 type Agent = Accessor<Pick<AgentInfo, "model" | "variant"> | undefined>
 

@@ -1,13 +1,13 @@
 import type { Accessor } from "solid-js"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
+import type { OutgoingPrompt } from "#renderer/prompt/send/post.ts"
+import { promptText } from "#renderer/prompt/state/parts.ts"
 import { keyOfModel } from "#renderer/state/model/key.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { useModelDialogs } from "../model/dialogs.tsx"
-import { promptText } from "../state/parts.ts"
-import type { OutgoingPrompt } from "./post.ts"
 
 export type Written = Pick<OutgoingPrompt, "prompt" | "context" | "mode">
 

@@ -2,8 +2,8 @@
 
 import { COMMENT_OPENING, FORMER_TEXT_OPENING } from "#common/comment-note.ts"
 import { isRecord } from "#common/json.ts"
+import type { FileSelection } from "#renderer/prompt/state/parts.ts"
 import { isAnchor, type LineAnchor } from "#renderer/state/file/anchor.ts"
-import type { FileSelection } from "../state/parts.ts"
 
 export interface SentComment {
   path: string

@@ -1,7 +1,7 @@
 import type { Translator } from "#renderer/kit/language/texts.ts"
+import { MissingAttachmentError, PromptTooLargeError } from "#renderer/prompt/send/request.ts"
+import { WorktreeTimeoutError } from "#renderer/prompt/send/worktree.ts"
 import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
-import { MissingAttachmentError, PromptTooLargeError } from "./request.ts"
-import { WorktreeTimeoutError } from "./worktree.ts"
 
 /** The server's words. Those behind the name advise the same as ours. */
 const UNREADABLE_PICTURE = /^Image could not be decoded: (.+?)(?:\. \S+ pictures are not supported.*)?$/

@@ -1,8 +1,8 @@
 // Prompts that were written while the session worked, and are sent after it.
 
 import { ScopedKey } from "#renderer/platform/scope.ts"
-import type { OutgoingPrompt } from "./post.ts"
-import { type SendInput, sendPrompt } from "./send.ts"
+import type { OutgoingPrompt } from "#renderer/prompt/send/post.ts"
+import { type SendInput, sendPrompt } from "#renderer/prompt/send/send.ts"
 
 export interface FollowupDraft extends OutgoingPrompt {
   id: string

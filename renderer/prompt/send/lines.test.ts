@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest"
+import { findSelectedLines } from "#renderer/prompt/send/lines.ts"
+import type { ContextItemInput } from "#renderer/prompt/state/items.ts"
+import { selectionFromLines } from "#renderer/prompt/state/parts.ts"
 import { anchorLines } from "#renderer/state/file/anchor.ts"
-import type { ContextItemInput } from "../state/items.ts"
-import { selectionFromLines } from "../state/parts.ts"
-import { findSelectedLines } from "./lines.ts"
 
 const before = ["甲", "乙", "丙", "丁"]
 

@@ -1,8 +1,8 @@
 // Where the lines that go with a prompt stand by the time it is sent. It may have waited, and their files have changed.
 
+import type { ContextItemInput } from "#renderer/prompt/state/items.ts"
+import { selectionFromLines } from "#renderer/prompt/state/parts.ts"
 import { anchorLines, findLines, type LineAnchor, type TextLines } from "#renderer/state/file/anchor.ts"
-import type { ContextItemInput } from "../state/items.ts"
-import { selectionFromLines } from "../state/parts.ts"
 
 export interface FoundItem extends ContextItemInput {
   /** What the user selected, where the file no longer says so. */

@@ -2,12 +2,12 @@
 
 import type { ModelRef } from "#common/message.ts"
 import { ServerScope } from "#renderer/platform/scope.ts"
+import { type BuiltPart, withAttachments } from "#renderer/prompt/send/request.ts"
+import type { PromptContextItem } from "#renderer/prompt/state/items.ts"
+import { type Prompt, type PromptMode, promptText } from "#renderer/prompt/state/parts.ts"
 import type { ServerSync } from "#renderer/sync/mirror/server-sync.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
-import type { PromptContextItem } from "../state/items.ts"
-import { type Prompt, type PromptMode, promptText } from "../state/parts.ts"
-import { type BuiltPart, withAttachments } from "./request.ts"
 
 export interface SendingServer {
   sdk: ServerSDK

@@ -3,8 +3,8 @@
 import { generateID } from "#common/identifier.ts"
 import type { ModelRef } from "#common/message.ts"
 import type { ConversationRecord } from "#renderer/platform/event/session.ts"
+import type { SessionAddress } from "#renderer/prompt/send/post.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
-import type { SessionAddress } from "./post.ts"
 
 /** The first status that arrives writes the message; each later one rewrites it. */
 export function createConversationRecord(

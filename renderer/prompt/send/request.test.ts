@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
-import type { ContextItemInput } from "../state/items.ts"
-import { type Prompt, selectionFromLines, textPart } from "../state/parts.ts"
-import { formatCommentNote, parseCommentNote, readCommentMetadata } from "./comment-note.ts"
-import { buildRequestParts, withAttachments } from "./request.ts"
+import { formatCommentNote, parseCommentNote, readCommentMetadata } from "#renderer/prompt/send/comment-note.ts"
+import { buildRequestParts, withAttachments } from "#renderer/prompt/send/request.ts"
+import type { ContextItemInput } from "#renderer/prompt/state/items.ts"
+import { type Prompt, selectionFromLines, textPart } from "#renderer/prompt/state/parts.ts"
 
 const lines = (start: number, end: number) => selectionFromLines({ start, end })
 const file = (path: string) => ({ type: "file", path, content: `@${path}`, start: 0, end: path.length + 1 }) as const

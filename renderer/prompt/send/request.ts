@@ -4,8 +4,8 @@ import { generateID } from "#common/identifier.ts"
 import { MAX_REQUEST_MIB } from "#common/limits.ts"
 import type { FileRequest, Part, RequestPart } from "#common/message.ts"
 import { getFilename } from "#renderer/kit/path.ts"
-import { mentionedPaths } from "#renderer/review/comment/mention.ts"
-import { encodeFilePath } from "#renderer/state/file/path.ts"
+import { formatCommentNote, formatFormerText } from "#renderer/prompt/send/comment-note.ts"
+import type { FoundItem } from "#renderer/prompt/send/lines.ts"
 import {
   type FileMention,
   type FileSelection,
@@ -14,9 +14,9 @@ import {
   isImage,
   type Prompt,
   promptText
-} from "../state/parts.ts"
-import { formatCommentNote, formatFormerText } from "./comment-note.ts"
-import type { FoundItem } from "./lines.ts"
+} from "#renderer/prompt/state/parts.ts"
+import { mentionedPaths } from "#renderer/review/comment/mention.ts"
+import { encodeFilePath } from "#renderer/state/file/path.ts"
 
 export type BuiltPart = Exclude<RequestPart, { type: "subtask" }> & { id: string }
 

@@ -3,13 +3,14 @@
 import { sleep } from "#common/client/event-stream.ts"
 import { generateID } from "#common/identifier.ts"
 import type { DraftStore } from "#renderer/platform/storage/draft-store.ts"
-import { textOfFile } from "#renderer/review/artifact/content.ts"
-import { serverErrorStatus } from "#renderer/sync/server/error.ts"
-import { pathOnServer } from "#renderer/sync/server/path.ts"
-import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
-import { isImage } from "../state/parts.ts"
-import { findSelectedLines } from "./lines.ts"
-import { isStored, type OutgoingPrompt, post, type SendingServer, type SessionAddress } from "./post.ts"
+import { findSelectedLines } from "#renderer/prompt/send/lines.ts"
+import {
+  isStored,
+  type OutgoingPrompt,
+  post,
+  type SendingServer,
+  type SessionAddress
+} from "#renderer/prompt/send/post.ts"
 import {
   attachmentUrl,
   buildRequestParts,
@@ -17,8 +18,13 @@ import {
   fitsIntoPrompt,
   PromptTooLargeError,
   toOptimisticPart
-} from "./request.ts"
-import { waitForPromptWorktree } from "./worktree.ts"
+} from "#renderer/prompt/send/request.ts"
+import { waitForPromptWorktree } from "#renderer/prompt/send/worktree.ts"
+import { isImage } from "#renderer/prompt/state/parts.ts"
+import { textOfFile } from "#renderer/review/artifact/content.ts"
+import { serverErrorStatus } from "#renderer/sync/server/error.ts"
+import { pathOnServer } from "#renderer/sync/server/path.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 
 export interface SendInput {
   server: SendingServer

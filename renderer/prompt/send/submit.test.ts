@@ -1,13 +1,13 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { toasts } from "#renderer/kit/toast/toast.ts"
 import { listenTo, sendRequest } from "#renderer/platform/event/window.ts"
+import { type FollowupDraft, sendFollowupDraft } from "#renderer/prompt/send/followup.ts"
+import { createConversationRecord } from "#renderer/prompt/send/recorder.ts"
+import { type Prompt, textPart } from "#renderer/prompt/state/parts.ts"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { type ComposerSetup, openComposer, userMessages } from "#renderer/test/prompt.tsx"
 import { type ServerOptions, startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
-import { type Prompt, textPart } from "../state/parts.ts"
-import { type FollowupDraft, sendFollowupDraft } from "./followup.ts"
-import { createConversationRecord } from "./recorder.ts"
 
 vi.setConfig({ testTimeout: 60_000 })
 

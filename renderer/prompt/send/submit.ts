@@ -5,6 +5,29 @@ import { type Accessor, batch, createEffect, createSignal, on, onCleanup, startT
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import { type EditorHandle, focusEditor } from "#renderer/prompt/composer/handle.ts"
+import { registerHandoffs } from "#renderer/prompt/handoff/receivers.ts"
+import { tellTypedKept } from "#renderer/prompt/history/keep-typed.ts"
+import { useChoices, type Written } from "#renderer/prompt/send/choices.ts"
+import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
+import type { FollowupDraft, FollowupEdit } from "#renderer/prompt/send/followup.ts"
+import type { OutgoingPrompt, SendingServer } from "#renderer/prompt/send/post.ts"
+import { isBeingPromoted, promoteDraftToSession } from "#renderer/prompt/send/promote.ts"
+import { createConversationRecord } from "#renderer/prompt/send/recorder.ts"
+import { sendPrompt, stopSession } from "#renderer/prompt/send/send.ts"
+import { setUnconfirmed, type TakenPrompt, takePrompt } from "#renderer/prompt/send/submission.ts"
+import { cancelWorktreeWait } from "#renderer/prompt/send/worktree.ts"
+import { isCommentItem, keyedItem } from "#renderer/prompt/state/items.ts"
+import {
+  clonePromptParts,
+  isImage,
+  type Prompt,
+  promptLength,
+  type PromptMode,
+  promptText
+} from "#renderer/prompt/state/parts.ts"
+import { useDraftID } from "#renderer/prompt/state/prompt.ts"
+import type { PromptSession } from "#renderer/prompt/state/stored.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
 import { legacySessionHref } from "#renderer/state/route/address.ts"
@@ -13,22 +36,6 @@ import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
-import { type EditorHandle, focusEditor } from "../composer/handle.ts"
-import { registerHandoffs } from "../handoff/receivers.ts"
-import { tellTypedKept } from "../history/keep-typed.ts"
-import { isCommentItem, keyedItem } from "../state/items.ts"
-import { clonePromptParts, isImage, type Prompt, promptLength, type PromptMode, promptText } from "../state/parts.ts"
-import { useDraftID } from "../state/prompt.ts"
-import type { PromptSession } from "../state/stored.ts"
-import { useChoices, type Written } from "./choices.ts"
-import { describeSendFailure } from "./failure.ts"
-import type { FollowupDraft, FollowupEdit } from "./followup.ts"
-import type { OutgoingPrompt, SendingServer } from "./post.ts"
-import { isBeingPromoted, promoteDraftToSession } from "./promote.ts"
-import { createConversationRecord } from "./recorder.ts"
-import { sendPrompt, stopSession } from "./send.ts"
-import { setUnconfirmed, type TakenPrompt, takePrompt } from "./submission.ts"
-import { cancelWorktreeWait } from "./worktree.ts"
 
 /** What the page around an editor decides. Read when needed, so these may be props. */
 export interface ComposerOptions {

@@ -1,8 +1,8 @@
 // Waiting for a worktree that is still being made: its creation is answered before its files are there.
 
 import { ScopedKey } from "#renderer/platform/scope.ts"
+import type { SessionAddress } from "#renderer/prompt/send/post.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
-import type { SessionAddress } from "./post.ts"
 
 type Server = Pick<ServerSDK, "scope" | "worktrees">
 

@@ -1,8 +1,8 @@
 // What is kept beside a prompt and sent with it: files, and comments on their lines.
 
 import { checksum } from "#renderer/kit/checksum.ts"
+import type { FileSelection } from "#renderer/prompt/state/parts.ts"
 import type { LineAnchor } from "#renderer/state/file/anchor.ts"
-import type { FileSelection } from "./parts.ts"
 
 export interface ContextItemInput {
   type: "file"

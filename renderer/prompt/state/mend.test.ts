@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import { mendPromptRecord } from "./mend.ts"
-import { textPart } from "./parts.ts"
+import { mendPromptRecord } from "#renderer/prompt/state/mend.ts"
+import { textPart } from "#renderer/prompt/state/parts.ts"
 
 const picture = { type: "image", id: "1", filename: "图.png", mime: "image/png", blob: { id: "a" } }
 

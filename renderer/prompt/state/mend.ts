@@ -1,7 +1,7 @@
 // What can still be used of a stored prompt. One damaged part must not take the page down at every start.
 
 import { isRecord } from "#common/json.ts"
-import { type PromptPart, textPart } from "./parts.ts"
+import { type PromptPart, textPart } from "#renderer/prompt/state/parts.ts"
 
 const REQUIRED_TEXTS = new Map<unknown, readonly string[]>([
   ["text", ["content"]],

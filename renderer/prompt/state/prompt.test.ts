@@ -2,13 +2,13 @@ import { expect, test, vi } from "vitest"
 import { createState } from "#renderer/kit/state.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
+import { attachmentUrl } from "#renderer/prompt/send/request.ts"
+import { isImage, promptText, selectionFromLines, textPart } from "#renderer/prompt/state/parts.ts"
+import { createPromptStateValue, promptStore } from "#renderer/prompt/state/state.ts"
 import { createDisk, createTestPlatform } from "#renderer/test/platform.tsx"
 import { openComposer } from "#renderer/test/prompt.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
-import { attachmentUrl } from "../send/request.ts"
-import { isImage, promptText, selectionFromLines, textPart } from "./parts.ts"
-import { createPromptStateValue, promptStore } from "./state.ts"
 
 vi.setConfig({ testTimeout: 60_000 })
 

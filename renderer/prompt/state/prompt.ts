@@ -6,13 +6,19 @@ import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import type { Ready } from "#renderer/platform/storage/persisted.ts"
+import type { Prompt } from "#renderer/prompt/state/parts.ts"
+import {
+  createPromptSession,
+  type PromptScope,
+  type PromptSession,
+  selectPromptTab,
+  tabPrompt
+} from "#renderer/prompt/state/stored.ts"
 import { createScopedCache } from "#renderer/state/scoped-cache.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
-import type { Prompt } from "./parts.ts"
-import { createPromptSession, type PromptScope, type PromptSession, selectPromptTab, tabPrompt } from "./stored.ts"
 
 const MAX_PROMPT_SESSIONS = 20
 

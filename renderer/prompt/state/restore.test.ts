@@ -1,10 +1,10 @@
 import { expect, test, vi } from "vitest"
 import { createState } from "#renderer/kit/state.ts"
-import { appendKnowledgeReference } from "../handoff/payload.ts"
-import { buildRequestParts, toOptimisticPart } from "../send/request.ts"
-import { type Prompt, promptText, selectionFromLines, textPart } from "./parts.ts"
-import { extractPromptFromParts, runPromptRollbackMutation } from "./restore.ts"
-import { createPromptStateValue, promptStore } from "./state.ts"
+import { appendKnowledgeReference } from "#renderer/prompt/handoff/payload.ts"
+import { buildRequestParts, toOptimisticPart } from "#renderer/prompt/send/request.ts"
+import { type Prompt, promptText, selectionFromLines, textPart } from "#renderer/prompt/state/parts.ts"
+import { extractPromptFromParts, runPromptRollbackMutation } from "#renderer/prompt/state/restore.ts"
+import { createPromptStateValue, promptStore } from "#renderer/prompt/state/state.ts"
 
 const sent = (prompt: Prompt) =>
   buildRequestParts({

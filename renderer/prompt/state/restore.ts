@@ -13,8 +13,8 @@ import {
   type InlinePart,
   type PromptPart,
   textPart
-} from "./parts.ts"
-import type { PromptState } from "./state.ts"
+} from "#renderer/prompt/state/parts.ts"
+import type { PromptState } from "#renderer/prompt/state/state.ts"
 
 export function extractPromptFromParts(
   parts: readonly Part[],

@@ -1,9 +1,13 @@
 // What the user is composing for one session or draft, and the operations on it.
 
 import type { State } from "#renderer/kit/state.ts"
-import type { ModelKey } from "#renderer/state/model/key.ts"
-import type { PromptHistoryEntry } from "../history/entries.ts"
-import { type ContextItemInput, isCommentItem, keyedItem, type PromptContextItem } from "./items.ts"
+import type { PromptHistoryEntry } from "#renderer/prompt/history/entries.ts"
+import {
+  type ContextItemInput,
+  isCommentItem,
+  keyedItem,
+  type PromptContextItem
+} from "#renderer/prompt/state/items.ts"
 import {
   arePromptsEqual,
   clonePromptParts,
@@ -12,7 +16,8 @@ import {
   type PromptMode,
   type PromptPart,
   textPart
-} from "./parts.ts"
+} from "#renderer/prompt/state/parts.ts"
+import type { ModelKey } from "#renderer/state/model/key.ts"
 
 export interface PromptRecord {
   prompt: PromptPart[]

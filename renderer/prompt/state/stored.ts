@@ -7,12 +7,17 @@ import { ServerScope } from "#renderer/platform/scope.ts"
 import { isContentUrl } from "#renderer/platform/storage/draft-store.ts"
 import { type Persisted, persisted, type Ready } from "#renderer/platform/storage/persisted.ts"
 import { sessionPromptTarget } from "#renderer/platform/storage/target.ts"
+import { mendPromptRecord } from "#renderer/prompt/state/mend.ts"
+import { isImage, promptName } from "#renderer/prompt/state/parts.ts"
+import {
+  createPromptStateValue,
+  type PromptRecord,
+  type PromptState,
+  promptStore
+} from "#renderer/prompt/state/state.ts"
 import { legacyKey } from "#renderer/state/layout/session/prune.ts"
 import type { WindowTab } from "#renderer/state/tabs/tab.ts"
 import type { Tabs } from "#renderer/state/tabs/tabs.ts"
-import { mendPromptRecord } from "./mend.ts"
-import { isImage, promptName } from "./parts.ts"
-import { createPromptStateValue, type PromptRecord, type PromptState, promptStore } from "./state.ts"
 
 /** `dir` is the directory's slug. */
 export type PromptScope = { draftID: string } | { dir: string; id?: string | undefined }

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
-import { artifactBytes, artifactJSON } from "./content.ts"
-import { artifactKind, artifactMime } from "./kind.ts"
-import { columnWidths } from "./sheet/sheet.ts"
+import { artifactBytes, artifactJSON } from "#renderer/review/artifact/content.ts"
+import { artifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
+import { columnWidths } from "#renderer/review/artifact/sheet/sheet.ts"
 
 test.for([
   ["out/Report.MD", "markdown"],

@@ -1,6 +1,6 @@
 import type { ParseError } from "jsonc-parser"
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
-import { extensionOf } from "./kind.ts"
+import { extensionOf } from "#renderer/review/artifact/kind.ts"
 
 const SAMPLE_BYTES = 1_000_000
 

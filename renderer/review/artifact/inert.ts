@@ -1,8 +1,8 @@
 import createPurifier from "dompurify"
 import { failed } from "#renderer/platform/failed.ts"
-import { artifactDocument } from "./document.ts"
-import { embedChineseFont, formulaStyles } from "./fonts.ts"
-import { embedPictures, type PictureSource } from "./pictures.ts"
+import { artifactDocument } from "#renderer/review/artifact/document.ts"
+import { embedChineseFont, formulaStyles } from "#renderer/review/artifact/fonts.ts"
+import { embedPictures, type PictureSource } from "#renderer/review/artifact/pictures.ts"
 import readingStyles from "./document.css?raw"
 
 export interface FrameOptions {

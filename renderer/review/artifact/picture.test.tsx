@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest"
+import { Picture } from "#renderer/review/artifact/picture.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import { Picture } from "./picture.tsx"
 
 test("a very large picture that the page may show but not fetch is painted as a copy too", async () => {
   const canvas = new OffscreenCanvas(8000, 4000)

@@ -3,7 +3,7 @@ import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loa
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { shrinkPicture } from "./worker/jobs.ts"
+import { shrinkPicture } from "#renderer/review/artifact/worker/jobs.ts"
 import "./picture.css"
 
 /** More than most cameras' pictures. A browser decodes some 60 million pixels a second, and the page waits for it. */

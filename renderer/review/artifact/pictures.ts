@@ -1,8 +1,8 @@
 // A frame loads nothing, so the pictures that a document links from its own project are put into it.
 
 import { failed } from "#renderer/platform/failed.ts"
-import { type ArtifactContent, artifactBytes, dataAddress } from "./content.ts"
-import { artifactKind, artifactMime } from "./kind.ts"
+import { type ArtifactContent, artifactBytes, dataAddress } from "#renderer/review/artifact/content.ts"
+import { artifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
 
 /** Refuses what lies outside the project. */
 export type ReadFile = (path: string) => Promise<ArtifactContent>

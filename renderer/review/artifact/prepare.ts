@@ -2,12 +2,12 @@
 
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { isContainer, isText } from "#common/office/signature.ts"
-import { type ArtifactContent, artifactBytes, artifactJSON, decodeText } from "./content.ts"
-import type { FrameOptions } from "./inert.ts"
-import { type ArtifactKind, artifactMime } from "./kind.ts"
-import type { PictureSource } from "./pictures.ts"
-import type { Sheet } from "./sheet/sheet.ts"
-import { renderMarkdown, tiffPreview } from "./worker/jobs.ts"
+import { type ArtifactContent, artifactBytes, artifactJSON, decodeText } from "#renderer/review/artifact/content.ts"
+import type { FrameOptions } from "#renderer/review/artifact/inert.ts"
+import { type ArtifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
+import type { PictureSource } from "#renderer/review/artifact/pictures.ts"
+import type { Sheet } from "#renderer/review/artifact/sheet/sheet.ts"
+import { renderMarkdown, tiffPreview } from "#renderer/review/artifact/worker/jobs.ts"
 
 export type Preview = Partial<Disposable> &
   (
@@ -37,7 +37,7 @@ const MAX_MARKUP_BYTES = 16 * 1024 * 1024
 const plain: Preparation = async (bytes) => ({ type: "text", text: decodeText(bytes) })
 
 const archive: Preparation = async (bytes, { path }) => {
-  const { archivePreview } = await import("./archive/preview.ts")
+  const { archivePreview } = await import("#renderer/review/artifact/archive/preview.ts")
   return frame(await archivePreview(bytes, path))
 }
 
@@ -69,22 +69,22 @@ const preparations: Record<ArtifactKind, Preparation> = {
     // Systems of universities hand out web pages under this name, which Word opens too.
     if (isText(bytes)) return writtenDocument(bytes, request)
     if (isContainer(bytes)) {
-      const { renderOldDocument } = await import("./office/old.ts")
+      const { renderOldDocument } = await import("#renderer/review/artifact/office/old.ts")
       return textOnly(await renderOldDocument(bytes, request.signal))
     }
-    const { renderWord } = await import("./office/word.ts")
+    const { renderWord } = await import("#renderer/review/artifact/office/word.ts")
     return paged(await renderWord(bytes))
   },
   async presentation(bytes, { signal }) {
     if (isContainer(bytes)) {
-      const { renderOldSlides } = await import("./office/old.ts")
+      const { renderOldSlides } = await import("#renderer/review/artifact/office/old.ts")
       return textOnly(await renderOldSlides(bytes, signal))
     }
-    const { renderSlides } = await import("./office/slides.ts")
+    const { renderSlides } = await import("#renderer/review/artifact/office/slides.ts")
     return paged(await renderSlides(bytes))
   },
   async spreadsheet(bytes, { path, signal }) {
-    const { readSheets } = await import("./sheet/read.ts")
+    const { readSheets } = await import("#renderer/review/artifact/sheet/read.ts")
     return { type: "sheets", sheets: await readSheets(bytes, path, signal) }
   },
   async pdf(bytes) {
@@ -94,7 +94,7 @@ const preparations: Record<ArtifactKind, Preparation> = {
 }
 
 async function frame(markup: string, options?: FrameOptions) {
-  const { inertDocument } = await import("./inert.ts")
+  const { inertDocument } = await import("#renderer/review/artifact/inert.ts")
   return { type: "frame", html: await inertDocument(markup, options) } as const
 }
 

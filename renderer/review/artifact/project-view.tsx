@@ -1,6 +1,6 @@
+import type { ArtifactViewProps } from "#renderer/review/artifact/pane/controller.ts"
+import { ArtifactView } from "#renderer/review/artifact/view.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import type { ArtifactViewProps } from "./pane/controller.ts"
-import { ArtifactView } from "./view.tsx"
 
 /** For a file of the project on screen, whose server reads the pictures that the file links. */
 export function ProjectArtifactView(props: ArtifactViewProps) {

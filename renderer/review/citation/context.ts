@@ -1,5 +1,5 @@
 import { createContext, useContext } from "solid-js"
-import type { CitationSource } from "./source.ts"
+import type { CitationSource } from "#renderer/review/citation/source.ts"
 
 const none: readonly CitationSource[] = []
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
+import { citationIdentity, citationMatches, citationURL } from "#renderer/review/citation/source.ts"
 import { citationSource } from "#renderer/test/answer.ts"
-import { citationIdentity, citationMatches, citationURL } from "./source.ts"
 
 const paper = citationSource({ identifier: "https://dx.doi.org/10.1234/Heat(5)", title: "Heat Blocks" })
 const short = citationSource({ title: "九个字的标题不算数" })

@@ -1,13 +1,13 @@
 import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import type { LineComment } from "#renderer/review/comment/annotations.ts"
+import { createLineCommentControllerV2 } from "#renderer/review/comment/controller.tsx"
+import { quoteLines } from "#renderer/review/comment/quote.ts"
+import { createLineCommentState } from "#renderer/review/comment/state.ts"
 import type { LinePlace } from "#renderer/review/file/props.ts"
 import Viewer from "#renderer/review/file/viewer.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import type { LineComment } from "./annotations.ts"
-import { createLineCommentControllerV2 } from "./controller.tsx"
-import { quoteLines } from "./quote.ts"
-import { createLineCommentState } from "./state.ts"
 import "#renderer/style.css"
 
 const before = Array.from({ length: 2000 }, (_, index) => `第 ${index + 1} 段\n`).join("")

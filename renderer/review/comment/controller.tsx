@@ -2,22 +2,22 @@
 
 import { type Accessor, batch, Show } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import type { FileOptions, LinePlace } from "#renderer/review/file/props.ts"
-import { lineInSelectedRange, rangeBetween } from "#renderer/review/file/selection/range.ts"
-import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 import {
   createLineCommentAnnotationRenderer,
   createLineCommentAnnotations,
   DRAFT,
   type LineComment
-} from "./annotations.ts"
-import { LineCommentV2, ReviewCommentMenu } from "./comment.tsx"
-import { LineCommentEditorV2 } from "./editor.tsx"
-import { createHoverCommentUtility } from "./gutter.ts"
-import { formatSelectedLineLabel } from "./label.ts"
-import type { MentionSource } from "./mention.ts"
-import type { Quote } from "./quote.ts"
-import type { LineCommentState } from "./state.ts"
+} from "#renderer/review/comment/annotations.ts"
+import { LineCommentV2, ReviewCommentMenu } from "#renderer/review/comment/comment.tsx"
+import { LineCommentEditorV2 } from "#renderer/review/comment/editor.tsx"
+import { createHoverCommentUtility } from "#renderer/review/comment/gutter.ts"
+import { formatSelectedLineLabel } from "#renderer/review/comment/label.ts"
+import type { MentionSource } from "#renderer/review/comment/mention.ts"
+import type { Quote } from "#renderer/review/comment/quote.ts"
+import type { LineCommentState } from "#renderer/review/comment/state.ts"
+import type { FileOptions, LinePlace } from "#renderer/review/file/props.ts"
+import { lineInSelectedRange, rangeBetween } from "#renderer/review/file/selection/range.ts"
+import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 
 export interface NewLineComment extends Pick<LineComment, "comment" | "selection"> {
   /** What the lines said when the user began to write. */

@@ -5,7 +5,7 @@ import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { useFilteredList } from "#renderer/kit/list/filtered.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
-import { insertMention, mentionAt, type MentionQuery, type MentionSource } from "./mention.ts"
+import { insertMention, mentionAt, type MentionQuery, type MentionSource } from "#renderer/review/comment/mention.ts"
 import "./comment.css"
 
 interface EditorProps {

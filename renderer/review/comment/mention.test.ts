@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { insertMention, mentionedPaths } from "./mention.ts"
+import { insertMention, mentionedPaths } from "#renderer/review/comment/mention.ts"
 
 test.each([
   ["章节/一、绪论.tex", "章节/一、绪论.tex"],

@@ -1,8 +1,8 @@
 import { createTwoFilesPatch } from "diff"
 import { expect, test } from "vitest"
+import { quoteDiff, quoteLines } from "#renderer/review/comment/quote.ts"
 import { fileDiffFromPatch, fileDiffWithin } from "#renderer/review/diff/patch.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
-import { quoteDiff, quoteLines } from "./quote.ts"
 
 /** One letter a line. */
 const text = (letters: string) => letters.replaceAll(/./g, "$&\n")

@@ -1,8 +1,8 @@
 // Which lines of a view are selected, and which comment is being written, edited or looked at.
 
 import { batch, createSignal } from "solid-js"
+import type { Quote } from "#renderer/review/comment/quote.ts"
 import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
-import type { Quote } from "./quote.ts"
 
 type Range = SelectedLineRange | null
 

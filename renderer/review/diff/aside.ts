@@ -2,7 +2,7 @@
 
 import type { FileDiffMetadata } from "@pierre/diffs"
 import { job } from "#renderer/review/artifact/worker/jobs.ts"
-import { type ChangeSource, parseChange } from "./patch.ts"
+import { type ChangeSource, parseChange } from "#renderer/review/diff/patch.ts"
 
 /** Up to this many characters, parsing takes less time than starting a worker. */
 const QUICK_LENGTH = 100_000

@@ -1,5 +1,5 @@
 import { createMemo, Index, Show } from "solid-js"
-import { type Bar, changeBars, type ChangeCounts, sumChanges } from "./counts.ts"
+import { type Bar, changeBars, type ChangeCounts, sumChanges } from "#renderer/review/diff/counts.ts"
 import "./changes.css"
 
 interface Props {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
-import { changeBars } from "./counts.ts"
-import { completePatchContents, fileDiffFromPatch, fileDiffWithin, patchHead } from "./patch.ts"
-import { diff } from "./record.ts"
+import { changeBars } from "#renderer/review/diff/counts.ts"
+import { completePatchContents, fileDiffFromPatch, fileDiffWithin, patchHead } from "#renderer/review/diff/patch.ts"
+import { diff } from "#renderer/review/diff/record.ts"
 
 test.for([
   [0, 0, "nnnnn"],

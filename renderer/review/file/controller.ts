@@ -3,13 +3,13 @@
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { scrollParent } from "#renderer/kit/scroll/parent.ts"
-import { createContent } from "./code/content.ts"
-import { useCodeViewTexts } from "./code/setup.ts"
-import { type CodeView, createCodeView } from "./code/view.ts"
-import { createFileFind } from "./find/find.ts"
-import type { FileProps } from "./props.ts"
-import { markCommentedLines } from "./selection/marks.ts"
-import { createLineSelection } from "./selection/selection.ts"
+import { createContent } from "#renderer/review/file/code/content.ts"
+import { useCodeViewTexts } from "#renderer/review/file/code/setup.ts"
+import { type CodeView, createCodeView } from "#renderer/review/file/code/view.ts"
+import { createFileFind } from "#renderer/review/file/find/find.ts"
+import type { FileProps } from "#renderer/review/file/props.ts"
+import { markCommentedLines } from "#renderer/review/file/selection/marks.ts"
+import { createLineSelection } from "#renderer/review/file/selection/selection.ts"
 
 type ViewerElements = Record<"wrapper" | "container" | "overlay", () => HTMLElement>
 

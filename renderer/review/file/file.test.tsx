@@ -2,10 +2,10 @@ import { createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { fileDiffFromPatch } from "#renderer/review/diff/patch.ts"
+import { File } from "#renderer/review/file/file.tsx"
+import type { FileProps } from "#renderer/review/file/props.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 import { mount } from "#renderer/test/platform.tsx"
-import { File } from "./file.tsx"
-import type { FileProps } from "./props.ts"
 import "#renderer/style.css"
 
 const lines = (count: number, special: Record<number, string> = {}) =>

@@ -1,6 +1,6 @@
 import type { FileDiffMetadata } from "@pierre/diffs"
+import type { MediaOptions } from "#renderer/review/file/media/media.tsx"
 import type { SelectedLineRange, SelectionSide } from "#renderer/state/file/selection.ts"
-import type { MediaOptions } from "./media/media.tsx"
 
 export interface FileText {
   name: string

@@ -1,9 +1,9 @@
 import { Show } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { createViewer } from "./controller.ts"
-import { FileSearchBar } from "./find/bar.tsx"
-import { FileMedia } from "./media/media.tsx"
-import type { FileProps } from "./props.ts"
+import { createViewer } from "#renderer/review/file/controller.ts"
+import { FileSearchBar } from "#renderer/review/file/find/bar.tsx"
+import { FileMedia } from "#renderer/review/file/media/media.tsx"
+import type { FileProps } from "#renderer/review/file/props.ts"
 import "./viewer.css"
 
 export default function Viewer(props: FileProps) {

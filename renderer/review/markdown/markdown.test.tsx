@@ -3,13 +3,13 @@ import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { Citations } from "#renderer/review/citation/context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
+import { markdownClient } from "#renderer/review/markdown/client/client.ts"
+import { MarkdownWorkerUnavailableError } from "#renderer/review/markdown/client/errors.ts"
+import { Markdown } from "#renderer/review/markdown/markdown.tsx"
+import { FileOpener } from "#renderer/review/markdown/widget/links.ts"
 import { sampleAnswer, sampleSources } from "#renderer/test/answer.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { frames } from "#renderer/test/pointer.ts"
-import { markdownClient } from "./client/client.ts"
-import { MarkdownWorkerUnavailableError } from "./client/errors.ts"
-import { Markdown } from "./markdown.tsx"
-import { FileOpener } from "./widget/links.ts"
 
 async function show(
   first: string,

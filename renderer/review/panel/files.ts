@@ -1,5 +1,5 @@
 import { compareNames } from "#common/name-order.ts"
-import { normalizePath } from "./kinds.ts"
+import { normalizePath } from "#renderer/review/panel/kinds.ts"
 
 /** The order of the tree, so that the next file is the next row: folders before files, each by name. */
 export function inTreeOrder(paths: readonly string[]) {

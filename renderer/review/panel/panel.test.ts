@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
-import { filterFiles, inTreeOrder } from "./files.ts"
-import { applyFileListKeyDown } from "./keys.ts"
-import { reviewDiffKinds } from "./kinds.ts"
+import { filterFiles, inTreeOrder } from "#renderer/review/panel/files.ts"
+import { applyFileListKeyDown } from "#renderer/review/panel/keys.ts"
+import { reviewDiffKinds } from "#renderer/review/panel/kinds.ts"
 
 test.for([
   [{ key: "ArrowDown" }, undefined, "highlight a"],

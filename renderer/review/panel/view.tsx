@@ -6,9 +6,9 @@ import { IconButton } from "#renderer/kit/control/button.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
-import { type DiffStyle, DiffStyleChoice, HINT_DELAY_MS, IconChoice } from "./choice.tsx"
-import { SessionFilePanelV2, SessionFilePanelV2Empty } from "./shell.tsx"
-import type { ExpandMode } from "./state.ts"
+import { type DiffStyle, DiffStyleChoice, HINT_DELAY_MS, IconChoice } from "#renderer/review/panel/choice.tsx"
+import { SessionFilePanelV2, SessionFilePanelV2Empty } from "#renderer/review/panel/shell.tsx"
+import type { ExpandMode } from "#renderer/review/panel/state.ts"
 import "./view.css"
 
 interface ReviewProps {

@@ -5,8 +5,8 @@ import { batch, createComputed, createEffect, createMemo, createSignal, on } fro
 import type { PdfPoint } from "#common/latex/records.ts"
 import { createElementSize } from "#renderer/kit/element-size.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { layOutPages, PAGE_GAP, type PageSize } from "./layout.ts"
-import { createPictures } from "./pictures.ts"
+import { layOutPages, PAGE_GAP, type PageSize } from "#renderer/review/pdf/layout.ts"
+import { createPictures } from "#renderer/review/pdf/pictures.ts"
 
 const A4: PageSize = { width: 595.28, height: 841.89 }
 /** With the two that are being drawn and the one on which the reader measures text, ten canvases. */

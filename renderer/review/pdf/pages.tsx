@@ -3,8 +3,8 @@
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { type ComponentProps, createComputed, createMemo, For, type JSX, Show, splitProps } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { createPdfColumn, type PdfColumn } from "./column.ts"
-import { PAGE_GAP } from "./layout.ts"
+import { createPdfColumn, type PdfColumn } from "#renderer/review/pdf/column.ts"
+import { PAGE_GAP } from "#renderer/review/pdf/layout.ts"
 import "./pages.css"
 
 const WIDEST_FIT = 960

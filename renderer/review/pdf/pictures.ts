@@ -54,7 +54,9 @@ export function createPictures(input: {
     for (const [number, { element, width }] of pictures()) {
       if (!element) continue
       pictures().set(number, { element, width })
-      void import("./draw.ts").then(({ compress }) => compress(element)).catch(failed("compress a page of a PDF"))
+      void import("#renderer/review/pdf/draw.ts")
+        .then(({ compress }) => compress(element))
+        .catch(failed("compress a page of a PDF"))
     }
   }
 
@@ -63,7 +65,10 @@ export function createPictures(input: {
     const picture: Picture = { ...subject }
     drawing.set(number, { ...subject, attempt })
     try {
-      const [{ drawPage }, page] = await Promise.all([import("./draw.ts"), subject.pdf.getPage(number)])
+      const [{ drawPage }, page] = await Promise.all([
+        import("#renderer/review/pdf/draw.ts"),
+        subject.pdf.getPage(number)
+      ])
       attempt.signal.throwIfAborted()
       input.onPage((picture.page = page))
       picture.element = await drawPage(page, subject.width, attempt.signal)

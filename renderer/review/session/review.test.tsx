@@ -2,9 +2,9 @@ import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { ScrollView } from "#renderer/kit/scroll/view.tsx"
+import { SessionReview } from "#renderer/review/session/review.tsx"
+import { createScrollMemory } from "#renderer/review/session/scroll.ts"
 import { mount } from "#renderer/test/platform.tsx"
-import { SessionReview } from "./review.tsx"
-import { createScrollMemory } from "./scroll.ts"
 import "#renderer/style.css"
 
 const change = (file: string, additions = 10) => ({ file, additions, deletions: 0 })

@@ -6,10 +6,10 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Accordion } from "#renderer/kit/panel/accordion.tsx"
 import { ScrollView } from "#renderer/kit/scroll/view.tsx"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
+import { type DiffStyle, DiffStyleChoice } from "#renderer/review/panel/choice.tsx"
+import { inTreeOrder } from "#renderer/review/panel/files.ts"
+import { hasChangesToShow, ReviewSection } from "#renderer/review/session/section.tsx"
 import { sameList } from "#renderer/state/panel/tab-list.ts"
-import { type DiffStyle, DiffStyleChoice } from "../panel/choice.tsx"
-import { inTreeOrder } from "../panel/files.ts"
-import { hasChangesToShow, ReviewSection } from "./section.tsx"
 import "./review.css"
 
 export interface SessionReviewProps {

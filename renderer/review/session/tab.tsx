@@ -1,7 +1,7 @@
 import { createEffect, on, splitProps } from "solid-js"
+import { SessionReview, type SessionReviewProps } from "#renderer/review/session/review.tsx"
+import { createScrollMemory } from "#renderer/review/session/scroll.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
-import { SessionReview, type SessionReviewProps } from "./review.tsx"
-import { createScrollMemory } from "./scroll.ts"
 
 type TabProps = Omit<SessionReviewProps, "open" | "onOpenChange" | "viewportRef" | "onScroll">
 

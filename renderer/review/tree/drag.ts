@@ -1,5 +1,5 @@
+import type { FileTreeV2Node } from "#renderer/review/tree/model.ts"
 import { encodeFilePath } from "#renderer/state/file/path.ts"
-import type { FileTreeV2Node } from "./model.ts"
 
 /** The composer makes a mention of a dropped text that begins with "file:". */
 export function startFileDrag(

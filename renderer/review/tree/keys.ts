@@ -1,4 +1,4 @@
-import type { FileTreeV2Row } from "./model.ts"
+import type { FileTreeV2Row } from "#renderer/review/tree/model.ts"
 
 /** An empty step takes the key and changes nothing. */
 interface TreeStep {

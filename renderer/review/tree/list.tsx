@@ -2,9 +2,9 @@ import { createMemo } from "solid-js"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
-import { type ChangeKind, normalizePath } from "../panel/kinds.ts"
-import { FileTreeNodeV2 } from "./row.tsx"
-import { RowWindow } from "./window.tsx"
+import { type ChangeKind, normalizePath } from "#renderer/review/panel/kinds.ts"
+import { FileTreeNodeV2 } from "#renderer/review/tree/row.tsx"
+import { RowWindow } from "#renderer/review/tree/window.tsx"
 
 interface FileListProps {
   files: readonly string[]

@@ -2,7 +2,7 @@
 
 import type { FileNode } from "#common/file.ts"
 import { compareNames } from "#common/name-order.ts"
-import { normalizePath } from "../panel/kinds.ts"
+import { normalizePath } from "#renderer/review/panel/kinds.ts"
 
 export interface FileTreeV2Node extends FileNode {
   /** As its source wrote it. `path` has "/" between its segments and none at its end. */

@@ -1,7 +1,7 @@
 import { Index, type ParentProps, Show } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
-import type { ChangeKind } from "../panel/kinds.ts"
+import type { ChangeKind } from "#renderer/review/panel/kinds.ts"
 
 const KIND_CHANGES = { add: "added", del: "deleted", mix: "modified" } as const
 

@@ -1,15 +1,15 @@
 // Where a tree's rows come from: a list of paths, or the directory itself.
 
 import { type Accessor, createMemo, createSignal, untrack } from "solid-js"
-import { useFile } from "#renderer/state/file/file.ts"
-import { normalizePath } from "../panel/kinds.ts"
+import { normalizePath } from "#renderer/review/panel/kinds.ts"
 import {
   buildFileTreeV2Model,
   type FileTreeV2Row,
   flattenFileTreeV2,
   flattenLiveFileTreeV2,
   foldersAbove
-} from "./model.ts"
+} from "#renderer/review/tree/model.ts"
+import { useFile } from "#renderer/state/file/file.ts"
 
 interface TreeSource {
   rows: Accessor<readonly FileTreeV2Row[]>

@@ -1,10 +1,10 @@
 import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { reviewDiffKinds } from "#renderer/review/panel/kinds.ts"
+import { buildFileTreeV2Model, flattenFileTreeV2, flattenLiveFileTreeV2 } from "#renderer/review/tree/model.ts"
+import { FileTreeV2 } from "#renderer/review/tree/tree.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import { reviewDiffKinds } from "../panel/kinds.ts"
-import { buildFileTreeV2Model, flattenFileTreeV2, flattenLiveFileTreeV2 } from "./model.ts"
-import { FileTreeV2 } from "./tree.tsx"
 import "#renderer/style.css"
 
 const row = (name: string | RegExp) => page.getByRole("treeitem", { name, exact: false })

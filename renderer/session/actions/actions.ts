@@ -1,9 +1,9 @@
 // What acts on the open session from outside its editor.
 
+import { useAttachmentOpener } from "#renderer/session/actions/attachment.ts"
+import { createFollowups } from "#renderer/session/actions/followup/followups.ts"
+import { createRevertActions } from "#renderer/session/actions/revert/revert.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
-import { useAttachmentOpener } from "./attachment.ts"
-import { createFollowups } from "./followup/followups.ts"
-import { createRevertActions } from "./revert/revert.ts"
 
 export type SessionPageActions = ReturnType<typeof createSessionPageActions>
 

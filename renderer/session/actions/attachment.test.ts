@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
+import { useAttachmentOpener } from "#renderer/session/actions/attachment.ts"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
-import { useAttachmentOpener } from "./attachment.ts"
 
 const local: ServerConnection = { type: "sidecar", variant: "base", http: { url: "http://127.0.0.1:4" } }
 

@@ -10,14 +10,14 @@ import { createSessionComposerController } from "#renderer/prompt/composer/state
 import type { PromptInputV2Options } from "#renderer/prompt/editor/use-controller.ts"
 import { promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
+import type { SessionPageActions } from "#renderer/session/actions/actions.ts"
+import { PromptEditor } from "#renderer/session/composer/editor.tsx"
+import { SessionComposerRegion } from "#renderer/session/composer/region.tsx"
+import { createTypeToFocus } from "#renderer/session/composer/type-to-focus.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import type { SessionPageActions } from "../actions/actions.ts"
-import { PromptEditor } from "./editor.tsx"
-import { SessionComposerRegion } from "./region.tsx"
-import { createTypeToFocus } from "./type-to-focus.ts"
 
 interface PageComposerInput {
   actions: SessionPageActions

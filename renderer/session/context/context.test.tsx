@@ -1,12 +1,12 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import { FileComponentProvider } from "#renderer/platform/file-component.ts"
+import { estimateSessionContextBreakdown } from "#renderer/session/context/breakdown.ts"
+import { SessionContextTab } from "#renderer/session/context/tab.tsx"
 import { button, openDocks, SLOW, toastTitles } from "#renderer/test/docks.tsx"
 import { answer, finishedToolPart, textPart, userMessage } from "#renderer/test/records.ts"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, prompt } from "#renderer/test/state.tsx"
-import { estimateSessionContextBreakdown } from "./breakdown.ts"
-import { SessionContextTab } from "./tab.tsx"
 
 test.for([
   [1000, { system: 100, user: 300, assistant: 300, tool: 100, other: 200 }],

@@ -1,6 +1,6 @@
 import { ProgressCircle } from "#renderer/kit/display/progress-circle.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { createSessionContextFormatter, useSessionContext } from "./metrics.ts"
+import { createSessionContextFormatter, useSessionContext } from "#renderer/session/context/metrics.ts"
 
 /** A ring that shows how full the routed session's context is. */
 export function SessionContextUsage() {

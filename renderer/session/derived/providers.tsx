@@ -1,8 +1,8 @@
 import type { ParentProps } from "solid-js"
+import { SessionBillingProvider } from "#renderer/session/derived/billing/billing.ts"
+import { CitationSourcesProvider } from "#renderer/session/derived/citation/provider.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
-import { SessionBillingProvider } from "./billing/billing.ts"
-import { CitationSourcesProvider } from "./citation/provider.tsx"
 
 /** What the timeline shows of the routed session beyond its messages: what its turns cost, and what they may cite. */
 export function SessionDerivedData(props: ParentProps) {

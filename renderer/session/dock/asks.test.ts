@@ -2,13 +2,13 @@ import { expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { LATEX_ENGINE_HEADER } from "#common/latex/engine.ts"
 import type { QuestionInfo } from "#common/question.ts"
+import { changeLines } from "#renderer/session/dock/permission/change.ts"
+import { permissionScope, permissionSubjects } from "#renderer/session/dock/permission/subject.ts"
 import { button, intercepting, openDocks, toastTitles } from "#renderer/test/docks.tsx"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { permission } from "#renderer/test/records.ts"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
-import { changeLines } from "./permission/change.ts"
-import { permissionScope, permissionSubjects } from "./permission/subject.ts"
 
 const question = (labels: string[], more: Partial<QuestionInfo> = {}): QuestionInfo => ({
   question: "选哪个？",

@@ -6,8 +6,8 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { DockTray } from "#renderer/kit/panel/dock.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { DockItem, FollowupDock, RevertDock } from "#renderer/prompt/composer/region.ts"
-import { FoldHeader } from "./fold.tsx"
-import { onFirstClick } from "./frame.tsx"
+import { FoldHeader } from "#renderer/session/dock/fold.tsx"
+import { onFirstClick } from "#renderer/session/dock/frame.tsx"
 import "./messages.css"
 
 export function SessionFollowupDock(props: FollowupDock) {

@@ -1,7 +1,7 @@
 import { Show } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { type IconName, icons } from "#renderer/kit/icon/icons.ts"
-import { lambrekDocumentType, type SessionDocument } from "./document.ts"
+import { lambrekDocumentType, type SessionDocument } from "#renderer/session/documents/document.ts"
 
 const MODULE_ICONS = new Map<string, IconName>([
   ["documents", "review"],

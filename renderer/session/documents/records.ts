@@ -2,7 +2,7 @@
 // overwrite each other's.
 
 import { isRecord, listOf, parseJson } from "#common/json.ts"
-import { lambrekDocumentType, type SessionDocument } from "./document.ts"
+import { lambrekDocumentType, type SessionDocument } from "#renderer/session/documents/document.ts"
 
 export const ENTRY_PREFIX = "quorvel.session-document:"
 // Earlier forms, newest first, each with all links in one item. They are read and never written.

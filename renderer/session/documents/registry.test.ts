@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest"
-import { itemName, LEGACY_KEY, PREVIOUS_KEY, STORAGE_KEY } from "./records.ts"
-import { createSessionDocumentRegistry } from "./registry.ts"
+import { itemName, LEGACY_KEY, PREVIOUS_KEY, STORAGE_KEY } from "#renderer/session/documents/records.ts"
+import { createSessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 
 const openWindow = (storage = () => localStorage) => createSessionDocumentRegistry(storage)
 const ids = (key: string) =>

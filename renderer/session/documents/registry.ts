@@ -1,8 +1,15 @@
 // Which documents belong to which conversation. All windows share it through local storage.
 
 import { createSignal } from "solid-js"
-import type { LambrekDocumentType, SessionDocument } from "./document.ts"
-import { adoptedKey, ENTRY_PREFIX, itemName, LEGACY_KEY, linksOf, type RecordName } from "./records.ts"
+import type { LambrekDocumentType, SessionDocument } from "#renderer/session/documents/document.ts"
+import {
+  adoptedKey,
+  ENTRY_PREFIX,
+  itemName,
+  LEGACY_KEY,
+  linksOf,
+  type RecordName
+} from "#renderer/session/documents/records.ts"
 
 interface Description {
   title?: string | undefined

@@ -3,10 +3,14 @@
 import { createMemo, For, type JSX, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import {
+  draftSessionDocumentKey,
+  sessionDocumentKind,
+  sessionDocumentTitle
+} from "#renderer/session/documents/document.ts"
+import { SessionDocumentIcon } from "#renderer/session/documents/icon.tsx"
+import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
-import { draftSessionDocumentKey, sessionDocumentKind, sessionDocumentTitle } from "./document.ts"
-import { SessionDocumentIcon } from "./icon.tsx"
-import { SessionDocumentRegistry } from "./registry.ts"
 import "#renderer/kit/scroll/fade.css"
 import "./views.css"
 

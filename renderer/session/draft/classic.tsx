@@ -3,9 +3,9 @@ import { getRelativeTime } from "#renderer/dialogs/palette/entries.ts"
 import { Splash } from "#renderer/kit/display/logo.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { NewSessionWorkspace } from "#renderer/session/draft/workspace/controller.ts"
 import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import type { NewSessionWorkspace } from "./workspace/controller.ts"
 import "./classic.css"
 
 /** Above the composer of the classic layout: the folder in which the next session will work. */

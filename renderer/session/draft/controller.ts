@@ -11,14 +11,14 @@ import type { PromptInputV2Options } from "#renderer/prompt/editor/use-controlle
 import { createPromptModelSelection } from "#renderer/prompt/model/selection.ts"
 import { promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
+import { useResearchExamples } from "#renderer/session/draft/intro.tsx"
+import { createNewSessionReadiness } from "#renderer/session/draft/readiness/readiness.ts"
+import { withSuggestion } from "#renderer/session/draft/suggestion.ts"
+import type { NewSessionWorkspace } from "#renderer/session/draft/workspace/controller.ts"
+import { useQueryText } from "#renderer/session/route/query.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
-import { useQueryText } from "../route/query.ts"
-import { useResearchExamples } from "./intro.tsx"
-import { createNewSessionReadiness } from "./readiness/readiness.ts"
-import { withSuggestion } from "./suggestion.ts"
-import type { NewSessionWorkspace } from "./workspace/controller.ts"
 
 export function createNewSessionDraftController(worktree: NewSessionWorkspace["selection"]) {
   const [local, prompt, layout, { sessionKey }] = [useLocal(), usePrompt(), useLayout(), useSessionKey()]

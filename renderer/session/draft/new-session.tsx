@@ -4,18 +4,24 @@ import { useSearchParams } from "@solidjs/router"
 import { type Component, createEffect, on, onCleanup, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { PromptEditor } from "../composer/editor.tsx"
-import { PromptPlaceholder } from "../composer/placeholder.tsx"
-import { ConversationToolsSlot } from "../documents/tools-slot.tsx"
-import { useQueryText } from "../route/query.ts"
-import { FolderTrustLine } from "../trust/line.tsx"
-import { useNewSessionCommands } from "./commands.ts"
-import { createNewSessionDraftController } from "./controller.ts"
-import { createPromptProjectController, type PromptProjectController } from "./project/controller.ts"
-import { PromptProjectAddButton, PromptProjectSelector } from "./project/selector.tsx"
-import { NewSessionReadinessStatus } from "./readiness/status.tsx"
-import { createNewSessionWorkspaceController, type NewSessionWorkspace } from "./workspace/controller.ts"
-import { PromptGitStatus, PromptWorkspaceSelector } from "./workspace/view.tsx"
+import { PromptEditor } from "#renderer/session/composer/editor.tsx"
+import { PromptPlaceholder } from "#renderer/session/composer/placeholder.tsx"
+import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.tsx"
+import { useNewSessionCommands } from "#renderer/session/draft/commands.ts"
+import { createNewSessionDraftController } from "#renderer/session/draft/controller.ts"
+import {
+  createPromptProjectController,
+  type PromptProjectController
+} from "#renderer/session/draft/project/controller.ts"
+import { PromptProjectAddButton, PromptProjectSelector } from "#renderer/session/draft/project/selector.tsx"
+import { NewSessionReadinessStatus } from "#renderer/session/draft/readiness/status.tsx"
+import {
+  createNewSessionWorkspaceController,
+  type NewSessionWorkspace
+} from "#renderer/session/draft/workspace/controller.ts"
+import { PromptGitStatus, PromptWorkspaceSelector } from "#renderer/session/draft/workspace/view.tsx"
+import { useQueryText } from "#renderer/session/route/query.ts"
+import { FolderTrustLine } from "#renderer/session/trust/line.tsx"
 import "./page.css"
 
 export function NewSession(props: { intro: Component<{ workspace: NewSessionWorkspace }> }) {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { type Prompt, promptPreview, textPart } from "#renderer/prompt/state/parts.ts"
-import { withSuggestion } from "./suggestion.ts"
+import { withSuggestion } from "#renderer/session/draft/suggestion.ts"
 
 const mention = { type: "file", path: "提纲.md", content: "@提纲.md", start: 0, end: 6 } as const
 const image = { type: "image", id: "1", filename: "图.png", mime: "image/png", blob: { id: "1" } } as const

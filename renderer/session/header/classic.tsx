@@ -2,12 +2,12 @@
 
 import { Show } from "solid-js"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
+import { OpenInAppV2 } from "#renderer/session/header/open-in.tsx"
+import { StatusPopoverV2 } from "#renderer/session/header/status.tsx"
+import { PanelToggle } from "#renderer/session/header/toggle.tsx"
+import { useSessionSlots } from "#renderer/session/slots.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
-import { useSessionSlots } from "../slots.ts"
-import { OpenInAppV2 } from "./open-in.tsx"
-import { StatusPopoverV2 } from "./status.tsx"
-import { PanelToggle } from "./toggle.tsx"
 
 export default function ClassicActions() {
   const [slots, { view }, { fileTree }] = [useSessionSlots(), useSessionLayout(), useLayout()]

@@ -1,13 +1,13 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { SettingsProvider, useSettings } from "#renderer/platform/settings/settings.ts"
+import { SessionHeader } from "#renderer/session/header/header.tsx"
+import { serverStatusTone, type StatusFacts } from "#renderer/session/header/tone.ts"
+import { type SessionSlots, SessionSlotsProvider, type StatusCards } from "#renderer/session/slots.ts"
 import { offerTitlebarMount } from "#renderer/state/titlebar.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { pageOn } from "#renderer/test/state.tsx"
-import { type SessionSlots, SessionSlotsProvider, type StatusCards } from "../slots.ts"
-import { SessionHeader } from "./header.tsx"
-import { serverStatusTone, type StatusFacts } from "./tone.ts"
 
 async function openHeader(slots: SessionSlots, { classic = false } = {}) {
   await page.viewport(1000, 500)

@@ -8,18 +8,18 @@ import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { StatusPopoverV2 } from "#renderer/session/header/status.tsx"
+import { PanelToggle } from "#renderer/session/header/toggle.tsx"
+import { useSessionSlots } from "#renderer/session/slots.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { displayName } from "#renderer/state/project/avatar.ts"
 import { isManagedFolder, projectForDirectory } from "#renderer/state/project/workspace.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useTitlebarCenterMount, useTitlebarRightMount } from "#renderer/state/titlebar.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { useSessionSlots } from "../slots.ts"
-import { StatusPopoverV2 } from "./status.tsx"
-import { PanelToggle } from "./toggle.tsx"
 import "./header.css"
 
-const ClassicActions = lazy(() => import("./classic.tsx"))
+const ClassicActions = lazy(() => import("#renderer/session/header/classic.tsx"))
 
 export function SessionHeader() {
   const [settings, slots, { view }, width] = [useSettings(), useSessionSlots(), useSessionLayout(), createWindowWidth()]

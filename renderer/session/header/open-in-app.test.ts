@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
+import { useOpenInApp } from "#renderer/session/header/open-in-app.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 import { connectedTo } from "#renderer/test/sync.tsx"
-import { useOpenInApp } from "./open-in-app.ts"
 
 async function open(abilities: Partial<Platform>, { disk = createDisk(), url = "http://127.0.0.1:1" } = {}) {
   const platform = createTestPlatform({ fetch: () => new Promise(() => {}), ...abilities }, disk)

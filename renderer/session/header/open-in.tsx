@@ -7,10 +7,10 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { SplitButtonV2, SplitButtonV2Action, SplitButtonV2MenuTrigger } from "#renderer/kit/menu/split-button.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useOpenInApp } from "#renderer/session/header/open-in-app.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { taskAgent } from "#renderer/timeline/tool/card/subagent.ts"
-import { useOpenInApp } from "./open-in-app.ts"
 
 /** Opens the project's folder in another program; where that can't be done, copies its path. */
 export function OpenInAppV2() {

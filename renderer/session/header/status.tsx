@@ -7,13 +7,13 @@ import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { serverStatusTone, type StatusTone } from "#renderer/session/header/tone.ts"
+import { type StatusCards, useSessionSlots } from "#renderer/session/slots.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { type StatusCards, useSessionSlots } from "../slots.ts"
-import { serverStatusTone, type StatusTone } from "./tone.ts"
 
 export function StatusPopoverV2(props: { scope?: "server" | "directory" }) {
   const [slots, { visibility }] = [useSessionSlots(), useSettings()]

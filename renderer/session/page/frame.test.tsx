@@ -1,8 +1,8 @@
 import { createSignal, Show } from "solid-js"
 import { expect, test } from "vitest"
+import { SessionLoading, SessionPanelFrame } from "#renderer/session/page/frame.tsx"
 import { type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
 import { mount } from "#renderer/test/platform.tsx"
-import { SessionLoading, SessionPanelFrame } from "./frame.tsx"
 
 test("a loader that takes over from another one shows at once, and the first one only after a while", async () => {
   const [isNext, setNext] = createSignal(false)

@@ -1,7 +1,7 @@
 import { createEffect, onCleanup, type ParentProps, Show } from "solid-js"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { ConversationToolsSlot } from "../documents/tools-slot.tsx"
+import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.tsx"
 import "./frame.css"
 
 /** The sheet on which a conversation lies: a column that fills its place and lets its content shrink. */

@@ -4,16 +4,16 @@ import { createMemo, lazy, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useDraftID } from "#renderer/prompt/state/prompt.ts"
+import { ConversationPanel, createConversation } from "#renderer/session/page/conversation.tsx"
+import { PanelRow } from "#renderer/session/page/row.tsx"
+import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
+import { useSessionSlots } from "#renderer/session/slots.ts"
 import { announceQuorvelBrowserSession } from "#renderer/state/route/announce.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { SessionRouteErrorBoundary } from "../route/boundary.tsx"
-import { useSessionSlots } from "../slots.ts"
-import { ConversationPanel, createConversation } from "./conversation.tsx"
-import { PanelRow } from "./row.tsx"
 
-const ClassicPanels = lazy(() => import("./classic/panels.tsx"))
-const ClassicStart = lazy(() => import("./classic/start.tsx"))
+const ClassicPanels = lazy(() => import("#renderer/session/page/classic/panels.tsx"))
+const ClassicStart = lazy(() => import("#renderer/session/page/classic/start.tsx"))
 
 export function Page(props: { serverKey: string }) {
   const [{ params }, draftID, sdk, slots] = [useSessionLayout(), useDraftID(), useSDK(), useSessionSlots()]

@@ -6,13 +6,13 @@ import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { Tabs } from "#renderer/kit/panel/tabs.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { FileTreeV2 } from "#renderer/review/tree/tree.tsx"
+import { DirectoryTree } from "#renderer/session/panel/browser/tree.tsx"
+import type { PanelController } from "#renderer/session/panel/controller.ts"
+import { Failure, Loading, Note } from "#renderer/session/panel/notices.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { DEFAULT_FILE_TREE_WIDTH } from "#renderer/state/layout/record.ts"
 import type { createSizing } from "#renderer/state/panel/sizing.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
-import { DirectoryTree } from "./browser/tree.tsx"
-import type { PanelController } from "./controller.ts"
-import { Failure, Loading, Note } from "./notices.tsx"
 
 const FILE_TREE_WIDTH_MIN = DEFAULT_FILE_TREE_WIDTH
 const FILE_TREE_WIDTH_MAX = 480

@@ -3,12 +3,12 @@
 import { batch, createSignal } from "solid-js"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { createSessionPageReview } from "#renderer/session/review/review.tsx"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { createSessionTabs } from "#renderer/state/panel/session-tabs.ts"
 import { SESSION_OPEN_FILE_TAB } from "#renderer/state/panel/tab-list.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
-import { createSessionPageReview } from "../review/review.tsx"
 
 export type PanelController = ReturnType<typeof createPanelController>
 

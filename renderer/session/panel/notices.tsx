@@ -5,7 +5,7 @@ import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { SessionFilePanelV2Empty } from "#renderer/review/panel/shell.tsx"
-import { FailureLine } from "../page/failure.tsx"
+import { FailureLine } from "#renderer/session/page/failure.tsx"
 
 export const Note = (props: ParentProps) => <div data-slot="side-panel-note">{props.children}</div>
 

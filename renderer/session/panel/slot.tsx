@@ -5,14 +5,14 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { usePaletteCommand } from "#renderer/session/palette.tsx"
+import { createPanelController, type PanelController } from "#renderer/session/panel/controller.ts"
+import { shareRoomWithWorkbench } from "#renderer/session/panel/room.ts"
+import type { SidePanel } from "#renderer/session/slots.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
-import { usePaletteCommand } from "../palette.tsx"
-import type { SidePanel } from "../slots.ts"
-import { createPanelController, type PanelController } from "./controller.ts"
-import { shareRoomWithWorkbench } from "./room.ts"
 
-const SessionSidePanel = lazy(() => import("./panel.tsx"))
+const SessionSidePanel = lazy(() => import("#renderer/session/panel/panel.tsx"))
 
 export function createSidePanel(): SidePanel {
   const panel = createPanelController()

@@ -6,13 +6,13 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { filterFiles, inTreeOrder } from "#renderer/review/panel/files.ts"
 import { reviewDiffKinds } from "#renderer/review/panel/kinds.ts"
 import { createReviewPanelV2State } from "#renderer/review/panel/state.ts"
+import { createSessionReviewData } from "#renderer/session/review/data/data.ts"
+import { createNotes } from "#renderer/session/review/notes.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import type { ReviewMode } from "#renderer/state/layout/record.ts"
 import { sameList } from "#renderer/state/panel/tab-list.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
-import { createSessionReviewData } from "./data/data.ts"
-import { createNotes } from "./notes.ts"
 
 export type Review = ReturnType<typeof createReview>
 

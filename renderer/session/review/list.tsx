@@ -5,12 +5,17 @@ import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { DiffStyle } from "#renderer/review/panel/choice.tsx"
 import { SessionReviewTab } from "#renderer/review/session/tab.tsx"
+import {
+  ChangeFailure,
+  ChangeViewer,
+  createChangedFile,
+  NoLinesNotice
+} from "#renderer/session/review/changed-file.tsx"
+import type { Review } from "#renderer/session/review/controller.ts"
+import { createDiffStyle } from "#renderer/session/review/diff-style.ts"
+import { EmptyReview, LoadFailure, ReviewModeSelect } from "#renderer/session/review/parts.tsx"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
-import { ChangeFailure, ChangeViewer, createChangedFile, NoLinesNotice } from "./changed-file.tsx"
-import type { Review } from "./controller.ts"
-import { createDiffStyle } from "./diff-style.ts"
-import { EmptyReview, LoadFailure, ReviewModeSelect } from "./parts.tsx"
 import "./panel.css"
 
 export default function ReviewList(props: { review: Review }) {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { quoteLines } from "#renderer/review/comment/quote.ts"
-import { createNotes } from "./notes.ts"
+import { createNotes } from "#renderer/session/review/notes.ts"
 
 test("a comment that is half written is there again after a visit to another project", () => {
   const line = { start: 3, end: 3 }

@@ -5,11 +5,11 @@ import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loa
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { SessionReviewEmptyChangesV2 } from "#renderer/review/panel/empty.tsx"
+import { SessionDocumentsEmpty } from "#renderer/session/documents/views.tsx"
+import { FailureLine } from "#renderer/session/page/failure.tsx"
+import type { Review } from "#renderer/session/review/controller.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
-import { SessionDocumentsEmpty } from "../documents/views.tsx"
-import { FailureLine } from "../page/failure.tsx"
-import type { Review } from "./controller.ts"
 
 export function ReviewModeSelect(props: { review: Review }) {
   const { t } = useLanguage()

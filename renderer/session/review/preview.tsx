@@ -8,8 +8,13 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DiffChangesCounts } from "#renderer/review/diff/changes.tsx"
 import type { DiffStyle } from "#renderer/review/panel/choice.tsx"
 import { SessionFilePanelV2Empty } from "#renderer/review/panel/shell.tsx"
-import { ChangeFailure, ChangeViewer, createChangedFile, NoLinesNotice } from "./changed-file.tsx"
-import type { Review } from "./controller.ts"
+import {
+  ChangeFailure,
+  ChangeViewer,
+  createChangedFile,
+  NoLinesNotice
+} from "#renderer/session/review/changed-file.tsx"
+import type { Review } from "#renderer/session/review/controller.ts"
 import "./preview.css"
 
 /** Is made anew for each file. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
+import { DistributionStart } from "#renderer/session/route/distribution.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { onWindows, ubuntu, withServers } from "#renderer/test/wsl.tsx"
-import { DistributionStart } from "./distribution.tsx"
 
 test("a conversation waits for its distribution's agent server, whose failure is told and can be mended", async () => {
   const started: string[] = []

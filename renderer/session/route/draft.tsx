@@ -1,6 +1,11 @@
 import { Navigate, useLocation } from "@solidjs/router"
 import { createEffect, createMemo, createSignal, onCleanup, Show } from "solid-js"
 import { samePath } from "#common/path-key.ts"
+import { NewSessionPage } from "#renderer/session/draft/page.tsx"
+import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
+import { ComposerProviders, TargetServerProviders } from "#renderer/session/route/providers.tsx"
+import { useQueryText } from "#renderer/session/route/query.ts"
+import { preloadSessionPage } from "#renderer/session/route/target.tsx"
 import { DirectoryDataProvider } from "#renderer/state/directory/providers.tsx"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
 import { isManagedFolder } from "#renderer/state/project/workspace.ts"
@@ -8,11 +13,6 @@ import { type DraftTab, tabHref } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { SDKProvider } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { NewSessionPage } from "../draft/page.tsx"
-import { SessionRouteErrorBoundary } from "./boundary.tsx"
-import { ComposerProviders, TargetServerProviders } from "./providers.tsx"
-import { useQueryText } from "./query.ts"
-import { preloadSessionPage } from "./target.tsx"
 
 export function DraftRoute() {
   const [location, tabs, query] = [useLocation(), useTabs(), useQueryText()]

@@ -6,6 +6,9 @@ import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loa
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useManagedWorkspaces } from "#renderer/prompt/composer/placements.ts"
+import { FailureLine } from "#renderer/session/page/failure.tsx"
+import { SessionNotice, SessionPanelFrame } from "#renderer/session/page/frame.tsx"
+import { useQueryText } from "#renderer/session/route/query.ts"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { tabHref, tabKey, type WindowTab } from "#renderer/state/tabs/tab.ts"
@@ -13,9 +16,6 @@ import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerBundle } from "#renderer/sync/server/context.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
-import { FailureLine } from "../page/failure.tsx"
-import { SessionNotice, SessionPanelFrame } from "../page/frame.tsx"
-import { useQueryText } from "./query.ts"
 
 export function ConversationEntry() {
   const [entry, { t }] = [createEntry(), useLanguage()]

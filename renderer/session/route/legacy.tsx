@@ -4,13 +4,13 @@ import { Navigate, useParams } from "@solidjs/router"
 import { createEffect, on, Show } from "solid-js"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { createPromptSession, movePrompt, tabPrompt } from "#renderer/prompt/state/stored.ts"
+import { useQueryText } from "#renderer/session/route/query.ts"
 import { draftHref, sessionHref } from "#renderer/state/route/address.ts"
 import type { WindowTab } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
-import { useQueryText } from "./query.ts"
 
 export function LegacySessionRedirect() {
   const [params, tabs, server] = [useParams<{ id: string }>(), useTabs(), useServer()]

@@ -1,15 +1,15 @@
 import { Navigate, Route, type RouteSectionProps } from "@solidjs/router"
 import { lazy, type ParentComponent, Show, untrack } from "solid-js"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { ClassicDraftRedirect, ClassicTargetRedirect } from "#renderer/session/route/classic/redirects.tsx"
+import { DraftRoute } from "#renderer/session/route/draft.tsx"
+import { ConversationEntry } from "#renderer/session/route/entry.tsx"
+import { DirectoryDraftRoute, LegacySessionRedirect } from "#renderer/session/route/legacy.tsx"
+import { TargetSessionRoute } from "#renderer/session/route/target.tsx"
 import { Layout } from "#renderer/state/directory/providers.tsx"
-import { ClassicDraftRedirect, ClassicTargetRedirect } from "./classic/redirects.tsx"
-import { DraftRoute } from "./draft.tsx"
-import { ConversationEntry } from "./entry.tsx"
-import { DirectoryDraftRoute, LegacySessionRedirect } from "./legacy.tsx"
-import { TargetSessionRoute } from "./target.tsx"
 
-const ClassicDirectory = lazy(() => import("./classic/directory.tsx"))
-const ClassicSessionRoute = lazy(() => import("./classic/session.tsx"))
+const ClassicDirectory = lazy(() => import("#renderer/session/route/classic/directory.tsx"))
+const ClassicSessionRoute = lazy(() => import("#renderer/session/route/classic/session.tsx"))
 
 /** Each design has a router of its own, so the setting is read once. The classic layout stands around its routes. */
 export function Routes(props: { classicLayout: ParentComponent }) {

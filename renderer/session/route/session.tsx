@@ -2,13 +2,13 @@
 
 import { onCleanup, onMount, type ParentProps } from "solid-js"
 import { Dynamic } from "solid-js/web"
+import { TurnBilling } from "#renderer/session/derived/billing/view.tsx"
+import { SessionDerivedData } from "#renderer/session/derived/providers.tsx"
+import { Page } from "#renderer/session/page/page.tsx"
+import { ComposerProviders } from "#renderer/session/route/providers.tsx"
+import { useSessionSlots } from "#renderer/session/slots.ts"
 import { DirectoryDataProvider } from "#renderer/state/directory/providers.tsx"
 import { SDKProvider } from "#renderer/sync/sdk.ts"
-import { TurnBilling } from "../derived/billing/view.tsx"
-import { SessionDerivedData } from "../derived/providers.tsx"
-import { Page } from "../page/page.tsx"
-import { useSessionSlots } from "../slots.ts"
-import { ComposerProviders } from "./providers.tsx"
 
 interface Props {
   serverKey: string

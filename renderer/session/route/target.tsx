@@ -3,23 +3,23 @@
 import { Navigate, useParams } from "@solidjs/router"
 import { createEffect, createMemo, createSignal, type JSX, lazy, on, Show } from "solid-js"
 import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
+import { SessionLoading, SessionPanelFrame } from "#renderer/session/page/frame.tsx"
+import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
+import { TargetServerProviders } from "#renderer/session/route/providers.tsx"
+import { useViewedNotices } from "#renderer/session/route/viewed.ts"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
 import { decodeSegment } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { createSessionLineage } from "#renderer/sync/lineage.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
-import { SessionLoading, SessionPanelFrame } from "../page/frame.tsx"
-import { SessionRouteErrorBoundary } from "./boundary.tsx"
-import { TargetServerProviders } from "./providers.tsx"
-import { useViewedNotices } from "./viewed.ts"
 
 export interface Target {
   serverKey: string
   sessionID: string
 }
 
-const SessionPage = lazy(() => import("./session.tsx"))
+const SessionPage = lazy(() => import("#renderer/session/route/session.tsx"))
 
 export const preloadSessionPage = () =>
   void SessionPage.preload().catch((error: unknown) => console.warn("Could not load the session page", error))

@@ -7,9 +7,9 @@ import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { getFilename, relativeTo } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { onFirstClick } from "../dock/frame.tsx"
-import type { createTrustAnswer } from "./answer.ts"
-import { runsProgram } from "./program.ts"
+import { onFirstClick } from "#renderer/session/dock/frame.tsx"
+import type { createTrustAnswer } from "#renderer/session/trust/answer.ts"
+import { runsProgram } from "#renderer/session/trust/program.ts"
 import "./dialog.css"
 
 /** Says in plain words what each setting would do, and shows it as the folder has written it. */

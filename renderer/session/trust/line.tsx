@@ -5,16 +5,18 @@ import { useLazyDialog } from "#renderer/dialogs/lazy.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { createTrustAnswer } from "#renderer/session/trust/answer.ts"
+import { runsProgram } from "#renderer/session/trust/program.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { createTrustAnswer } from "./answer.ts"
-import { runsProgram } from "./program.ts"
 import "./line.css"
 
 export function FolderTrustLine() {
   const [sync, answer, show, { t }] = [useSync(), createTrustAnswer(), useLazyDialog(), useLanguage()]
   const trust = () => sync().data.trust
   const view = () =>
-    show(import("./dialog.tsx"), ({ FolderTrustDialog }) => <FolderTrustDialog trust={trust()} answer={answer} />)
+    show(import("#renderer/session/trust/dialog.tsx"), ({ FolderTrustDialog }) => (
+      <FolderTrustDialog trust={trust()} answer={answer} />
+    ))
 
   /** What it would stop is said before. */
   const agree = async () => void ((await answer.stopsWork()) ? view() : answer.agree())

@@ -6,11 +6,11 @@ import { snapshot } from "#renderer/kit/state.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import type { LineAnchor } from "../file/anchor.ts"
-import type { SelectedLineRange } from "../file/selection.ts"
-import { legacyKey } from "../layout/session/prune.ts"
-import { sameList } from "../panel/tab-list.ts"
-import { type SessionPlace, useSessionState } from "./session-cache.ts"
+import { type SessionPlace, useSessionState } from "#renderer/state/directory/session-cache.ts"
+import type { LineAnchor } from "#renderer/state/file/anchor.ts"
+import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
+import { legacyKey } from "#renderer/state/layout/session/prune.ts"
+import { sameList } from "#renderer/state/panel/tab-list.ts"
 
 interface CommentRecord {
   id: string

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
+import { useComments } from "#renderer/state/directory/comments.ts"
+import { useFile } from "#renderer/state/file/file.ts"
+import { useLocal } from "#renderer/state/model/local.ts"
 import { createDisk, createTestPlatform } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, openPage } from "#renderer/test/state.tsx"
-import { useFile } from "../file/file.ts"
-import { useLocal } from "../model/local.ts"
-import { useComments } from "./comments.ts"
 
 const usePage = () => ({ comments: useComments(), file: useFile(), local: useLocal() })
 

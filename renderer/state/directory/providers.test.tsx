@@ -2,13 +2,13 @@ import { useLocation, useNavigate } from "@solidjs/router"
 import { expect, test } from "vitest"
 import { toasts } from "#renderer/kit/toast/toast.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
+import { useData } from "#renderer/state/directory/data.ts"
+import { Layout } from "#renderer/state/directory/providers.tsx"
+import { ModelsProvider } from "#renderer/state/model/models.ts"
 import { mount } from "#renderer/test/platform.tsx"
 import { TestRouter } from "#renderer/test/router.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { connectedTo } from "#renderer/test/sync.tsx"
-import { ModelsProvider } from "../model/models.ts"
-import { useData } from "./data.ts"
-import { Layout } from "./providers.tsx"
 
 test("an address moves to the server's spelling of its directory, and one that names none goes home", async () => {
   const server = await startServer()

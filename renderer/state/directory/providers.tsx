@@ -14,12 +14,12 @@ import {
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { DataProvider } from "#renderer/state/directory/data.ts"
+import { LocalProvider } from "#renderer/state/model/local.ts"
+import { decodeSegment, legacySessionHref, sessionHref } from "#renderer/state/route/address.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { SDKProvider } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { LocalProvider } from "../model/local.ts"
-import { decodeSegment, legacySessionHref, sessionHref } from "../route/address.ts"
-import { DataProvider } from "./data.ts"
 
 interface DirectoryDataProps extends Pick<ComponentProps<typeof DataProvider>, "renderAssistantMeta"> {
   directory: string | Accessor<string>

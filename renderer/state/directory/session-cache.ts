@@ -1,8 +1,8 @@
 import { useParams } from "@solidjs/router"
 import { createMemo, createRoot, getOwner, onCleanup } from "solid-js"
 import { ScopedKey, type ServerScope } from "#renderer/platform/scope.ts"
+import { createScopedCache } from "#renderer/state/scoped-cache.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { createScopedCache } from "../scoped-cache.ts"
 
 /** Stands for a directory without a session. No session has this id. */
 export const WORKSPACE_KEY = "__workspace__"

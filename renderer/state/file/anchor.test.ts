@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { anchorLines, findLines } from "./anchor.ts"
+import { anchorLines, findLines } from "#renderer/state/file/anchor.ts"
 
 /** Each character is a line, and "_" a blank one. */
 const text = (lines: string) => [...lines].map((line) => (line === "_" ? "" : line))

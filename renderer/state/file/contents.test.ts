@@ -1,8 +1,8 @@
 import { createMemo, createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { FileContent } from "#common/file.ts"
-import { createContentBudget } from "./budget.ts"
-import { createFileContents } from "./contents.ts"
+import { createContentBudget } from "#renderer/state/file/budget.ts"
+import { createFileContents } from "#renderer/state/file/contents.ts"
 
 const text = (content: string): FileContent => ({ type: "text", content })
 

@@ -1,8 +1,8 @@
 import { batch, getListener, onCleanup, untrack } from "solid-js"
 import type { FileContent } from "#common/file.ts"
 import { createState } from "#renderer/kit/state.ts"
-import { approxBytes, type ContentBudget, type HeldContent } from "./budget.ts"
-import { createReads } from "./reads.ts"
+import { approxBytes, type ContentBudget, type HeldContent } from "#renderer/state/file/budget.ts"
+import { createReads } from "#renderer/state/file/reads.ts"
 
 interface FileState {
   path: string

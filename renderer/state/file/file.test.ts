@@ -1,9 +1,9 @@
 import { createMemo } from "solid-js"
 import { expect, test } from "vitest"
 import { toasts } from "#renderer/kit/toast/toast.ts"
+import { useFile } from "#renderer/state/file/file.ts"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, openPage, prompt } from "#renderer/test/state.tsx"
-import { useFile } from "./file.ts"
 
 const files = { "a#b.md": "井号", "50%.txt": "百分号", "C#/x.md": "目录" }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { createPathHelpers, encodeFilePath } from "./path.ts"
+import { createPathHelpers, encodeFilePath } from "#renderer/state/file/path.ts"
 
 test.each([
   ["/home/u/论文", "/home/u/论文/第一章/引言.md", "第一章/引言.md"],

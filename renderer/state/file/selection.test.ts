@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { normalizeSelectedLines, type SelectedLineRange } from "./selection.ts"
+import { normalizeSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
 
 test.each<[SelectedLineRange, SelectedLineRange]>([
   [

@@ -1,7 +1,7 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { FileNode } from "#common/file.ts"
-import { createFileTreeStore } from "./tree.ts"
+import { createFileTreeStore } from "#renderer/state/file/tree.ts"
 
 test("an expanded folder that is deleted goes without a failure, and comes back expanded, and git's own is not shown", async () => {
   const folder = (path: string): FileNode => ({ name: path, path, absolute: path, type: "directory", ignored: false })

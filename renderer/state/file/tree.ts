@@ -2,8 +2,8 @@ import { batch, createSignal, onCleanup, untrack } from "solid-js"
 import type { FileNode } from "#common/file.ts"
 import { sameJSON } from "#common/json.ts"
 import { createState } from "#renderer/kit/state.ts"
-import { slot } from "./contents.ts"
-import { createReads } from "./reads.ts"
+import { slot } from "#renderer/state/file/contents.ts"
+import { createReads } from "#renderer/state/file/reads.ts"
 
 interface DirectoryState {
   expanded: boolean

@@ -1,9 +1,9 @@
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import type { SessionPlace } from "../directory/session-cache.ts"
-import { legacyKey } from "../layout/session/prune.ts"
-import { equalSelectedLines, normalizeSelectedLines, type SelectedLineRange } from "./selection.ts"
+import type { SessionPlace } from "#renderer/state/directory/session-cache.ts"
+import { equalSelectedLines, normalizeSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
+import { legacyKey } from "#renderer/state/layout/session/prune.ts"
 
 const MAX_VIEW_FILES = 500
 

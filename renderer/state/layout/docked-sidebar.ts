@@ -1,5 +1,5 @@
 import { createWindowWidth } from "#renderer/kit/window-width.ts"
-import { useShellSidebar } from "../shell-sidebar.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
 /** From this width on, the classic sidebar can stand beside the page. */
 export const FIXED_SIDEBAR_WIDTH = 1280

@@ -4,10 +4,10 @@ import type { Platform } from "#renderer/platform/platform.ts"
 import { SessionStateKey } from "#renderer/platform/scope.ts"
 import { flushPersisted, persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
+import { createLayoutStorage, DEFAULT_FILE_TREE_WIDTH, migrateLayout } from "#renderer/state/layout/record.ts"
+import { MAX_SESSION_KEYS } from "#renderer/state/layout/session/prune.ts"
+import { createLayoutSessionState, PENDING_MESSAGE_TTL_MS } from "#renderer/state/layout/session/state.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
-import { createLayoutStorage, DEFAULT_FILE_TREE_WIDTH, migrateLayout } from "./record.ts"
-import { MAX_SESSION_KEYS } from "./session/prune.ts"
-import { createLayoutSessionState, PENDING_MESSAGE_TTL_MS } from "./session/state.ts"
 
 const slug = base64Encode("/论文")
 const keyOf = (id: string) => SessionStateKey.from("local", `${slug}/${id}`)

@@ -4,9 +4,9 @@ import { isRecord } from "#common/json.ts"
 import { migrateLegacySessionStateKeys, type ServerScope } from "#renderer/platform/scope.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { sameList, type SessionTabs } from "../panel/tab-list.ts"
-import type { ScrollPositions } from "./session/scroll.ts"
-import { normalizeSessionTab, normalizeSessionTabList } from "./session/tabs.ts"
+import type { ScrollPositions } from "#renderer/state/layout/session/scroll.ts"
+import { normalizeSessionTab, normalizeSessionTabList } from "#renderer/state/layout/session/tabs.ts"
+import { sameList, type SessionTabs } from "#renderer/state/panel/tab-list.ts"
 
 const DEFAULT_SIDEBAR_WIDTH = 248
 const DEFAULT_TERMINAL_HEIGHT = 280

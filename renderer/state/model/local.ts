@@ -12,11 +12,11 @@ import type { ServerScope } from "#renderer/platform/scope.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
+import { WORKSPACE_KEY } from "#renderer/state/directory/session-cache.ts"
+import { stepAround } from "#renderer/state/model/key.ts"
+import { createModelSelection, type ModelChoice } from "#renderer/state/model/selection.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { WORKSPACE_KEY } from "../directory/session-cache.ts"
-import { stepAround } from "./key.ts"
-import { createModelSelection, type ModelChoice } from "./selection.ts"
 
 interface Choice extends ModelChoice {
   agent?: string | undefined

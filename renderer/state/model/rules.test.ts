@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
-import { firstUsableModel, resolveDefaultModel } from "./key.ts"
-import { shownByDefault } from "./latest.ts"
-import { cycleModelVariant, resolveModelVariant } from "./variant.ts"
+import { firstUsableModel, resolveDefaultModel } from "#renderer/state/model/key.ts"
+import { shownByDefault } from "#renderer/state/model/latest.ts"
+import { cycleModelVariant, resolveModelVariant } from "#renderer/state/model/variant.ts"
 
 test.each([
   ["openrouter/qwen/max", { providerID: "openrouter", modelID: "qwen/max" }],

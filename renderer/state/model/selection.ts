@@ -3,12 +3,19 @@
 import { type Accessor, batch, createMemo } from "solid-js"
 import type { AgentInfo } from "#common/agent.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import {
+  firstUsableModel,
+  keyOfModel,
+  type ModelKey,
+  resolveDefaultModel,
+  sameModel,
+  stepAround
+} from "#renderer/state/model/key.ts"
+import { useModels } from "#renderer/state/model/models.ts"
+import { isFreeKestruneModel, useProviders } from "#renderer/state/model/providers.ts"
+import { cycleModelVariant, getConfiguredAgentVariant, resolveModelVariant } from "#renderer/state/model/variant.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { firstUsableModel, keyOfModel, type ModelKey, resolveDefaultModel, sameModel, stepAround } from "./key.ts"
-import { useModels } from "./models.ts"
-import { isFreeKestruneModel, useProviders } from "./providers.ts"
-import { cycleModelVariant, getConfiguredAgentVariant, resolveModelVariant } from "./variant.ts"
 
 export type ModelSelection = ReturnType<typeof createModelSelection>
 

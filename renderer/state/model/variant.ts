@@ -1,4 +1,4 @@
-import type { ModelKey } from "./key.ts"
+import type { ModelKey } from "#renderer/state/model/key.ts"
 
 interface VariantChoice {
   variants: readonly string[]

@@ -4,12 +4,12 @@ import { dismissToast, showToast, type ToastAction } from "#renderer/kit/toast/t
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import type { Audience } from "#renderer/state/notification/audience.ts"
+import type { ServerPermissionState } from "#renderer/state/permission/server.ts"
+import { sessionLineage } from "#renderer/state/project/lineage.ts"
+import { playSoundById } from "#renderer/state/sound/sound.ts"
 import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
-import type { ServerPermissionState } from "../permission/server.ts"
-import { sessionLineage } from "../project/lineage.ts"
-import { playSoundById } from "../sound/sound.ts"
-import type { Audience } from "./audience.ts"
 
 const COOL_DOWN_MS = 5000
 

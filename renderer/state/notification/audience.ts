@@ -1,12 +1,12 @@
 import { useNavigate } from "@solidjs/router"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
+import { holdAttention } from "#renderer/state/notification/attention.ts"
+import { sessionHref } from "#renderer/state/route/address.ts"
+import { useActiveServer } from "#renderer/state/route/servers.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
-import { sessionHref } from "../route/address.ts"
-import { useActiveServer } from "../route/servers.ts"
-import { useTabs } from "../tabs/tabs.ts"
-import { holdAttention } from "./attention.ts"
 
 export type Audience = ReturnType<typeof createAudience>
 

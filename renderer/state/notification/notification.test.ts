@@ -2,11 +2,15 @@ import { expect, test, vi } from "vitest"
 import { toasts } from "#renderer/kit/toast/toast.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { useNotification } from "#renderer/state/notification/notification.ts"
+import {
+  createNotificationRecords,
+  MAX_NOTIFICATIONS,
+  NOTIFICATION_TTL_MS
+} from "#renderer/state/notification/records.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, openPage, prompt } from "#renderer/test/state.tsx"
-import { useNotification } from "./notification.ts"
-import { createNotificationRecords, MAX_NOTIFICATIONS, NOTIFICATION_TTL_MS } from "./records.ts"
 
 function usePage() {
   useSettings().notifications.setErrors(true)

@@ -1,10 +1,10 @@
 import { createSimpleContext } from "#renderer/kit/context.tsx"
-import { usePermission } from "../permission/permission.ts"
-import { createServerStates } from "../route/servers.ts"
-import { watchAsks } from "./alerts.ts"
-import { createAudience } from "./audience.ts"
-import { createNotificationRecords } from "./records.ts"
-import { watchTurns } from "./turns.ts"
+import { watchAsks } from "#renderer/state/notification/alerts.ts"
+import { createAudience } from "#renderer/state/notification/audience.ts"
+import { createNotificationRecords } from "#renderer/state/notification/records.ts"
+import { watchTurns } from "#renderer/state/notification/turns.ts"
+import { usePermission } from "#renderer/state/permission/permission.ts"
+import { createServerStates } from "#renderer/state/route/servers.ts"
 
 export const { provider: NotificationProvider, use: useNotification } = createSimpleContext({
   name: "Notification",

@@ -1,8 +1,8 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test } from "vitest"
-import { createPathHelpers } from "../file/path.ts"
-import { createSessionTabs } from "./session-tabs.ts"
-import { SESSION_OPEN_FILE_TAB as browser } from "./tab-list.ts"
+import { createPathHelpers } from "#renderer/state/file/path.ts"
+import { createSessionTabs } from "#renderer/state/panel/session-tabs.ts"
+import { SESSION_OPEN_FILE_TAB as browser } from "#renderer/state/panel/tab-list.ts"
 
 const { pathFromTab, tab: normalizeTab } = createPathHelpers(() => "/p")
 const file = "file://a.md"

@@ -1,5 +1,5 @@
 import { type Accessor, createMemo } from "solid-js"
-import { sameList, SESSION_OPEN_FILE_TAB } from "./tab-list.ts"
+import { sameList, SESSION_OPEN_FILE_TAB } from "#renderer/state/panel/tab-list.ts"
 
 interface SessionTabsInput {
   tabs: Accessor<{ active: Accessor<string | undefined>; all: Accessor<readonly string[]> }>

@@ -1,5 +1,10 @@
 import { expect, test } from "vitest"
-import { closeSessionTab, openSessionTab, previewSessionTab, type SessionTabState } from "./tab-list.ts"
+import {
+  closeSessionTab,
+  openSessionTab,
+  previewSessionTab,
+  type SessionTabState
+} from "#renderer/state/panel/tab-list.ts"
 
 const operations = { open: openSessionTab, preview: previewSessionTab, close: closeSessionTab }
 

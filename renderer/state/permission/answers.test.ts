@@ -1,6 +1,6 @@
 import { createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { type Ask, createAnswers, type Rule } from "./answers.ts"
+import { type Ask, createAnswers, type Rule } from "#renderer/state/permission/answers.ts"
 
 const askFor = (id: string): Ask => ({
   request: { id, sessionID: "ses_1", permission: "edit", patterns: [], always: [], metadata: {} },

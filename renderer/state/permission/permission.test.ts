@@ -2,11 +2,11 @@ import { createEffect } from "solid-js"
 import { expect, test, vi } from "vitest"
 import type { ConfigInfo } from "#common/config/config.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
+import { usePermission } from "#renderer/state/permission/permission.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { createDisk, createTestPlatform } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { createSession, openPage, prompt } from "#renderer/test/state.tsx"
-import { usePermission } from "./permission.ts"
 
 const config = { permission: { edit: "ask" } } as const
 const edit = (filePath: string) => ({ call: "write", with: { filePath, content: "新" } })

@@ -1,9 +1,9 @@
 import { useParams } from "@solidjs/router"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
-import { decodeSegment } from "../route/address.ts"
-import { createServerStates } from "../route/servers.ts"
-import { useTabs } from "../tabs/tabs.ts"
-import { createServerPermissionState, type ServerPermissionState } from "./server.ts"
+import { createServerPermissionState, type ServerPermissionState } from "#renderer/state/permission/server.ts"
+import { decodeSegment } from "#renderer/state/route/address.ts"
+import { createServerStates } from "#renderer/state/route/servers.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
 
 export const { provider: PermissionProvider, use: usePermission } = createSimpleContext({
   name: "Permission",

@@ -5,11 +5,8 @@ import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
-import { serverErrorStatus } from "#renderer/sync/server/error.ts"
-import { sessionLineage } from "../project/lineage.ts"
-import { type Ask, createAnswers, type Rule } from "./answers.ts"
-import { createApprovalConnection } from "./approval.ts"
+import { type Ask, createAnswers, type Rule } from "#renderer/state/permission/answers.ts"
+import { createApprovalConnection } from "#renderer/state/permission/approval.ts"
 import {
   allowsAll,
   type AutoAccept,
@@ -19,7 +16,10 @@ import {
   migrateAutoAccept,
   sessionAcceptKey,
   sessionOverride
-} from "./rules.ts"
+} from "#renderer/state/permission/rules.ts"
+import { sessionLineage } from "#renderer/state/project/lineage.ts"
+import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
+import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 
 /** A reply that hangs would keep its request hidden for ever. */
 const REPLY_TIMEOUT_MS = 10_000

@@ -1,6 +1,6 @@
+import type { ServerPermissionState } from "#renderer/state/permission/server.ts"
 import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
 import type { ServerSync } from "#renderer/sync/mirror/server-sync.ts"
-import type { ServerPermissionState } from "./server.ts"
 
 /** Whether the session, or one that it has started, waits for the user: for her answer, or for a permission that only she gives. */
 export function awaitsUser(

@@ -1,7 +1,7 @@
 import type { Project } from "#common/project.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
-import { isManagedFolder } from "./workspace.ts"
+import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 
 const VARIANTS = ["orange", "yellow", "cyan", "green", "red", "pink", "blue", "purple", "gray"] as const
 const FORMER_COLORS = new Map([

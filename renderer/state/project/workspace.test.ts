@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import { childSessionOnPath, sessionLineage } from "./lineage.ts"
-import { effectiveWorkspaceOrder, projectForSession, rootFor } from "./workspace.ts"
+import { childSessionOnPath, sessionLineage } from "#renderer/state/project/lineage.ts"
+import { effectiveWorkspaceOrder, projectForSession, rootFor } from "#renderer/state/project/workspace.ts"
 
 test("workspaces stand in the user's order, in their present spelling, and new ones last", () => {
   const order = effectiveWorkspaceOrder("/r", ["/r/", "/a", "/b", "/c", "/b/"], ["/b/", "/gone", "/r", "/a", "/b"])

@@ -1,6 +1,12 @@
 import { expect, test } from "vitest"
 import { base64Encode } from "#renderer/platform/base64.ts"
-import { draftHref, legacyNewSessionHref, legacySessionHref, routeOf, sessionHref } from "./address.ts"
+import {
+  draftHref,
+  legacyNewSessionHref,
+  legacySessionHref,
+  routeOf,
+  sessionHref
+} from "#renderer/state/route/address.ts"
 
 const slug = base64Encode("/论文")
 

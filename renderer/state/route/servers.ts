@@ -1,9 +1,9 @@
 import { createMemo, mapArray, untrack } from "solid-js"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
 import { ServerConnection, type ServerKey } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
-import { useTabs } from "../tabs/tabs.ts"
 
 /** The server that the page shows: the one in its address or of its draft, else the current one. */
 export function useActiveServer() {

@@ -2,8 +2,8 @@ import { useParams } from "@solidjs/router"
 import { createMemo } from "solid-js"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { type ServerScope, SessionRouteKey, SessionStateKey } from "#renderer/platform/scope.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { useLayout } from "../layout/layout.ts"
 
 /** The keys under which the routed session's view and its directory's are stored. */
 export function useSessionKey() {

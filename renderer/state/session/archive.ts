@@ -2,15 +2,15 @@ import { useNavigate, useParams } from "@solidjs/router"
 import type { Session } from "#common/session.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { decodeSegment, legacySessionHref, sessionHref } from "#renderer/state/route/address.ts"
+import { notifySessionTabsRemoved } from "#renderer/state/tabs/removed.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
 import type { DirectorySync } from "#renderer/sync/directory/view.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { decodeSegment, legacySessionHref, sessionHref } from "../route/address.ts"
-import { notifySessionTabsRemoved } from "../tabs/removed.ts"
-import { useTabs } from "../tabs/tabs.ts"
 
 const UNDO_MS = 10_000
 

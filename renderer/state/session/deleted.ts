@@ -1,7 +1,7 @@
 import type { Session } from "#common/session.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
+import { createServerStates } from "#renderer/state/route/servers.ts"
 import { createEmitter } from "#renderer/sync/server/event/emitter.ts"
-import { createServerStates } from "../route/servers.ts"
 
 type Deleted = Pick<Session, "id" | "directory">
 

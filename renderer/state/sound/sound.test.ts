@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import { playSoundById, SOUND_OPTIONS, soundSrc } from "./sound.ts"
-import texts from "./texts/en.ts"
+import { playSoundById, SOUND_OPTIONS, soundSrc } from "#renderer/state/sound/sound.ts"
+import texts from "#renderer/state/sound/texts/en.ts"
 
 test("every sound has a label and a short clip that can be heard and does not clip", async () => {
   const decoder = new OfflineAudioContext(1, 1, 32_000)

@@ -17,7 +17,7 @@ export const playSoundById = async (id: string | undefined) => playSound(await s
 export async function soundSrc(id: string | undefined) {
   if (!id) return undefined
   try {
-    const { default: clips } = await import("./clips.ts")
+    const { default: clips } = await import("#renderer/state/sound/clips.ts")
     return clips[`./clips/${id}.aac`]
   } catch (error) {
     console.warn("[sound] the clips could not be loaded", error)

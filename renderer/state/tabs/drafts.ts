@@ -2,7 +2,7 @@ import { createEffect, untrack } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { type Persisted, persisted, removePersisted } from "#renderer/platform/storage/persisted.ts"
 import { draftPromptTarget, type PersistTarget } from "#renderer/platform/storage/target.ts"
-import type { ModelKey } from "../model/key.ts"
+import type { ModelKey } from "#renderer/state/model/key.ts"
 
 const MAX_TITLE_LENGTH = 80
 

@@ -7,9 +7,17 @@ import { snapshot } from "#renderer/kit/state.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { currentRoute } from "../route/address.ts"
-import { createTabMemory } from "./memory.ts"
-import { indexOfTab, isRouted, migrateTabs, nextTabAfterClose, tabHref, tabKey, type WindowTab } from "./tab.ts"
+import { currentRoute } from "#renderer/state/route/address.ts"
+import { createTabMemory } from "#renderer/state/tabs/memory.ts"
+import {
+  indexOfTab,
+  isRouted,
+  migrateTabs,
+  nextTabAfterClose,
+  tabHref,
+  tabKey,
+  type WindowTab
+} from "#renderer/state/tabs/tab.ts"
 
 /** Lets a tab show its title before its session or its prompt has loaded. */
 interface TabInfo {

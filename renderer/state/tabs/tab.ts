@@ -1,5 +1,5 @@
 import { isRecord } from "#common/json.ts"
-import { draftHref, type LayoutRoute, sessionHref } from "../route/address.ts"
+import { draftHref, type LayoutRoute, sessionHref } from "#renderer/state/route/address.ts"
 
 export interface SessionTab {
   type: "session"

@@ -1,12 +1,12 @@
 import { expect, test } from "vitest"
+import { tabKey } from "#renderer/state/tabs/tab.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { createTabWarmUp } from "#renderer/state/tabs/warm-up.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, openPage } from "#renderer/test/state.tsx"
-import { tabKey } from "./tab.ts"
-import { useTabs } from "./tabs.ts"
-import { createTabWarmUp } from "./warm-up.ts"
 
 test("tabs are loaded two at a time and get their titles; one without a session is missing", async () => {
   const server = await startServer()

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/state/texts/en.ts"
 
 export default {
   "prompt.agent.build": "执行",

@@ -3,9 +3,9 @@
 import { unwrap } from "solid-js/store"
 import { overwrite, snapshot, type State } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
+import type { DirectoryData } from "#renderer/sync/directory/data.ts"
+import type { DirectoryServices } from "#renderer/sync/directory/services.ts"
 import { followQuery, reread } from "#renderer/sync/read/queries.ts"
-import type { DirectoryData } from "./data.ts"
-import type { DirectoryServices } from "./services.ts"
 
 /** Must run under the store's reactive root. */
 export function createDirectoryLoad(

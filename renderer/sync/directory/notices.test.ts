@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test } from "vitest"
 import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { createNotices } from "#renderer/sync/directory/notices.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
-import { createNotices } from "./notices.ts"
 
 test("each server that fails to load its models has a retry of its own", async () => {
   onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))

@@ -5,11 +5,11 @@ import { unwrap } from "solid-js/store"
 import { pathKey } from "#common/path-key.ts"
 import type { Session } from "#common/session.ts"
 import { overwrite, snapshot, type State } from "#renderer/kit/state.ts"
+import type { DirectoryData } from "#renderer/sync/directory/data.ts"
+import type { DirectoryServices } from "#renderer/sync/directory/services.ts"
+import { isArchived, SESSION_RECENT_LIMIT, trimSessions } from "#renderer/sync/directory/trim.ts"
 import { findById, removeById, upsert } from "#renderer/sync/read/sorted.ts"
 import { isRecordEvent, type RecordEvent } from "#renderer/sync/session/events.ts"
-import type { DirectoryData } from "./data.ts"
-import type { DirectoryServices } from "./services.ts"
-import { isArchived, SESSION_RECENT_LIMIT, trimSessions } from "./trim.ts"
 
 export function createSessionList(key: string, [store, update]: State<DirectoryData>, services: DirectoryServices) {
   const { session: sessions, reader, queryClient, queryOptions } = services

@@ -4,7 +4,7 @@ import { snapshot, type State } from "#renderer/kit/state.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import type { DirectoryData } from "./data.ts"
+import type { DirectoryData } from "#renderer/sync/directory/data.ts"
 
 /** The name, icon and commands that the user gave a folder, kept on this computer and shown in its store. */
 export function createProjectSettings(scope: ServerScope, key: string, update: State<DirectoryData>[1]) {

@@ -1,6 +1,6 @@
 import { createComputed, createRoot, createSignal, onCleanup } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { createDirectoryStores, DIR_IDLE_TTL_MS, MAX_DIR_STORES } from "./stores.ts"
+import { createDirectoryStores, DIR_IDLE_TTL_MS, MAX_DIR_STORES } from "#renderer/sync/directory/stores.ts"
 
 function setUp() {
   vi.useFakeTimers({ toFake: ["Date"] })

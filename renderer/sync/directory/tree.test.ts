@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { sessionTree, sessionTreeRequest } from "./tree.ts"
+import { sessionTree, sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
 
 const parents = { a: "d", b: "a", c: "a", d: "b", other: "x" }
 const tree = sessionTree(Object.entries(parents).map(([id, parentID]) => ({ id, parentID })))

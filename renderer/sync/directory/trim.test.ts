@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
+import { SESSION_RECENT_WINDOW, trimSessions } from "#renderer/sync/directory/trim.ts"
 import { session } from "#renderer/test/records.ts"
-import { SESSION_RECENT_WINDOW, trimSessions } from "./trim.ts"
 
 test("a list keeps its newest roots, the recent ones, their children and what is needed", () => {
   const at = (id: string, updated: number, parentID?: string) =>

@@ -5,11 +5,11 @@ import { unwrap } from "solid-js/store"
 import type { ModelRef, Part } from "#common/message.ts"
 import type { Project } from "#common/project.ts"
 import type { Session } from "#common/session.ts"
+import type { DirectoryData } from "#renderer/sync/directory/data.ts"
+import type { Directory } from "#renderer/sync/directory/directory.ts"
 import { findById } from "#renderer/sync/read/sorted.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import type { ServerSession } from "#renderer/sync/session/store.ts"
-import type { DirectoryData } from "./data.ts"
-import type { Directory } from "./directory.ts"
 
 export type DirectorySync = ReturnType<typeof createDirSyncContext>
 

@@ -4,14 +4,14 @@ import { batch } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
 import type { Session } from "#common/session.ts"
 import type { Directory } from "#renderer/sync/directory/directory.ts"
+import type { createGapWatch } from "#renderer/sync/mirror/gap.ts"
+import type { createHomeSessionIndexCache } from "#renderer/sync/mirror/home.ts"
+import type { createRefreshQueue } from "#renderer/sync/mirror/refresh-queue.ts"
+import type { createServerData } from "#renderer/sync/mirror/server-data.ts"
 import type { SessionReader } from "#renderer/sync/read/reader.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import { isMessageEvent, isRecordEvent } from "#renderer/sync/session/events.ts"
 import type { ServerSession } from "#renderer/sync/session/store.ts"
-import type { createGapWatch } from "./gap.ts"
-import type { createHomeSessionIndexCache } from "./home.ts"
-import type { createRefreshQueue } from "./refresh-queue.ts"
-import type { createServerData } from "./server-data.ts"
 
 export function createDispatcher(mirror: {
   session: ServerSession

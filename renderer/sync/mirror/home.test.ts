@@ -1,6 +1,7 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { Session } from "#common/session.ts"
+import { createHomeSessionIndexCache } from "#renderer/sync/mirror/home.ts"
 import {
   HOME_V2_SESSION_PAGE_LIMIT,
   loadHomeSessionIndex,
@@ -9,7 +10,6 @@ import {
 } from "#renderer/sync/read/home.ts"
 import { sessionInfo } from "#renderer/sync/server/api/v1/session.ts"
 import { event, session } from "#renderer/test/records.ts"
-import { createHomeSessionIndexCache } from "./home.ts"
 
 const { signal } = new AbortController()
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
+import { createRefreshQueue } from "#renderer/sync/mirror/refresh-queue.ts"
 import { settled } from "#renderer/test/session-store.ts"
-import { createRefreshQueue } from "./refresh-queue.ts"
 
 test("the server is reloaded first, then each directory once, in pairs, whether or not one fails", async () => {
   const running = new Map<string, PromiseWithResolvers<void>>()

@@ -6,6 +6,7 @@ import { generateID } from "#common/identifier.ts"
 import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { listAllSessions } from "#renderer/sync/read/normalize.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
@@ -14,7 +15,6 @@ import { textPart } from "#renderer/test/records.ts"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { textsOf } from "#renderer/test/session-store.ts"
 import { connectedTo } from "#renderer/test/sync.tsx"
-import { useServerSync } from "./context.tsx"
 
 const model = { providerID: "scripted", modelID: "m1" }
 const numbers = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => `${from + index}，`)

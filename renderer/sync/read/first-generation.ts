@@ -1,8 +1,8 @@
 import type { KestruneClient } from "#common/client/client.ts"
+import { normalizeProviderList } from "#renderer/sync/read/catalog.ts"
+import type { RootSessions, ServerReader } from "#renderer/sync/read/reader.ts"
+import { isTransient } from "#renderer/sync/read/retry.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
-import { normalizeProviderList } from "./catalog.ts"
-import type { RootSessions, ServerReader } from "./reader.ts"
-import { isTransient } from "./retry.ts"
 
 export function createFirstGenerationReader(sdk: ServerSDK): ServerReader {
   const { client } = sdk

@@ -1,10 +1,10 @@
 // Sends each read to the generation that the server speaks.
 
+import { createFirstGenerationReader } from "#renderer/sync/read/first-generation.ts"
+import type { ServerReader } from "#renderer/sync/read/reader.ts"
+import { retry } from "#renderer/sync/read/retry.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import type { ServerSession } from "#renderer/sync/session/store.ts"
-import { createFirstGenerationReader } from "./first-generation.ts"
-import type { ServerReader } from "./reader.ts"
-import { retry } from "./retry.ts"
 
 /** Every read waits for `mayRead`, and is repeated when the server could not be reached. */
 export function createServerReader(
@@ -16,7 +16,7 @@ export function createServerReader(
   async function generation() {
     await mayRead()
     if ((await sdk.protocol) === "v1") return (chosen ??= createFirstGenerationReader(sdk))
-    const { createSecondGenerationReader } = await import("./second-generation.ts")
+    const { createSecondGenerationReader } = await import("#renderer/sync/read/second-generation.ts")
     // It remembers what it has read, so all that ask at once must share one.
     return (chosen ??= createSecondGenerationReader(sdk.currentApi, store))
   }

@@ -1,9 +1,9 @@
 // Reads the root sessions of all projects of a server.
 
 import type { Session } from "#common/session.ts"
+import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
-import { normalizeSessionInfo } from "./normalize.ts"
 
 export const HOME_V2_SESSION_PAGE_LIMIT = 200
 const HOME_V1_SESSION_PAGE_LIMIT = 5000

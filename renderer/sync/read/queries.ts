@@ -3,7 +3,7 @@
 import { type QueryClient, type QueryKey, QueryObserver } from "@tanstack/solid-query"
 import { onCleanup } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
-import type { ServerReader } from "./reader.ts"
+import type { ServerReader } from "#renderer/sync/read/reader.ts"
 
 export type QueryOptions = ReturnType<typeof makeQueryOptionsApi>
 

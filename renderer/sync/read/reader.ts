@@ -13,10 +13,10 @@ import type { Paths } from "#common/server.ts"
 import type { Session, SessionStatus, Todo } from "#common/session.ts"
 import type { FolderTrust } from "#common/trust.ts"
 import type { VcsInfo } from "#common/vcs.ts"
+import type { ProviderCatalog } from "#renderer/sync/read/catalog.ts"
 import type { Given } from "#renderer/sync/server/api/api.ts"
 import type { McpResourceV2, ReferenceInfo } from "#renderer/sync/server/api/records.ts"
 import type { CurrentEvent } from "#renderer/sync/server/event/event.ts"
-import type { ProviderCatalog } from "./catalog.ts"
 
 type OfDirectory<Answer> = (directory: string) => Promise<Answer>
 /** Without a directory, of the server as a whole. */

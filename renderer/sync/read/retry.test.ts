@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest"
-import { retry } from "./retry.ts"
+import { retry } from "#renderer/sync/read/retry.ts"
 
 test.for([
   [new TypeError("Failed to fetch"), [0, 500, 1500]],

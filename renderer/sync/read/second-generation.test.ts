@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest"
 import type { ModelV2 } from "#common/v2/provider.ts"
+import { listAllSessions } from "#renderer/sync/read/normalize.ts"
+import { catalogOf, normalizeAgentList } from "#renderer/sync/read/second-generation.ts"
 import type { SessionInfo } from "#renderer/sync/server/api/records.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
-import { listAllSessions } from "./normalize.ts"
-import { catalogOf, normalizeAgentList } from "./second-generation.ts"
 
 const price = (input: number) => ({ input, output: 0, cache: { read: 0, write: 0 } })
 const model = (providerID: string, id: string, more: Partial<ModelV2> = {}): ModelV2 => ({

@@ -5,13 +5,17 @@ import { withoutAbsent } from "#common/json.ts"
 import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
 import { nothingHeld } from "#renderer/sync/directory/data.ts"
+import type { ProviderCatalog } from "#renderer/sync/read/catalog.ts"
+import {
+  normalizePermissionRequest,
+  normalizeProjectInfo,
+  normalizeSessionInfo
+} from "#renderer/sync/read/normalize.ts"
+import type { ServerReader } from "#renderer/sync/read/reader.ts"
+import { createConversations } from "#renderer/sync/read/v2/conversations.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 import type { AgentV2 } from "#renderer/sync/server/api/records.ts"
 import type { ServerSession } from "#renderer/sync/session/store.ts"
-import type { ProviderCatalog } from "./catalog.ts"
-import { normalizePermissionRequest, normalizeProjectInfo, normalizeSessionInfo } from "./normalize.ts"
-import type { ServerReader } from "./reader.ts"
-import { createConversations } from "./v2/conversations.ts"
 
 export function createSecondGenerationReader(api: ServerApi, store: () => ServerSession): ServerReader {
   return {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import type { UserMessage } from "#common/message.ts"
+import { message } from "#renderer/sync/read/well-formed.ts"
 import { userMessage } from "#renderer/test/records.ts"
-import { message } from "./well-formed.ts"
 
 const diff = { file: "论文.tex", patch: "", additions: 1, deletions: 0 }
 const withSummary = (summary: unknown) => ({ ...userMessage("m", 1), summary }) as UserMessage

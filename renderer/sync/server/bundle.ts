@@ -6,12 +6,12 @@ import { pathKey, samePath } from "#common/path-key.ts"
 import type { Project } from "#common/project.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
-import type { DirectoryData } from "../directory/data.ts"
-import { createServerSyncContext, type ServerSync } from "../mirror/server-sync.ts"
-import { ServerConnection } from "./connection.ts"
-import type { ServerProjects } from "./list/projects.ts"
-import type { ListedProject } from "./list/record.ts"
-import { createServerSdkContext } from "./sdk.ts"
+import type { DirectoryData } from "#renderer/sync/directory/data.ts"
+import { createServerSyncContext, type ServerSync } from "#renderer/sync/mirror/server-sync.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import type { ServerProjects } from "#renderer/sync/server/list/projects.ts"
+import type { ListedProject } from "#renderer/sync/server/list/record.ts"
+import { createServerSdkContext } from "#renderer/sync/server/sdk.ts"
 
 export type ServerBundle = ReturnType<typeof createServerCtx>
 

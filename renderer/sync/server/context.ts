@@ -3,9 +3,9 @@
 import { type Accessor, createMemo } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import type { ServerConnection } from "./connection.ts"
-import { useGlobal } from "./global.ts"
-import { useServer } from "./list/list.ts"
+import type { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
 
 export interface ServerChoice {
   /** Without one, the active server. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { createTranslator } from "#renderer/kit/language/texts.ts"
-import { formatServerError } from "./error.ts"
-import english from "./texts/en.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+import english from "#renderer/sync/server/texts/en.ts"
 
 const { t } = createTranslator(
   () => english,

@@ -1,12 +1,12 @@
 import { expect, test } from "vitest"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useSync } from "#renderer/sync/sync.ts"
 import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { connectedTo } from "#renderer/test/sync.tsx"
-import { useSDK } from "../sdk.ts"
-import { useSync } from "../sync.ts"
-import { useServerSDK } from "./context.ts"
-import { useGlobal } from "./global.ts"
-import { useServer } from "./list/list.ts"
 
 async function openPage(server: Pick<TestServer, "connection" | "directory">, platform = createTestPlatform()) {
   const hooks = () => ({

@@ -12,10 +12,10 @@ import {
   untrack
 } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
-import { createServerCtx, type ServerBundle } from "./bundle.ts"
-import { accessKey, ServerConnection, type ServerKey } from "./connection.ts"
-import { useServerHealth } from "./health.ts"
-import { useServer } from "./list/list.ts"
+import { createServerCtx, type ServerBundle } from "#renderer/sync/server/bundle.ts"
+import { accessKey, ServerConnection, type ServerKey } from "#renderer/sync/server/connection.ts"
+import { useServerHealth } from "#renderer/sync/server/health.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
 
 export const { provider: GlobalProvider, use: useGlobal } = createSimpleContext({ name: "Global", init: createGlobal })
 

@@ -1,9 +1,9 @@
 import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
+import type { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { checkServerHealth, useCheckServerHealth, useServerHealth } from "#renderer/sync/server/health.ts"
+import { detectServerProtocol } from "#renderer/sync/server/protocol.ts"
 import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
-import type { ServerConnection } from "./connection.ts"
-import { checkServerHealth, useCheckServerHealth, useServerHealth } from "./health.ts"
-import { detectServerProtocol } from "./protocol.ts"
 
 const server = { url: "http://server.test" }
 

@@ -6,8 +6,8 @@ import { sleep } from "#common/client/event-stream.ts"
 import type { Fields } from "#common/client/url.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { accessKey, ServerConnection, type ServerKey } from "./connection.ts"
-import { type Fetch, readRecord } from "./request.ts"
+import { accessKey, ServerConnection, type ServerKey } from "#renderer/sync/server/connection.ts"
+import { type Fetch, readRecord } from "#renderer/sync/server/request.ts"
 
 export interface HealthStatus {
   readonly healthy: boolean

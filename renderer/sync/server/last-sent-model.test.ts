@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { Persist } from "#renderer/platform/storage/target.ts"
+import { adaptServerEvent, type CurrentEvent } from "#renderer/sync/server/event/event.ts"
+import { createLastSentModel } from "#renderer/sync/server/last-sent-model.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
-import { adaptServerEvent, type CurrentEvent } from "./event/event.ts"
-import { createLastSentModel } from "./last-sent-model.ts"
 
 const model = (modelID: string) => ({ providerID: "p", modelID })
 const { storage, key } = Persist.serverGlobal("test", "last-sent-model")

@@ -8,8 +8,8 @@ import type { Platform } from "#renderer/platform/platform.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { warnOfStorage } from "#renderer/platform/storage/failure.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import type { ServerEvent } from "./event/event.ts"
-import type { Protocol } from "./protocol.ts"
+import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
+import type { Protocol } from "#renderer/sync/server/protocol.ts"
 
 interface LastSentModelRecord {
   /** Made when the prompt is sent, not when it is confirmed. The greater text is the newer. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import type { ServerConnection } from "./connection.ts"
-import { pathFromServer, pathOnServer } from "./path.ts"
+import type { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { pathFromServer, pathOnServer } from "#renderer/sync/server/path.ts"
 
 const http = { url: "http://127.0.0.1:4" }
 const ubuntu: ServerConnection = { type: "sidecar", variant: "wsl", distro: "Ubuntu-24.04", label: "WSL", http }

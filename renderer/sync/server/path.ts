@@ -1,6 +1,6 @@
 // A Linux distribution sees the drives of Windows under "/mnt", and Windows sees its files as those of another computer.
 
-import type { ServerConnection } from "./connection.ts"
+import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 
 /** Where the server finds a file of this computer. */
 export function pathOnServer(server: ServerConnection, path: string) {

@@ -3,7 +3,7 @@
 import { createSignal } from "solid-js"
 import type { ServerEntry } from "#common/client/client.ts"
 import { sleep } from "#common/client/event-stream.ts"
-import { backOffMs, type Fetch, readRecord } from "./request.ts"
+import { backOffMs, type Fetch, readRecord } from "#renderer/sync/server/request.ts"
 
 export type Protocol = "v1" | "v2"
 

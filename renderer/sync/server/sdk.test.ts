@@ -1,11 +1,11 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { isTransient } from "#renderer/sync/read/retry.ts"
+import type { QueuedEvent, ServerEvent } from "#renderer/sync/server/event/event.ts"
+import { createLink } from "#renderer/sync/server/event/link.ts"
+import { subscribe } from "#renderer/sync/server/event/subscription.ts"
+import { createServerSdkContext } from "#renderer/sync/server/sdk.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
-import type { QueuedEvent, ServerEvent } from "./event/event.ts"
-import { createLink } from "./event/link.ts"
-import { subscribe } from "./event/subscription.ts"
-import { createServerSdkContext } from "./sdk.ts"
 
 async function connect(server: TestServer) {
   const { value: sdk, unmount } = await mountValue(() => createServerSdkContext(server.connection, "local"))

@@ -1,8 +1,8 @@
 import { createRoot } from "solid-js"
 import { afterEach, expect, test, vi } from "vitest"
-import { createEmitter } from "./event/emitter.ts"
-import type { ServerEvent } from "./event/event.ts"
-import { createWorktrees } from "./worktrees.ts"
+import { createEmitter } from "#renderer/sync/server/event/emitter.ts"
+import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
+import { createWorktrees } from "#renderer/sync/server/worktrees.ts"
 
 afterEach(() => void vi.useRealTimers())
 

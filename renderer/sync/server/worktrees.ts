@@ -2,8 +2,8 @@
 
 import { pathKey } from "#common/path-key.ts"
 import { createState } from "#renderer/kit/state.ts"
-import type { createEmitter } from "./event/emitter.ts"
-import type { ServerEvent } from "./event/event.ts"
+import type { createEmitter } from "#renderer/sync/server/event/emitter.ts"
+import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 
 type Outcome = { status: "ready" } | { status: "failed"; message: string }
 

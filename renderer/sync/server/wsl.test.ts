@@ -1,10 +1,10 @@
 import { expect, test } from "vitest"
 import type { WslServersState } from "#common/bridge/wsl.ts"
 import { useWslServers } from "#renderer/platform/wsl.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { readyWslConnections, startServerKey } from "#renderer/sync/server/wsl.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
 import { onWindows, ubuntu, withServers } from "#renderer/test/wsl.tsx"
-import { ServerConnection } from "./connection.ts"
-import { readyWslConnections, startServerKey } from "./wsl.ts"
 
 const ready = { kind: "ready", url: "http://127.0.0.1:4", username: "kestrune", password: "密" } as const
 

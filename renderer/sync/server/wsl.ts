@@ -3,7 +3,7 @@ import { wslServerID, type WslServersState } from "#common/bridge/wsl.ts"
 import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useWslServers } from "#renderer/platform/wsl.ts"
-import { LOCAL_SERVER_KEY, ServerConnection, type ServerKey } from "./connection.ts"
+import { LOCAL_SERVER_KEY, ServerConnection, type ServerKey } from "#renderer/sync/server/connection.ts"
 
 /** The connections to the agent servers inside Linux distributions, as far as those have started. */
 export const readyWslConnections = (state: WslServersState | undefined, label = "WSL"): ServerConnection[] =>

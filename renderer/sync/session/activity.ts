@@ -6,8 +6,8 @@ import { pathKey } from "#common/path-key.ts"
 import { overwrite, snapshot } from "#renderer/kit/state.ts"
 import { byId, removeById, setList, upsert } from "#renderer/sync/read/sorted.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
-import type { SessionData } from "./data.ts"
-import type { SessionServices } from "./services.ts"
+import type { SessionData } from "#renderer/sync/session/data.ts"
+import type { SessionServices } from "#renderer/sync/session/services.ts"
 
 type Activity = Pick<SessionData, "session_status" | "permission" | "question">
 

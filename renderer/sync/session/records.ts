@@ -5,9 +5,9 @@ import type { Session } from "#common/session.ts"
 import { overwrite, snapshot } from "#renderer/kit/state.ts"
 import { setList } from "#renderer/sync/read/sorted.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
-import { sessionNotFoundError } from "./error.ts"
-import { isRecordEvent } from "./events.ts"
-import type { SessionServices } from "./services.ts"
+import { sessionNotFoundError } from "#renderer/sync/session/error.ts"
+import { isRecordEvent } from "#renderer/sync/session/events.ts"
+import type { SessionServices } from "#renderer/sync/session/services.ts"
 
 export const sessionInfoLimit = 1000
 

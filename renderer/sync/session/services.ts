@@ -1,7 +1,7 @@
 import type { Journal } from "#renderer/sync/read/journal.ts"
 import type { SessionReader } from "#renderer/sync/read/reader.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
-import type { SessionData, UpdateSessions } from "./data.ts"
+import type { SessionData, UpdateSessions } from "#renderer/sync/session/data.ts"
 
 /** What the modules of the store share. */
 export interface SessionServices {

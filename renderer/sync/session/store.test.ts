@@ -2,12 +2,12 @@ import { expect, test, vi } from "vitest"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { Session, SessionStatus, Todo } from "#common/session.ts"
 import type { MessagePage } from "#renderer/sync/read/reader.ts"
+import { isSessionNotFoundError } from "#renderer/sync/session/error.ts"
+import { sessionInfoLimit } from "#renderer/sync/session/records.ts"
+import { conversationLimit } from "#renderer/sync/session/store.ts"
+import { sessionTitle } from "#renderer/sync/session/title.ts"
 import { event, permission, session, textPart, userMessage } from "#renderer/test/records.ts"
 import { createTestStore, notFound, settled } from "#renderer/test/session-store.ts"
-import { isSessionNotFoundError } from "./error.ts"
-import { sessionInfoLimit } from "./records.ts"
-import { conversationLimit } from "./store.ts"
-import { sessionTitle } from "./title.ts"
 
 const busy = (sessionID: string) => event("session.status", { sessionID, status: { type: "busy" } })
 const onePage = async (id: string): Promise<MessagePage> => ({

@@ -8,13 +8,17 @@ import { createJournal } from "#renderer/sync/read/journal.ts"
 import type { SessionReader } from "#renderer/sync/read/reader.ts"
 import { setList } from "#renderer/sync/read/sorted.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
-import { createActivity, isWorking } from "./activity.ts"
-import { createConversation, type Paging, type SessionConversation } from "./conversation/conversation.ts"
-import { emptySessionData } from "./data.ts"
-import { eventSessionID, isMessageEvent, isRecordEvent } from "./events.ts"
-import { createRecords } from "./records.ts"
-import type { SessionServices } from "./services.ts"
-import { createTodos } from "./todos.ts"
+import { createActivity, isWorking } from "#renderer/sync/session/activity.ts"
+import {
+  createConversation,
+  type Paging,
+  type SessionConversation
+} from "#renderer/sync/session/conversation/conversation.ts"
+import { emptySessionData } from "#renderer/sync/session/data.ts"
+import { eventSessionID, isMessageEvent, isRecordEvent } from "#renderer/sync/session/events.ts"
+import { createRecords } from "#renderer/sync/session/records.ts"
+import type { SessionServices } from "#renderer/sync/session/services.ts"
+import { createTodos } from "#renderer/sync/session/todos.ts"
 
 /** How many sessions keep their messages, beyond those that are shown, running or asking. */
 export const conversationLimit = 30

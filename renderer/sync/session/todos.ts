@@ -2,7 +2,7 @@ import { unwrap } from "solid-js/store"
 import type { Todo } from "#common/session.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { setList } from "#renderer/sync/read/sorted.ts"
-import type { SessionServices } from "./services.ts"
+import type { SessionServices } from "#renderer/sync/session/services.ts"
 
 /** The agent's task lists: read once, then kept current by events. */
 export function createTodos({ data, update, journal, reader }: SessionServices) {

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { connect, type Remote } from "./connection.ts"
-import { terminalWebSocketURL } from "./remote.ts"
-import { createSizeSender } from "./size.ts"
+import { connect, type Remote } from "#renderer/terminal/connection/connection.ts"
+import { terminalWebSocketURL } from "#renderer/terminal/connection/remote.ts"
+import { createSizeSender } from "#renderer/terminal/connection/size.ts"
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

@@ -5,9 +5,9 @@ import type { DirectorySDK } from "#renderer/sync/sdk.ts"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { Protocol } from "#renderer/sync/server/protocol.ts"
-import { isMissingTerminal } from "../list/list.ts"
-import type { Remote } from "./connection.ts"
-import type { Size } from "./size.ts"
+import type { Remote } from "#renderer/terminal/connection/connection.ts"
+import type { Size } from "#renderer/terminal/connection/size.ts"
+import { isMissingTerminal } from "#renderer/terminal/list/list.ts"
 
 interface Address {
   protocol: Protocol

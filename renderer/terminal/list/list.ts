@@ -8,10 +8,16 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted, updateUnderLock } from "#renderer/platform/storage/persisted.ts"
 import type { DirectorySDK } from "#renderer/sync/sdk.ts"
 import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"
-import { createFocusRequests } from "./focus.ts"
-import { nextNumber, type TerminalEntry, type TerminalState, terminalTarget, trimTerminal } from "./record.ts"
-import { createScreens } from "./screens.ts"
-import { defaultTitle } from "./title.ts"
+import { createFocusRequests } from "#renderer/terminal/list/focus.ts"
+import {
+  nextNumber,
+  type TerminalEntry,
+  type TerminalState,
+  terminalTarget,
+  trimTerminal
+} from "#renderer/terminal/list/record.ts"
+import { createScreens } from "#renderer/terminal/list/screens.ts"
+import { defaultTitle } from "#renderer/terminal/list/title.ts"
 
 export type TerminalList = ReturnType<typeof createWorkspaceTerminalSession>
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import { migrateTerminalState, nextNumber } from "./record.ts"
-import { createScreens } from "./screens.ts"
+import { migrateTerminalState, nextNumber } from "#renderer/terminal/list/record.ts"
+import { createScreens } from "#renderer/terminal/list/screens.ts"
 
 test("a stored list keeps its sound entries, once each", () => {
   const all = [

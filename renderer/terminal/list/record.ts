@@ -6,7 +6,7 @@ import type { Platform } from "#renderer/platform/platform.ts"
 import { ServerScope } from "#renderer/platform/scope.ts"
 import { removePersisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist, type PersistTarget } from "#renderer/platform/storage/target.ts"
-import { titleNumber } from "./title.ts"
+import { titleNumber } from "#renderer/terminal/list/title.ts"
 
 export interface TerminalState {
   active?: string | undefined

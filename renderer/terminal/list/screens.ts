@@ -1,4 +1,4 @@
-import type { SavedScreen } from "./record.ts"
+import type { SavedScreen } from "#renderer/terminal/list/record.ts"
 
 /** The screens of the terminals that are out of view. One can be a megabyte, so they stay in memory. */
 export function createScreens() {

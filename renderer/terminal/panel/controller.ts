@@ -3,8 +3,8 @@
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
-import { terminalTabLabel } from "../list/title.ts"
-import { useTerminal } from "../terminal.ts"
+import { terminalTabLabel } from "#renderer/terminal/list/title.ts"
+import { useTerminal } from "#renderer/terminal/terminal.ts"
 
 /** By workspace. They stand in for the tabs while a list loads. */
 const shownLabels = new Map<string, string[]>()

@@ -6,9 +6,9 @@ import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { TerminalList } from "../list/list.ts"
-import type { TerminalEntry } from "../list/record.ts"
-import { terminalTabLabel } from "../list/title.ts"
+import type { TerminalList } from "#renderer/terminal/list/list.ts"
+import type { TerminalEntry } from "#renderer/terminal/list/record.ts"
+import { terminalTabLabel } from "#renderer/terminal/list/title.ts"
 
 export function TerminalTab(props: { list: TerminalList; entry: TerminalEntry }) {
   const { t } = useLanguage()

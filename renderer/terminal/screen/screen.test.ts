@@ -1,10 +1,10 @@
 import { Unicode11Addon } from "@xterm/addon-unicode11"
 import { Terminal } from "@xterm/xterm"
 import { expect, test } from "vitest"
-import { trackModes } from "./modes.ts"
-import { routeInput } from "./queries.ts"
-import { serialize } from "./serialize.ts"
-import { showsOnBlank, styleOf } from "./style.ts"
+import { trackModes } from "#renderer/terminal/screen/modes.ts"
+import { routeInput } from "#renderer/terminal/screen/queries.ts"
+import { serialize } from "#renderer/terminal/screen/serialize.ts"
+import { showsOnBlank, styleOf } from "#renderer/terminal/screen/style.ts"
 
 function createScreen() {
   const terminal = new Terminal({ cols: 10, rows: 4, allowProposedApi: true })

@@ -1,8 +1,8 @@
 // A terminal's screen as the control sequences that paint it again in a new widget of the same size.
 
 import type { IBuffer, IBufferCell, IBufferLine, Terminal } from "@xterm/xterm"
-import type { Modes } from "./modes.ts"
-import { changeStyle, isSameStyle, PLAIN, showsOnBlank, type Style, styleOf } from "./style.ts"
+import type { Modes } from "#renderer/terminal/screen/modes.ts"
+import { changeStyle, isSameStyle, PLAIN, showsOnBlank, type Style, styleOf } from "#renderer/terminal/screen/style.ts"
 
 export function serialize(terminal: Terminal, modes: Modes) {
   const { normal, active } = terminal.buffer

@@ -9,11 +9,11 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
-import type { ConnectionStatus } from "../connection/connection.ts"
-import { createRemote } from "../connection/remote.ts"
-import type { TerminalList } from "../list/list.ts"
-import { TERMINAL_KEYBINDS } from "../terminal.ts"
-import type { Widget } from "./widget.ts"
+import type { ConnectionStatus } from "#renderer/terminal/connection/connection.ts"
+import { createRemote } from "#renderer/terminal/connection/remote.ts"
+import type { TerminalList } from "#renderer/terminal/list/list.ts"
+import { TERMINAL_KEYBINDS } from "#renderer/terminal/terminal.ts"
+import type { Widget } from "#renderer/terminal/view/widget.ts"
 
 /** After two seconds. When the app quits or restarts, the server may close its sockets before the page has gone. */
 const TRIES_BEFORE_WARNING = 4
@@ -46,7 +46,7 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
   async function start() {
     setStatus({ kind: "connecting" })
     try {
-      const { startSession } = await import("./session.ts")
+      const { startSession } = await import("#renderer/terminal/view/session.ts")
       const appearance = { container: container(), fontFamily: fontFamily(), inputLabel: t("terminal.input") }
       const handlers = { isShortcut, openLink, onStatus, onTextLost }
       setWidget(await startSession({ ...appearance, ...screen, ...handlers, remote, signal: life.signal }))

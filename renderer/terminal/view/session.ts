@@ -1,15 +1,15 @@
 // One stay of a terminal on the page: paints its saved screen, connects, and saves the screen again at the end.
 
 import { sendEvent } from "#renderer/platform/event/window.ts"
-import { type ConnectionStatus, connect } from "../connection/connection.ts"
-import type { createRemote } from "../connection/remote.ts"
-import { createSizeSender } from "../connection/size.ts"
-import type { SavedScreen } from "../list/record.ts"
-import { COLOR_SCHEME_MODE, trackModes } from "../screen/modes.ts"
-import { routeInput } from "../screen/queries.ts"
-import { serialize } from "../screen/serialize.ts"
-import { getTerminalColors, isDark, watchTheme } from "./colors.ts"
-import { createWidget, loadFont, type WidgetOptions } from "./widget.ts"
+import { type ConnectionStatus, connect } from "#renderer/terminal/connection/connection.ts"
+import type { createRemote } from "#renderer/terminal/connection/remote.ts"
+import { createSizeSender } from "#renderer/terminal/connection/size.ts"
+import type { SavedScreen } from "#renderer/terminal/list/record.ts"
+import { COLOR_SCHEME_MODE, trackModes } from "#renderer/terminal/screen/modes.ts"
+import { routeInput } from "#renderer/terminal/screen/queries.ts"
+import { serialize } from "#renderer/terminal/screen/serialize.ts"
+import { getTerminalColors, isDark, watchTheme } from "#renderer/terminal/view/colors.ts"
+import { createWidget, loadFont, type WidgetOptions } from "#renderer/terminal/view/widget.ts"
 
 export interface SessionOptions extends Omit<WidgetOptions, "size"> {
   remote: ReturnType<typeof createRemote>

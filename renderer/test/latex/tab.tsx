@@ -7,8 +7,8 @@ import { createLatexState, type LatexController } from "#renderer/latex/source/c
 import { LatexSourceDialogs } from "#renderer/latex/source/dialogs.tsx"
 import type { LatexTabProps, TabEditor, TabReport } from "#renderer/latex/source/props.ts"
 import { LatexRecovery } from "#renderer/latex/source/recovery.tsx"
-import { mount } from "../platform.tsx"
-import type { LatexService } from "./service.ts"
+import type { LatexService } from "#renderer/test/latex/service.ts"
+import { mount } from "#renderer/test/platform.tsx"
 
 type Given = Partial<Omit<LatexTabProps, "bridge">>
 type View = (controller: LatexController, props: LatexTabProps) => JSX.Element

@@ -5,8 +5,8 @@ import type { JsonRecord } from "#common/json.ts"
 import type { FilePart } from "#common/message.ts"
 import { artifactBytes, decodeText } from "#renderer/review/artifact/content.ts"
 import { artifactMime, extensionOf } from "#renderer/review/artifact/kind.ts"
-import { optionalText, recordOf } from "../tool/call.ts"
-import { getArtifactKind, isBinaryDocument } from "./kind.ts"
+import { getArtifactKind, isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
+import { optionalText, recordOf } from "#renderer/timeline/tool/call.ts"
 
 /** Nothing unless the whole file was read. */
 export function readArtifactContent(path: string, metadata: JsonRecord, attachments: readonly FilePart[] = []) {

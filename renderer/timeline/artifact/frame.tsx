@@ -6,7 +6,7 @@ import { SANDBOX_ONLINE, SANDBOX_PAGE } from "#common/page-file.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { artifactScrollEvent } from "#renderer/kit/scroll/auto-scroll.ts"
-import { WHEEL_MESSAGE, withArtifactScroll } from "./page.ts"
+import { WHEEL_MESSAGE, withArtifactScroll } from "#renderer/timeline/artifact/page.ts"
 
 const BLOCKED_MESSAGE = "kestrune:artifact-blocked"
 const MAX_LIVE_FRAMES = 3

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
-import { inlineFileContent, textOfContent } from "./content.ts"
-import { getArtifactKind } from "./kind.ts"
-import { withArtifactScroll, wrapHtmlWithViewport } from "./page.ts"
+import { inlineFileContent, textOfContent } from "#renderer/timeline/artifact/content.ts"
+import { getArtifactKind } from "#renderer/timeline/artifact/kind.ts"
+import { withArtifactScroll, wrapHtmlWithViewport } from "#renderer/timeline/artifact/page.ts"
 
 test.each([
   '<!DOCTYPE html><html><head lang="zh"></HEAD ><body>价格 $& $1',

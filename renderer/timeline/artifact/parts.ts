@@ -1,7 +1,7 @@
 import type { JsonRecord } from "#common/json.ts"
 import type { Part, ToolPart } from "#common/message.ts"
-import { inputPath, metadataOf, recordOf } from "../tool/call.ts"
-import { getArtifactKind, isArtifactFile } from "./kind.ts"
+import { getArtifactKind, isArtifactFile } from "#renderer/timeline/artifact/kind.ts"
+import { inputPath, metadataOf, recordOf } from "#renderer/timeline/tool/call.ts"
 
 export interface PartItem {
   messageID: string

@@ -6,12 +6,12 @@ import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loa
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
-import { MessageActionButton } from "../part/action.tsx"
-import type { Artifact } from "./artifact.ts"
-import { normalizeImageSrc, textOfContent } from "./content.ts"
-import { InlineFrame, SandboxFrame } from "./frame.tsx"
-import { isOfficeFile } from "./kind.ts"
-import { wrapHtmlWithViewport, wrapSvgInHtml } from "./page.ts"
+import type { Artifact } from "#renderer/timeline/artifact/artifact.ts"
+import { normalizeImageSrc, textOfContent } from "#renderer/timeline/artifact/content.ts"
+import { InlineFrame, SandboxFrame } from "#renderer/timeline/artifact/frame.tsx"
+import { isOfficeFile } from "#renderer/timeline/artifact/kind.ts"
+import { wrapHtmlWithViewport, wrapSvgInHtml } from "#renderer/timeline/artifact/page.ts"
+import { MessageActionButton } from "#renderer/timeline/part/action.tsx"
 import "./preview.css"
 
 interface PreviewProps {

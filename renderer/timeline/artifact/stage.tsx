@@ -7,7 +7,6 @@ import { rememberOpener } from "#renderer/kit/dialog/opener.ts"
 import { DialogOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { MessageActionButton } from "../part/action.tsx"
 import {
   type ArtifactSource,
   type ArtifactView,
@@ -15,9 +14,10 @@ import {
   type CardView,
   createArtifact,
   createViews
-} from "./artifact.ts"
-import { FileLabel } from "./label.tsx"
-import { ArtifactPreview, PreviewActions } from "./preview.tsx"
+} from "#renderer/timeline/artifact/artifact.ts"
+import { FileLabel } from "#renderer/timeline/artifact/label.tsx"
+import { ArtifactPreview, PreviewActions } from "#renderer/timeline/artifact/preview.tsx"
+import { MessageActionButton } from "#renderer/timeline/part/action.tsx"
 import "#renderer/kit/dialog/stack.css"
 import "./stage.css"
 

@@ -12,9 +12,9 @@ import { useSettingsDialog } from "#renderer/platform/settings/dialog.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
 import { useLocal } from "#renderer/state/model/local.ts"
-import { createRevert, type MessageActions } from "../message/user.tsx"
-import type { ProjectedTurn } from "../model/projection.ts"
-import { causeOfWords, type FailureCause, remedies } from "./cause.ts"
+import { causeOfWords, type FailureCause, remedies } from "#renderer/timeline/failure/cause.ts"
+import { createRevert, type MessageActions } from "#renderer/timeline/message/user.tsx"
+import type { ProjectedTurn } from "#renderer/timeline/model/projection.ts"
 import "./card.css"
 
 const longestRetryMessage = 80

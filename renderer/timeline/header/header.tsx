@@ -7,9 +7,9 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSessionArchive } from "#renderer/state/session/archive.ts"
 import { useSessionExport } from "#renderer/state/session/export.ts"
 import { useSessionSharing } from "#renderer/state/session/share.ts"
-import { DialogDeleteSession } from "./delete.tsx"
-import { SharePopover } from "./share.tsx"
-import { createTitleEditor, SessionTitle } from "./title.tsx"
+import { DialogDeleteSession } from "#renderer/timeline/header/delete.tsx"
+import { SharePopover } from "#renderer/timeline/header/share.tsx"
+import { createTitleEditor, SessionTitle } from "#renderer/timeline/header/title.tsx"
 import "./header.css"
 
 export function TimelineHeader(props: { sessionID: string; tools?: JSX.Element }) {

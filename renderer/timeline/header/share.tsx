@@ -6,7 +6,7 @@ import { Popover } from "#renderer/kit/popup/popover.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSessionSharing } from "#renderer/state/session/share.ts"
-import { MessageActionButton } from "../part/action.tsx"
+import { MessageActionButton } from "#renderer/timeline/part/action.tsx"
 
 export function SharePopover(props: { sessionID: string; anchor: HTMLElement | undefined; onClose: () => void }) {
   const [sharing, platform, { t }] = [useSessionSharing(), usePlatform(), useLanguage()]

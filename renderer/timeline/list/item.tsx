@@ -1,11 +1,11 @@
 import { createMemo, createSignal, ErrorBoundary, onMount, Show, untrack } from "solid-js"
-import { RowFailure } from "../failure/card.tsx"
-import type { TimelineProjection } from "../model/projection.ts"
-import type { RowKind } from "../model/row.ts"
-import { holdsFileEdit } from "../row/answer.tsx"
-import type { RowScope } from "../row/props.ts"
-import { TimelineRowView } from "../row/row.tsx"
-import type { VirtualRows } from "./virtual.ts"
+import { RowFailure } from "#renderer/timeline/failure/card.tsx"
+import type { VirtualRows } from "#renderer/timeline/list/virtual.ts"
+import type { TimelineProjection } from "#renderer/timeline/model/projection.ts"
+import type { RowKind } from "#renderer/timeline/model/row.ts"
+import { holdsFileEdit } from "#renderer/timeline/row/answer.tsx"
+import type { RowScope } from "#renderer/timeline/row/props.ts"
+import { TimelineRowView } from "#renderer/timeline/row/row.tsx"
 
 /** Until a row has been drawn once. */
 export const estimatedSizes: Record<RowKind, number> = {

@@ -4,9 +4,9 @@
 import { defaultRangeExtractor, observeElementRect, Virtualizer } from "@tanstack/solid-virtual"
 import { type Accessor, createComputed, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { AutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
-import { createFrameTask } from "../scroll/frame.ts"
-import { observeElementOffsetReconnectAware } from "./offset.ts"
-import { followSelectedRows, type SelectedRows } from "./selection.ts"
+import { observeElementOffsetReconnectAware } from "#renderer/timeline/list/offset.ts"
+import { followSelectedRows, type SelectedRows } from "#renderer/timeline/list/selection.ts"
+import { createFrameTask } from "#renderer/timeline/scroll/frame.ts"
 
 interface PlacedRow {
   index: number

@@ -2,7 +2,12 @@ import { expect, test } from "vitest"
 import type { FilePart, Part } from "#common/message.ts"
 import { formatCommentNote } from "#renderer/prompt/send/comment-note.ts"
 import { textPart } from "#renderer/test/records.ts"
-import { highlightMentions, messageAttachments, messageComments, messageText } from "./content.ts"
+import {
+  highlightMentions,
+  messageAttachments,
+  messageComments,
+  messageText
+} from "#renderer/timeline/message/content.ts"
 
 const place = { id: "p", messageID: "m", sessionID: "s" }
 const file = (filename: string, url: string): FilePart => ({

@@ -7,7 +7,7 @@ import { search } from "#renderer/sync/read/sorted.ts"
 import { initialMessagePageSize } from "#renderer/sync/session/conversation/conversation.ts"
 import { messageKey } from "#renderer/sync/session/order.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { beforeRevert, sameItems } from "./turns.ts"
+import { beforeRevert, sameItems } from "#renderer/timeline/model/turns.ts"
 
 export type TimelineModel = ReturnType<typeof createTimelineModel>
 

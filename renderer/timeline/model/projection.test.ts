@@ -5,9 +5,9 @@ import type { SessionStatus } from "#common/session.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { emptySessionData } from "#renderer/sync/session/data.ts"
 import { answer, textPart, userMessage } from "#renderer/test/records.ts"
-import { reasoningHeading } from "./heading.ts"
-import { createTimelineProjection } from "./projection.ts"
-import { beforeRevert } from "./turns.ts"
+import { reasoningHeading } from "#renderer/timeline/model/heading.ts"
+import { createTimelineProjection } from "#renderer/timeline/model/projection.ts"
+import { beforeRevert } from "#renderer/timeline/model/turns.ts"
 
 interface Case {
   messages: Message[]

@@ -4,11 +4,11 @@ import { type Accessor, createComputed, createMemo, createSelector, createSignal
 import type { AssistantMessage, Message, Part, UserMessage } from "#common/message.ts"
 import type { SessionStatus } from "#common/session.ts"
 import { readPartText, type SessionData } from "#renderer/sync/session/data.ts"
-import { renderable } from "../part/group.ts"
-import { constructMessageRows, saysNothing } from "./construct.ts"
-import { reasoningHeading } from "./heading.ts"
-import { reuseTimelineRows, rowKey, type TimelineRow } from "./row.ts"
-import { assembleTurns, sameItems } from "./turns.ts"
+import { constructMessageRows, saysNothing } from "#renderer/timeline/model/construct.ts"
+import { reasoningHeading } from "#renderer/timeline/model/heading.ts"
+import { reuseTimelineRows, rowKey, type TimelineRow } from "#renderer/timeline/model/row.ts"
+import { assembleTurns, sameItems } from "#renderer/timeline/model/turns.ts"
+import { renderable } from "#renderer/timeline/part/group.ts"
 
 export type TimelineProjection = ReturnType<typeof createTimelineProjection>
 export type ProjectedTurn = NonNullable<ReturnType<TimelineProjection["turn"]>>

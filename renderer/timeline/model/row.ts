@@ -1,9 +1,9 @@
 // The kinds of rows, and how a rebuilt list keeps the records and keys of the one before.
 
 import type { FileDiff } from "#common/session.ts"
-import type { FailureCause } from "../failure/cause.ts"
-import { type PartGroup, sameGroup } from "../part/group.ts"
-import { sameItems } from "./turns.ts"
+import type { FailureCause } from "#renderer/timeline/failure/cause.ts"
+import { sameItems } from "#renderer/timeline/model/turns.ts"
+import { type PartGroup, sameGroup } from "#renderer/timeline/part/group.ts"
 
 interface Fields {
   TurnGap: object

@@ -1,7 +1,7 @@
 import { Match, Switch } from "solid-js"
-import type { PartProps } from "./props.ts"
-import { ReasoningPartDisplay, TextPartDisplay } from "./text.tsx"
-import { ToolPartDisplay } from "./tool.tsx"
+import type { PartProps } from "#renderer/timeline/part/props.ts"
+import { ReasoningPartDisplay, TextPartDisplay } from "#renderer/timeline/part/text.tsx"
+import { ToolPartDisplay } from "#renderer/timeline/part/tool.tsx"
 
 /** Any part of an answer. Those of other types are the server's bookkeeping. */
 export const PartDisplay = (props: PartProps) => (

@@ -2,10 +2,10 @@ import { expect, test } from "vitest"
 import type { Part } from "#common/message.ts"
 import { toolPart } from "#renderer/test/parts.tsx"
 import { textPart } from "#renderer/test/records.ts"
-import { editsBefore } from "../artifact/parts.ts"
-import { partDefaultOpen } from "../tool/default-open.ts"
-import { registerToolGroup } from "../tool/registry.ts"
-import { groupMessageParts, renderable, sameGroup } from "./group.ts"
+import { editsBefore } from "#renderer/timeline/artifact/parts.ts"
+import { groupMessageParts, renderable, sameGroup } from "#renderer/timeline/part/group.ts"
+import { partDefaultOpen } from "#renderer/timeline/tool/default-open.ts"
+import { registerToolGroup } from "#renderer/timeline/tool/registry.ts"
 
 const text = (id: string) => textPart(id, "m", "正文")
 const file = (id: string, tool: string, filePath: string, outcome = {}) => toolPart(id, tool, { filePath }, outcome)

@@ -2,11 +2,11 @@
 
 import type { Part } from "#common/message.ts"
 import { readPartText } from "#renderer/sync/session/data.ts"
-import { isArtifactFile } from "../artifact/kind.ts"
-import { artifactParts, type PartItem } from "../artifact/parts.ts"
-import { sameItems } from "../model/turns.ts"
-import { inputPath, isPending } from "../tool/call.ts"
-import { toolGroup } from "../tool/registry.ts"
+import { isArtifactFile } from "#renderer/timeline/artifact/kind.ts"
+import { artifactParts, type PartItem } from "#renderer/timeline/artifact/parts.ts"
+import { sameItems } from "#renderer/timeline/model/turns.ts"
+import { inputPath, isPending } from "#renderer/timeline/tool/call.ts"
+import { toolGroup } from "#renderer/timeline/tool/registry.ts"
 
 export interface PartRef {
   messageID: string

@@ -4,7 +4,7 @@ import { page } from "vitest/browser"
 import { watchTyping } from "#renderer/kit/typing.ts"
 import { mountParts } from "#renderer/test/parts.tsx"
 import { textPart } from "#renderer/test/records.ts"
-import { createPacedValue, TEXT_RENDER_IMMEDIATE, TEXT_RENDER_PACE_MS } from "./paced.ts"
+import { createPacedValue, TEXT_RENDER_IMMEDIATE, TEXT_RENDER_PACE_MS } from "#renderer/timeline/part/paced.ts"
 
 function pace(initial: string) {
   vi.useFakeTimers()

@@ -1,9 +1,9 @@
 import { createMemo, For, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { useData } from "#renderer/state/directory/data.ts"
-import { ContextToolGroup } from "../tool/context/group.tsx"
-import { toolGroup, type ToolGroupProps } from "../tool/registry.ts"
-import { PartDisplay } from "./display.tsx"
+import { PartDisplay } from "#renderer/timeline/part/display.tsx"
+import { ContextToolGroup } from "#renderer/timeline/tool/context/group.tsx"
+import { toolGroup, type ToolGroupProps } from "#renderer/timeline/tool/registry.ts"
 
 /** A run of calls in one row: by the view that is registered for them, else as gathered context. */
 export function RegisteredToolGroup(props: ToolGroupProps) {

@@ -2,16 +2,16 @@
 
 import { createMemo, Match, Show, Switch } from "solid-js"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { editsBefore } from "../artifact/parts.ts"
-import type { ProjectedTurn } from "../model/projection.ts"
-import type { TimelineRow } from "../model/row.ts"
-import { sameItems, turnDurationMs } from "../model/turns.ts"
-import { PartDisplay } from "../part/display.tsx"
-import type { PartRef } from "../part/group.ts"
-import { RegisteredToolGroup } from "../part/tool-group.tsx"
-import { canonicalTool } from "../tool/call.ts"
-import { partDefaultOpen } from "../tool/default-open.ts"
-import type { RowProps } from "./props.ts"
+import { editsBefore } from "#renderer/timeline/artifact/parts.ts"
+import type { ProjectedTurn } from "#renderer/timeline/model/projection.ts"
+import type { TimelineRow } from "#renderer/timeline/model/row.ts"
+import { sameItems, turnDurationMs } from "#renderer/timeline/model/turns.ts"
+import { PartDisplay } from "#renderer/timeline/part/display.tsx"
+import type { PartRef } from "#renderer/timeline/part/group.ts"
+import { RegisteredToolGroup } from "#renderer/timeline/part/tool-group.tsx"
+import type { RowProps } from "#renderer/timeline/row/props.ts"
+import { canonicalTool } from "#renderer/timeline/tool/call.ts"
+import { partDefaultOpen } from "#renderer/timeline/tool/default-open.ts"
 
 type Props = RowProps<"AssistantPart">
 

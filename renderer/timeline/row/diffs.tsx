@@ -5,8 +5,8 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Accordion } from "#renderer/kit/panel/accordion.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DiffChanges } from "#renderer/review/diff/changes.tsx"
-import { ChangeView, ToolFileItem } from "../tool/card/edit/section.tsx"
-import type { RowProps } from "./props.ts"
+import type { RowProps } from "#renderer/timeline/row/props.ts"
+import { ChangeView, ToolFileItem } from "#renderer/timeline/tool/card/edit/section.tsx"
 
 const maxFiles = 10
 

@@ -4,11 +4,11 @@ import { createComputed, createEffect, createMemo, createSignal, on } from "soli
 import { createAutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import type { TimelineModel } from "../model/model.ts"
-import { createFrameTask } from "./frame.ts"
-import { type ScrolledList, useSessionHashScroll } from "./hash.ts"
-import { createHistoryPaging } from "./history.ts"
-import { messageAtReadingLine, scrollStateOf } from "./position.ts"
+import type { TimelineModel } from "#renderer/timeline/model/model.ts"
+import { createFrameTask } from "#renderer/timeline/scroll/frame.ts"
+import { type ScrolledList, useSessionHashScroll } from "#renderer/timeline/scroll/hash.ts"
+import { createHistoryPaging } from "#renderer/timeline/scroll/history.ts"
+import { messageAtReadingLine, scrollStateOf } from "#renderer/timeline/scroll/position.ts"
 
 export type TimelineScroll = ReturnType<typeof createSessionTimelineScroll>
 

@@ -5,10 +5,10 @@ import { type Accessor, createEffect, createMemo, createSignal, on } from "solid
 import type { AutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
-import type { TimelineModel } from "../model/model.ts"
-import { createFrameTask } from "./frame.ts"
-import type { HistoryPaging } from "./history.ts"
-import { offsetOf } from "./position.ts"
+import type { TimelineModel } from "#renderer/timeline/model/model.ts"
+import { createFrameTask } from "#renderer/timeline/scroll/frame.ts"
+import type { HistoryPaging } from "#renderer/timeline/scroll/history.ts"
+import { offsetOf } from "#renderer/timeline/scroll/position.ts"
 
 /** What the mounted timeline hands over. */
 export interface ScrolledList {

@@ -2,9 +2,9 @@
 
 import { type Accessor, createComputed, createEffect, createSignal, on } from "solid-js"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
-import type { TimelineModel } from "../model/model.ts"
-import { createFrameTask } from "./frame.ts"
-import { scrollStateOf } from "./position.ts"
+import type { TimelineModel } from "#renderer/timeline/model/model.ts"
+import { createFrameTask } from "#renderer/timeline/scroll/frame.ts"
+import { scrollStateOf } from "#renderer/timeline/scroll/position.ts"
 
 export type HistoryPaging = ReturnType<typeof createHistoryPaging>
 

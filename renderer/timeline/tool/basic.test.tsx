@@ -2,7 +2,7 @@ import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { mount } from "#renderer/test/platform.tsx"
-import { BasicTool, type BasicToolProps } from "./basic.tsx"
+import { BasicTool, type BasicToolProps } from "#renderer/timeline/tool/basic.tsx"
 
 const details = page.getByText("详情")
 

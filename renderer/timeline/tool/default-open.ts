@@ -1,6 +1,6 @@
 import { listOf } from "#common/json.ts"
 import type { Part, ToolPart } from "#common/message.ts"
-import { canonicalTool, countOf, metadataOf, recordOf } from "./call.ts"
+import { canonicalTool, countOf, metadataOf, recordOf } from "#renderer/timeline/tool/call.ts"
 
 /** By the user's two settings; nothing where the card decides itself. */
 export function partDefaultOpen(part: Part, shell = false, edit = false) {

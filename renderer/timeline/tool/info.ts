@@ -4,7 +4,7 @@ import { type JsonRecord, listOf } from "#common/json.ts"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
-import { canonicalTool, capitalize, inputPath, recordOf, textOf } from "./call.ts"
+import { canonicalTool, capitalize, inputPath, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
 
 interface ToolInfo {
   icon: IconName

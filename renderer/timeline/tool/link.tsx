@@ -1,7 +1,7 @@
 import { Show } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { citationURL } from "#renderer/review/citation/source.ts"
-import { Subtitle } from "./basic.tsx"
+import { Subtitle } from "#renderer/timeline/tool/basic.tsx"
 
 /** An address from a model or a web page. Only http and https become links, which open outside the window. */
 export function WebLink(props: { href: string; text?: string | undefined }) {

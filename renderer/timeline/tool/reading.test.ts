@@ -1,11 +1,11 @@
 import { expect, test } from "vitest"
 import { createTranslator, loadDictionary } from "#renderer/kit/language/texts.ts"
 import { session } from "#renderer/test/records.ts"
-import { getDiagnostics, patchFiles } from "./card/edit/change.ts"
-import { shellText, webAddresses } from "./card/output.ts"
-import { taskSession } from "./card/subagent.ts"
-import { describeToolError } from "./error/text.ts"
-import { args, getToolInfo, projectPath } from "./info.ts"
+import { getDiagnostics, patchFiles } from "#renderer/timeline/tool/card/edit/change.ts"
+import { shellText, webAddresses } from "#renderer/timeline/tool/card/output.ts"
+import { taskSession } from "#renderer/timeline/tool/card/subagent.ts"
+import { describeToolError } from "#renderer/timeline/tool/error/text.ts"
+import { args, getToolInfo, projectPath } from "#renderer/timeline/tool/info.ts"
 
 const dictionary = await loadDictionary("zh")
 const i18n = createTranslator(

@@ -4,9 +4,9 @@ import { type Component, createSignal, type ParentComponent } from "solid-js"
 import type { JsonRecord } from "#common/json.ts"
 import type { FilePart, ToolPart } from "#common/message.ts"
 import type { UiI18n } from "#renderer/kit/language/i18n.tsx"
-import type { FileAccess } from "../part/props.ts"
-import { canonicalTool, type ToolStatus } from "./call.ts"
-import type { OpenStateProps } from "./open.ts"
+import type { FileAccess } from "#renderer/timeline/part/props.ts"
+import { canonicalTool, type ToolStatus } from "#renderer/timeline/tool/call.ts"
+import type { OpenStateProps } from "#renderer/timeline/tool/open.ts"
 
 export interface ToolRendererProps extends FileAccess, OpenStateProps {
   tool: string

@@ -7,9 +7,9 @@ import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
-import { useShell } from "../shell/context.ts"
-import { ShellFeedback } from "./feedback.tsx"
-import { useAccountUsage } from "./usage/usage.ts"
+import { ShellFeedback } from "#renderer/workbench/account/feedback.tsx"
+import { useAccountUsage } from "#renderer/workbench/account/usage/usage.ts"
+import { useShell } from "#renderer/workbench/shell/context.ts"
 import "./menu.css"
 
 export function ShellAccount() {

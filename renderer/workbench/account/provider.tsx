@@ -2,9 +2,9 @@ import type { ParentProps } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { ComposerSlotsProvider, useComposerSlots } from "#renderer/prompt/editor/slots.ts"
 import { SessionSlotsProvider } from "#renderer/session/slots.ts"
-import { useShell } from "../shell/context.ts"
-import { PromptQuotaControl } from "./usage/control.tsx"
-import { AccountUsageProvider } from "./usage/usage.ts"
+import { PromptQuotaControl } from "#renderer/workbench/account/usage/control.tsx"
+import { AccountUsageProvider } from "#renderer/workbench/account/usage/usage.ts"
+import { useShell } from "#renderer/workbench/shell/context.ts"
 
 /** Gives the pages what they show and ask of the account: its balance, and whether it reaches its services. */
 export function AccountProvider(props: ParentProps) {

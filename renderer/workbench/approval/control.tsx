@@ -11,8 +11,8 @@ import { ChoiceButton } from "#renderer/prompt/editor/view/controls.tsx"
 import { usePermission } from "#renderer/state/permission/permission.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
-import { useApproval } from "./context.ts"
-import type { Approval } from "./controller.ts"
+import { useApproval } from "#renderer/workbench/approval/context.ts"
+import type { Approval } from "#renderer/workbench/approval/controller.ts"
 import "./control.css"
 
 /** Only the computer's own agent server can be answered for. */

@@ -6,7 +6,13 @@ import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { type ApprovalBridge, chooseForDraft, type DraftPlace, draftChoice, setApprovalMode } from "./mode.ts"
+import {
+  type ApprovalBridge,
+  chooseForDraft,
+  type DraftPlace,
+  draftChoice,
+  setApprovalMode
+} from "#renderer/workbench/approval/mode.ts"
 
 /** Without a session, a draft's. */
 export type ApprovalPlace = DraftPlace & { sessionID: string }

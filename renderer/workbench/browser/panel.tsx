@@ -1,7 +1,7 @@
 import { Show, untrack } from "solid-js"
 import { BrowserCanvas } from "#renderer/browser/canvas.tsx"
-import type { BrowserBodyProps } from "../bodies.ts"
-import { useShell } from "../shell/context.ts"
+import type { BrowserBodyProps } from "#renderer/workbench/bodies.ts"
+import { useShell } from "#renderer/workbench/shell/context.ts"
 
 export default function BrowserBody(props: BrowserBodyProps) {
   const { state, native } = useShell()

@@ -1,5 +1,5 @@
-import { useShell } from "../shell/context.ts"
-import { ShellDocumentsHome } from "./home.tsx"
+import { ShellDocumentsHome } from "#renderer/workbench/documents/home.tsx"
+import { useShell } from "#renderer/workbench/shell/context.ts"
 
 export default function DocumentsPanel() {
   const { state, setState } = useShell()

@@ -2,12 +2,12 @@
 
 import { createMemo } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { createConversationDocuments } from "../frame/navigation/documents.ts"
-import { useShell } from "../shell/context.ts"
-import { accountKey } from "../shell/state/account.ts"
-import { sessionFileKey } from "./activity/activity.ts"
-import { createSessionFileActivity } from "./activity/announce.ts"
-import { FilesPanel } from "./panel.tsx"
+import { sessionFileKey } from "#renderer/workbench/files/activity/activity.ts"
+import { createSessionFileActivity } from "#renderer/workbench/files/activity/announce.ts"
+import { FilesPanel } from "#renderer/workbench/files/panel.tsx"
+import { createConversationDocuments } from "#renderer/workbench/frame/navigation/documents.ts"
+import { useShell } from "#renderer/workbench/shell/context.ts"
+import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 
 export default function FilesBody() {
   const [{ state, setState, openSessionDocument }, { quorvel }] = [useShell(), usePlatform()]

@@ -6,9 +6,9 @@ import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { type SessionDocument, sessionDocumentTitle } from "#renderer/session/documents/document.ts"
-import type { FileFilter } from "../shell/modules.ts"
-import { generatedPaths } from "./activity/generated.ts"
-import { createFolder, type FilesBridge } from "./folder.ts"
+import { generatedPaths } from "#renderer/workbench/files/activity/generated.ts"
+import { createFolder, type FilesBridge } from "#renderer/workbench/files/folder.ts"
+import type { FileFilter } from "#renderer/workbench/shell/modules.ts"
 
 const COLLAPSE_ABOVE = 20
 

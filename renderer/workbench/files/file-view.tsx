@@ -6,9 +6,9 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import { ArtifactView } from "#renderer/review/artifact/view.tsx"
-import type { FilesController } from "./controller.ts"
-import { createFileContent } from "./folder.ts"
-import { Empty, Failure, Loading, Notices } from "./notices.tsx"
+import type { FilesController } from "#renderer/workbench/files/controller.ts"
+import { createFileContent } from "#renderer/workbench/files/folder.ts"
+import { Empty, Failure, Loading, Notices } from "#renderer/workbench/files/notices.tsx"
 
 export function FileView(props: { panel: FilesController; path: string; onBack: () => void }) {
   const { t } = useI18n()

@@ -5,7 +5,7 @@ import type { QuorvelApi } from "#common/bridge.ts"
 import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import type { ArtifactContent } from "#renderer/review/artifact/content.ts"
-import { reconcileFiles } from "./list/arrange.ts"
+import { reconcileFiles } from "#renderer/workbench/files/list/arrange.ts"
 
 type Workspaces = QuorvelApi["managedWorkspace"]
 export type FilesBridge = Pick<Workspaces, "files" | "inspect" | "read" | "save"> & Partial<Pick<Workspaces, "reveal">>

@@ -7,12 +7,12 @@ import { createState } from "#renderer/kit/state.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
 import { answer, finishedToolPart, textPart } from "#renderer/test/records.ts"
-import type { FileFilter } from "../shell/modules.ts"
-import { sessionFileKey } from "./activity/activity.ts"
-import { announceQuorvelSessionFiles, createSessionFileActivity } from "./activity/announce.ts"
-import type { FilesPanelProps } from "./controller.ts"
-import type { FilesBridge } from "./folder.ts"
-import { FilesPanel } from "./panel.tsx"
+import { sessionFileKey } from "#renderer/workbench/files/activity/activity.ts"
+import { announceQuorvelSessionFiles, createSessionFileActivity } from "#renderer/workbench/files/activity/announce.ts"
+import type { FilesPanelProps } from "#renderer/workbench/files/controller.ts"
+import type { FilesBridge } from "#renderer/workbench/files/folder.ts"
+import { FilesPanel } from "#renderer/workbench/files/panel.tsx"
+import type { FileFilter } from "#renderer/workbench/shell/modules.ts"
 
 const file = (path: string, size = 1) => ({ path, name: path.split("/").at(-1) ?? "", size, modified: 0 })
 const content = (text: string) => ({ type: "text", content: btoa(text), encoding: "base64" }) as const

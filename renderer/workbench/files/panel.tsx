@@ -1,8 +1,8 @@
 import { Show } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { createFilesController, type FilesPanelProps } from "./controller.ts"
-import { FileView } from "./file-view.tsx"
-import { FileList } from "./list/list.tsx"
+import { createFilesController, type FilesPanelProps } from "#renderer/workbench/files/controller.ts"
+import { FileView } from "#renderer/workbench/files/file-view.tsx"
+import { FileList } from "#renderer/workbench/files/list/list.tsx"
 import "./panel.css"
 
 export function FilesPanel(props: FilesPanelProps) {

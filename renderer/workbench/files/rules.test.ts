@@ -2,10 +2,10 @@ import { expect, test } from "vitest"
 import type { Part } from "#common/message.ts"
 import { formatSize } from "#renderer/kit/file-size.ts"
 import { finishedToolPart } from "#renderer/test/records.ts"
-import { mergeActivity, writtenSessionFiles } from "./activity/activity.ts"
-import { generatedPaths } from "./activity/generated.ts"
-import { fileGroup, fileTree, reconcileFiles, type TreeNode } from "./list/arrange.ts"
-import { formatTime } from "./list/format.ts"
+import { mergeActivity, writtenSessionFiles } from "#renderer/workbench/files/activity/activity.ts"
+import { generatedPaths } from "#renderer/workbench/files/activity/generated.ts"
+import { fileGroup, fileTree, reconcileFiles, type TreeNode } from "#renderer/workbench/files/list/arrange.ts"
+import { formatTime } from "#renderer/workbench/files/list/format.ts"
 
 const file = (path: string, modified = 0) => ({ path, name: path.split("/").at(-1) ?? "", size: 1, modified })
 

@@ -2,9 +2,9 @@
 
 import { createMemo } from "solid-js"
 import { createElementSize } from "#renderer/kit/element-size.ts"
-import type { Bodies } from "../bodies.ts"
-import type { Shell } from "../shell/controller.ts"
-import { dockMax, dockMin, knowledgeMin } from "../shell/state/layout.ts"
+import type { Bodies } from "#renderer/workbench/bodies.ts"
+import type { Shell } from "#renderer/workbench/shell/controller.ts"
+import { dockMax, dockMin, knowledgeMin } from "#renderer/workbench/shell/state/layout.ts"
 
 /** Up to this width the two share the room evenly. */
 const NARROW_WIDTH = 760

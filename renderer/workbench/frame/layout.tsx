@@ -5,18 +5,18 @@ import { ResizeHandleV2 } from "#renderer/kit/panel/resize/separator.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
-import { useBodies } from "../bodies.ts"
-import { useShell } from "../shell/context.ts"
-import { dockMin } from "../shell/state/layout.ts"
-import type { WorkbenchSidebar } from "../sidebar/shell.ts"
-import { createDock } from "./dock.ts"
-import { CONVERSATION_ID, ImmersiveDockHeader } from "./immersive.tsx"
-import { ShellNavigation } from "./navigation/navigation.tsx"
-import { usePanelLabel } from "./panel/label.ts"
-import { RoundtableStatus } from "./roundtable.tsx"
+import { useBodies } from "#renderer/workbench/bodies.ts"
+import { createDock } from "#renderer/workbench/frame/dock.ts"
+import { CONVERSATION_ID, ImmersiveDockHeader } from "#renderer/workbench/frame/immersive.tsx"
+import { ShellNavigation } from "#renderer/workbench/frame/navigation/navigation.tsx"
+import { usePanelLabel } from "#renderer/workbench/frame/panel/label.ts"
+import { RoundtableStatus } from "#renderer/workbench/frame/roundtable.tsx"
+import { useShell } from "#renderer/workbench/shell/context.ts"
+import { dockMin } from "#renderer/workbench/shell/state/layout.ts"
+import type { WorkbenchSidebar } from "#renderer/workbench/sidebar/shell.ts"
 import "./layout.css"
 
-const PanelRegion = lazy(() => import("./panel/region.tsx"))
+const PanelRegion = lazy(() => import("#renderer/workbench/frame/panel/region.tsx"))
 
 export function ShellWorkspace(props: ParentProps<{ sidebar: WorkbenchSidebar }>) {
   const [shell, panelLabel, { t }] = [useShell(), usePanelLabel(), useLanguage()]

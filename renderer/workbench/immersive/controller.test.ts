@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from "vitest"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import { ACCOUNT, mountShell } from "#renderer/test/shell.ts"
-import { immersiveLayout } from "./layout.ts"
+import { immersiveLayout } from "#renderer/workbench/immersive/layout.ts"
 
 test.each([
   [[800, 400, 320, false], { width: 776, max: 228, expanded: false, height: 42 }],

@@ -14,11 +14,16 @@ import {
 import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 import type { SessionDocument } from "#renderer/session/documents/document.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
-import { accountKey } from "../shell/state/account.ts"
-import type { ShellStore } from "../shell/state/state.ts"
-import type { WorkspaceTabStore } from "../tabs/store.ts"
-import type { WorkspaceTab } from "../tabs/tab.ts"
-import { immersiveDefaultHeight, immersiveGap, immersiveLayout, immersiveMinHeight } from "./layout.ts"
+import {
+  immersiveDefaultHeight,
+  immersiveGap,
+  immersiveLayout,
+  immersiveMinHeight
+} from "#renderer/workbench/immersive/layout.ts"
+import { accountKey } from "#renderer/workbench/shell/state/account.ts"
+import type { ShellStore } from "#renderer/workbench/shell/state/state.ts"
+import type { WorkspaceTabStore } from "#renderer/workbench/tabs/store.ts"
+import type { WorkspaceTab } from "#renderer/workbench/tabs/tab.ts"
 
 /** The editor that the dock floats over. */
 interface ImmersiveAnchor {

@@ -1,8 +1,8 @@
 import { onCleanup, Show } from "solid-js"
 import { KnowledgePanel } from "#renderer/knowledge/panel.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { useShell } from "../shell/context.ts"
-import { useCitedWork } from "./provider.tsx"
+import { useCitedWork } from "#renderer/workbench/knowledge/provider.tsx"
+import { useShell } from "#renderer/workbench/shell/context.ts"
 
 /** The chat product's page of published knowledge bases. */
 const DISCOVERY_PATH = "/subscription/requests"

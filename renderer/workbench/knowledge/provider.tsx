@@ -7,7 +7,7 @@ import { listenTo } from "#renderer/platform/event/window.ts"
 import { ComposerSlotsProvider, useComposerSlots } from "#renderer/prompt/editor/slots.ts"
 import { CitationOpener } from "#renderer/review/citation/context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
-import { useShell } from "../shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/context.ts"
 
 const Cited = createContext<{ cited: () => CitedWork | undefined; forget: () => void }>()
 

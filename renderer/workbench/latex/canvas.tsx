@@ -9,10 +9,10 @@ import type { ManuscriptReviewWindowProps } from "#renderer/latex/toolbar/toolba
 import { failed } from "#renderer/platform/failed.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
-import type { LatexCanvasProps } from "../bodies.ts"
-import { scopeIdentity } from "../scope/key.ts"
-import { useShell } from "../shell/context.ts"
-import { accountKey } from "../shell/state/account.ts"
+import type { LatexCanvasProps } from "#renderer/workbench/bodies.ts"
+import { scopeIdentity } from "#renderer/workbench/scope/key.ts"
+import { useShell } from "#renderer/workbench/shell/context.ts"
+import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 
 export default function LatexCanvas(props: LatexCanvasProps) {
   const [{ state }, { quorvel: bridge, webProducts }, reviews] = [

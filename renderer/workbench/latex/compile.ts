@@ -3,9 +3,9 @@
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { windowAccount } from "#renderer/latex/account.ts"
 import { type CompileBridge, latexCompileJobs } from "#renderer/latex/compile/jobs.ts"
-import type { ShellBridge } from "../shell/bridge.ts"
-import type { AccountState } from "../shell/state/account.ts"
-import type { Activity } from "../shell/state/activity.ts"
+import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
+import type { AccountState } from "#renderer/workbench/shell/state/account.ts"
+import type { Activity } from "#renderer/workbench/shell/state/activity.ts"
 
 type Compile = NonNullable<Activity["compile"]>
 

@@ -5,9 +5,9 @@ import type { DesktopFailureCode, DesktopResult } from "#common/bridge/result.ts
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { readyEachTab } from "#renderer/latex/each-tab.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { ShellBridge } from "../shell/bridge.ts"
-import type { WorkspaceTabStore } from "../tabs/store.ts"
-import { editsLatexProject, type WorkspaceTab } from "../tabs/tab.ts"
+import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
+import type { WorkspaceTabStore } from "#renderer/workbench/tabs/store.ts"
+import { editsLatexProject, type WorkspaceTab } from "#renderer/workbench/tabs/tab.ts"
 
 export function createLatexProjectDeletion(options: {
   bridge: Pick<ShellBridge, "latex"> | undefined

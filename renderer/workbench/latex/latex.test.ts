@@ -1,9 +1,14 @@
 import { expect, test, vi } from "vitest"
 import { ACCOUNT, mountShell, ok } from "#renderer/test/shell.ts"
-import { sessionPanelKey } from "../scope/key.ts"
-import type { LatexBridge } from "../shell/bridge.ts"
-import type { TabChange, WorkspaceEditor } from "../tabs/tab.ts"
-import { captureLatexSelection, clearLatexSelection, flushLatexSelection, selectLatex } from "./selection.ts"
+import {
+  captureLatexSelection,
+  clearLatexSelection,
+  flushLatexSelection,
+  selectLatex
+} from "#renderer/workbench/latex/selection.ts"
+import { sessionPanelKey } from "#renderer/workbench/scope/key.ts"
+import type { LatexBridge } from "#renderer/workbench/shell/bridge.ts"
+import type { TabChange, WorkspaceEditor } from "#renderer/workbench/tabs/tab.ts"
 
 const file = (path: string) => ({ projectID: "p", path })
 

@@ -6,9 +6,9 @@ import { createFreshness } from "#renderer/kit/freshness.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { scopeIdentity } from "../scope/key.ts"
-import type { ShellBridge } from "../shell/bridge.ts"
-import { accountKey, type AccountState, conversationScope } from "../shell/state/account.ts"
+import { scopeIdentity } from "#renderer/workbench/scope/key.ts"
+import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
+import { accountKey, type AccountState, conversationScope } from "#renderer/workbench/shell/state/account.ts"
 
 type Bridge = Pick<ShellBridge, "latex"> | undefined
 

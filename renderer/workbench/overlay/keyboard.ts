@@ -2,7 +2,7 @@
 
 import type { QuorvelApi } from "#common/bridge.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { OVERLAYS } from "./watch.ts"
+import { OVERLAYS } from "#renderer/workbench/overlay/watch.ts"
 
 /** The answer takes each report of the overlay watch. */
 export function keepKeyboardApart(bridge: Pick<QuorvelApi, "focusView" | "subscribeKeyboard">) {

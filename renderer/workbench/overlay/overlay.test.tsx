@@ -6,8 +6,8 @@ import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
 import { mount } from "#renderer/test/platform.tsx"
 import { mountShell } from "#renderer/test/shell.ts"
 import "../frame/panel/region.css"
-import { createNativePreview } from "./preview.ts"
-import { observeNativeOverlays } from "./watch.ts"
+import { createNativePreview } from "#renderer/workbench/overlay/preview.ts"
+import { observeNativeOverlays } from "#renderer/workbench/overlay/watch.ts"
 
 const at = (left: number) => `position:fixed;left:${left}px;top:0;width:100px;height:100px`
 const VIEWPORT = `<div data-native-viewport style="${at(100)}"></div>`

@@ -3,7 +3,7 @@
 import type { Occlude, OcclusionFrame } from "#common/bridge/occlusion.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { hasArea, nativeViewports } from "./watch.ts"
+import { hasArea, nativeViewports } from "#renderer/workbench/overlay/watch.ts"
 
 /** Bounds are rounded on their way through the main process. */
 const TOLERANCE_PX = 3

@@ -3,9 +3,7 @@
 import { batch } from "solid-js"
 import type { ToolModule } from "#renderer/platform/event/tool.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { WorkspaceTabStore } from "../tabs/store.ts"
-import { currentModuleName } from "../tabs/tab.ts"
-import type { ShellBridge } from "./bridge.ts"
+import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import {
   type DocumentFilter,
   isWorkbenchModuleID,
@@ -14,11 +12,13 @@ import {
   type Panel,
   type UtilityPanel,
   type WorkspaceModule
-} from "./modules.ts"
-import { runningActivity } from "./state/activity.ts"
-import { clampDock, clampKnowledge, dockDefault, knowledgeDefault } from "./state/layout.ts"
-import { revealPatch } from "./state/panels.ts"
-import type { ShellState, ShellStore } from "./state/state.ts"
+} from "#renderer/workbench/shell/modules.ts"
+import { runningActivity } from "#renderer/workbench/shell/state/activity.ts"
+import { clampDock, clampKnowledge, dockDefault, knowledgeDefault } from "#renderer/workbench/shell/state/layout.ts"
+import { revealPatch } from "#renderer/workbench/shell/state/panels.ts"
+import type { ShellState, ShellStore } from "#renderer/workbench/shell/state/state.ts"
+import type { WorkspaceTabStore } from "#renderer/workbench/tabs/store.ts"
+import { currentModuleName } from "#renderer/workbench/tabs/tab.ts"
 
 interface LinkedDocument {
   module: string

@@ -1,7 +1,7 @@
 import { untrack } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
-import type { WorkbenchBridge } from "./bridge.ts"
-import { createShellController, type Shell } from "./controller.ts"
+import type { WorkbenchBridge } from "#renderer/workbench/shell/bridge.ts"
+import { createShellController, type Shell } from "#renderer/workbench/shell/controller.ts"
 
 /** Needs the language, and none of a server's contexts. */
 export const { provider: ShellProvider, use: useShell } = createSimpleContext({

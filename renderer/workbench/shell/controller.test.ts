@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest"
 import { mountValue } from "#renderer/test/platform.tsx"
 import { ACCOUNT, infoOf, mountShell, ok } from "#renderer/test/shell.ts"
-import type { ShellBridge } from "./bridge.ts"
-import { createShellController } from "./controller.ts"
-import { preferencesKey } from "./state/preferences.ts"
+import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
+import { createShellController } from "#renderer/workbench/shell/controller.ts"
+import { preferencesKey } from "#renderer/workbench/shell/state/preferences.ts"
 
 test("after a failed start and a failed sign-in, the next one succeeds; a failed sign-out keeps the account", async () => {
   const info = vi.fn(async () => infoOf(ACCOUNT)).mockRejectedValueOnce(new Error("offline"))

@@ -4,8 +4,8 @@ import { onCleanup } from "solid-js"
 import type { DesktopAccount, EntryStage } from "#common/bridge/account.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { ShellBridge } from "./bridge.ts"
-import type { ShellState, ShellStore } from "./state/state.ts"
+import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
+import type { ShellState, ShellStore } from "#renderer/workbench/shell/state/state.ts"
 
 export function createSignIn({ state, setState }: ShellStore, native: ShellBridge | undefined) {
   const reports = createFreshness()

@@ -4,8 +4,8 @@ import { createMemo, createSignal } from "solid-js"
 import { createSidebarState } from "#renderer/kit/panel/sidebar/state.ts"
 import { createWindowWidth } from "#renderer/kit/window-width.ts"
 import type { ConversationActions, ShellSidebar } from "#renderer/state/shell-sidebar.ts"
-import type { Shell } from "../shell/controller.ts"
-import { createSidebarWidth, SHELL_MOBILE_WIDTH } from "./width.ts"
+import type { Shell } from "#renderer/workbench/shell/controller.ts"
+import { createSidebarWidth, SHELL_MOBILE_WIDTH } from "#renderer/workbench/sidebar/width.ts"
 
 const OPEN_KEY = "quorvel.sidebar.open"
 /** The sidebar, the conversation and a panel beside it need this much. */

@@ -9,7 +9,7 @@ import {
   SidebarTrigger
 } from "#renderer/kit/panel/sidebar/sidebar.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { WorkbenchSidebar } from "./shell.ts"
+import type { WorkbenchSidebar } from "#renderer/workbench/sidebar/shell.ts"
 import "./view.css"
 
 const HISTORY_ID = "qv-session-history"

@@ -1,7 +1,7 @@
 // Which conversation each tab belongs to, and what each conversation remembers of its tabs.
 
 import { createSignal } from "solid-js"
-import type { WorkspaceModule } from "../shell/modules.ts"
+import type { WorkspaceModule } from "#renderer/workbench/shell/modules.ts"
 
 interface ScopeMemory {
   /** The active tab when the scope was left. */

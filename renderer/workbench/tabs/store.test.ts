@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { createTabsHost } from "#renderer/test/shell.ts"
-import { recentsScope, sessionPanelKey } from "../scope/key.ts"
-import { createWorkspaceTabs } from "./store.ts"
-import { forgetDocumentVisit, legacyWordVisits, readDocumentVisits } from "./visits.ts"
+import { recentsScope, sessionPanelKey } from "#renderer/workbench/scope/key.ts"
+import { createWorkspaceTabs } from "#renderer/workbench/tabs/store.ts"
+import { forgetDocumentVisit, legacyWordVisits, readDocumentVisits } from "#renderer/workbench/tabs/visits.ts"
 
 const scope = (sessionID: string) => sessionPanelKey("test", "u1", "/论文", sessionID)
 const latex = (targetID: string, targetPath?: string) => ({ module: "latex", targetID, targetPath }) as const

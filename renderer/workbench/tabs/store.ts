@@ -4,10 +4,10 @@ import { batch } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { clearLatexSelection } from "../latex/selection.ts"
-import type { ShellBridge } from "../shell/bridge.ts"
-import type { DocumentFilter, WorkspaceModule } from "../shell/modules.ts"
-import { createTabScopes } from "./scopes.ts"
+import { clearLatexSelection } from "#renderer/workbench/latex/selection.ts"
+import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
+import type { DocumentFilter, WorkspaceModule } from "#renderer/workbench/shell/modules.ts"
+import { createTabScopes } from "#renderer/workbench/tabs/scopes.ts"
 import {
   type GivenTarget,
   inLambrek,
@@ -15,8 +15,8 @@ import {
   type WorkspaceEditor,
   type WorkspaceTab,
   workspaceTargetKey
-} from "./tab.ts"
-import { recordTabVisit } from "./visits.ts"
+} from "#renderer/workbench/tabs/tab.ts"
+import { recordTabVisit } from "#renderer/workbench/tabs/visits.ts"
 
 export type WorkspaceTabStore = ReturnType<typeof createWorkspaceTabs>
 

@@ -3,8 +3,8 @@
 import { isRecord } from "#common/json.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
-import { recentsScope, scopeIdentity } from "../scope/key.ts"
-import type { WorkspaceTarget } from "./tab.ts"
+import { recentsScope, scopeIdentity } from "#renderer/workbench/scope/key.ts"
+import type { WorkspaceTarget } from "#renderer/workbench/tabs/tab.ts"
 
 interface DocumentVisit {
   kind: "word" | "latex"

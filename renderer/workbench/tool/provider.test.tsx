@@ -10,7 +10,7 @@ import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts
 import { DataProvider, useData } from "#renderer/state/directory/data.ts"
 import { mountParts, toolPart } from "#renderer/test/parts.tsx"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
-import { watchSessionTools } from "./provider.tsx"
+import { watchSessionTools } from "#renderer/workbench/tool/provider.tsx"
 
 const RUNNING = { status: "running" } as const
 const answering = (output: unknown) => ({ output: JSON.stringify(output) })

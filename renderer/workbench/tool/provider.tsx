@@ -9,8 +9,8 @@ import { readConversation } from "#renderer/sync/session/data.ts"
 import { sameItems } from "#renderer/timeline/model/turns.ts"
 import { BasicTool, GenericTool } from "#renderer/timeline/tool/basic.tsx"
 import { ToolRendererRegistry, type ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
-import { useShell } from "../shell/context.ts"
-import type { createToolAnnouncer } from "./announce/announcer.ts"
+import { useShell } from "#renderer/workbench/shell/context.ts"
+import type { createToolAnnouncer } from "#renderer/workbench/tool/announce/announcer.ts"
 
 const [loaded, setLoaded] = createSignal<{ createToolAnnouncer: typeof createToolAnnouncer }>()
 const [isLoading, setLoading] = createSignal(false)
@@ -57,9 +57,10 @@ async function load(calls: readonly ToolPart[]) {
   if (isLoading()) return
   setLoading(true)
   const [cards, announcer] =
-    (await Promise.all([import("./register.ts"), import("./announce/announcer.ts")]).catch(
-      failed("load the cards of the product tools")
-    )) ?? []
+    (await Promise.all([
+      import("#renderer/workbench/tool/register.ts"),
+      import("#renderer/workbench/tool/announce/announcer.ts")
+    ]).catch(failed("load the cards of the product tools"))) ?? []
   batch(() => {
     cards?.registerQuorvelSessionTools()
     setLoaded(announcer)

@@ -1,11 +1,11 @@
 // The cards of the product tools, with all their tables. Loaded when a session first holds such a call.
 
 import { registerToolGroup, ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
-import { QuorvelTool } from "./card/card.tsx"
-import { LatexToolGroup } from "./card/group.tsx"
-import { documentToolGroup } from "./card/grouping.ts"
-import { describeQuorvelTool } from "./title/describe.ts"
-import { TOOL_LABELS } from "./title/tools.ts"
+import { QuorvelTool } from "#renderer/workbench/tool/card/card.tsx"
+import { LatexToolGroup } from "#renderer/workbench/tool/card/group.tsx"
+import { documentToolGroup } from "#renderer/workbench/tool/card/grouping.ts"
+import { describeQuorvelTool } from "#renderer/workbench/tool/title/describe.ts"
+import { TOOL_LABELS } from "#renderer/workbench/tool/title/tools.ts"
 
 export function registerQuorvelSessionTools() {
   registerToolGroup({ name: "documents", key: (part) => documentToolGroup(part)?.key, render: LatexToolGroup })

@@ -2,7 +2,7 @@
 
 import { createEffect, createSignal, For, on, onCleanup, Show } from "solid-js"
 import { flag } from "#renderer/kit/part.ts"
-import type { WritingPlan } from "./plan.ts"
+import type { WritingPlan } from "#renderer/workbench/welcome/plan.ts"
 import "./greeting.css"
 
 const HOLD_SECONDS = 2.4

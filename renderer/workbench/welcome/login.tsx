@@ -1,5 +1,5 @@
-import { useShell } from "../shell/context.ts"
-import { WelcomeScreen } from "./screen.tsx"
+import { useShell } from "#renderer/workbench/shell/context.ts"
+import { WelcomeScreen } from "#renderer/workbench/welcome/screen.tsx"
 import "./login.css"
 
 /** The whole window while nobody is signed in. */

@@ -1,6 +1,6 @@
 // Which greeting an hour has, and when each of its strokes is written. All times are seconds.
 
-import { greetingStrokes } from "./strokes.ts"
+import { greetingStrokes } from "#renderer/workbench/welcome/strokes.ts"
 
 export interface WritingPlan {
   /** The strokes of each character. */

@@ -5,8 +5,8 @@ import { Splash } from "#renderer/kit/display/logo.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { WrittenGreeting } from "./greeting.tsx"
-import { greetingKey, writingPlan } from "./plan.ts"
+import { WrittenGreeting } from "#renderer/workbench/welcome/greeting.tsx"
+import { greetingKey, writingPlan } from "#renderer/workbench/welcome/plan.ts"
 import "./screen.css"
 
 interface WelcomeScreenProps {

@@ -4,8 +4,8 @@ import { page } from "vitest/browser"
 import type { Locale } from "#renderer/kit/language/texts.ts"
 import { showMotion } from "#renderer/test/motion.ts"
 import { mount } from "#renderer/test/platform.tsx"
-import { greetingKey, writingPlan } from "./plan.ts"
-import { WelcomeScreen } from "./screen.tsx"
+import { greetingKey, writingPlan } from "#renderer/workbench/welcome/plan.ts"
+import { WelcomeScreen } from "#renderer/workbench/welcome/screen.tsx"
 
 showMotion()
 

@@ -1,4 +1,4 @@
-import { edits, reads, runs, type Sample, writes } from "./sample.ts"
+import { edits, reads, runs, type Sample, writes } from "#scripts/demo/sample/sample.ts"
 
 const NOTES = `Heron Lake, east shore, seven to nine in the morning, once a week
 

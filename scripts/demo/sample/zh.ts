@@ -1,4 +1,4 @@
-import { edits, reads, runs, type Sample, writes } from "./sample.ts"
+import { edits, reads, runs, type Sample, writes } from "#scripts/demo/sample/sample.ts"
 
 const NOTES = `白鹭湖东岸，早上七点到九点，每周一次
 

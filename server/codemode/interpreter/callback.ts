@@ -1,9 +1,9 @@
 // What built-in functions take from a script besides plain data: functions to call, and lists to walk.
 
-import { type Node, type SpreadElement } from "acorn"
+import type { Node, SpreadElement } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { invokeCoercion, invokeUriFunction } from "#server/codemode/interpreter/builtin/coercion.ts"
-import { type Evaluator } from "#server/codemode/interpreter/evaluator.ts"
+import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { checkItemCount } from "#server/codemode/interpreter/size.ts"
 import {
   CodeModeFunction,

@@ -1,9 +1,9 @@
 // What the parts of the interpreter may ask of the whole. They know it only by this, as it knows all of them.
 
-import { type Expression, type PrivateIdentifier, type SpreadElement, type Statement, type Super } from "acorn"
-import { type Outside } from "#server/codemode/interpreter/outside.ts"
-import { type ToolCalls } from "#server/codemode/interpreter/promise/calls.ts"
-import { type CodeModeFunction, type Scope, type Value } from "#server/codemode/interpreter/value.ts"
+import type { Expression, PrivateIdentifier, SpreadElement, Statement, Super } from "acorn"
+import type { Outside } from "#server/codemode/interpreter/outside.ts"
+import type { ToolCalls } from "#server/codemode/interpreter/promise/calls.ts"
+import type { CodeModeFunction, Scope, Value } from "#server/codemode/interpreter/value.ts"
 
 /**
  * A script runs in a thread of its own, so everything here returns its result at once: where the script awaits a tool,
@@ -12,8 +12,8 @@ import { type CodeModeFunction, type Scope, type Value } from "#server/codemode/
 export interface Evaluator {
   readonly evaluateExpression: (node: Expression | Super | PrivateIdentifier) => Value
   /** In order, with spread elements expanded. */
-  readonly evaluateCallArguments: (nodes: ReadonlyArray<Expression | SpreadElement>) => Value[]
-  readonly invokeFunction: (callee: CodeModeFunction, args: ReadonlyArray<Value>) => Value
+  readonly evaluateCallArguments: (nodes: readonly (Expression | SpreadElement)[]) => Value[]
+  readonly invokeFunction: (callee: CodeModeFunction, args: readonly Value[]) => Value
 }
 
 /** For the parts that are the language itself. */

@@ -1,6 +1,6 @@
 // Functions of the script.
 
-import { type Function as FunctionNode } from "acorn"
+import type { Function as FunctionNode } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { type Machine, Returned } from "#server/codemode/interpreter/evaluator.ts"
 import { collectPatternNames, declarePattern } from "#server/codemode/interpreter/pattern.ts"
@@ -21,7 +21,7 @@ const tooDeep = () => new InterpreterRuntimeError("Execution exceeded the maximu
 
 export function makeInvoke(machine: Machine, maxNesting = MAX_NESTING) {
   let depth = 0
-  return (callee: CodeModeFunction, args: ReadonlyArray<Value>): Value => {
+  return (callee: CodeModeFunction, args: readonly Value[]): Value => {
     if (depth >= maxNesting) throw tooDeep()
     depth++
     try {
@@ -32,14 +32,14 @@ export function makeInvoke(machine: Machine, maxNesting = MAX_NESTING) {
   }
 }
 
-function call(machine: Machine, { parameters, body }: CodeModeFunction, args: ReadonlyArray<Value>) {
+function call(machine: Machine, { parameters, body }: CodeModeFunction, args: readonly Value[]) {
   bindParameters(machine, parameters, args)
   if (body.type !== "BlockStatement") return machine.evaluateExpression(body)
   const completion = machine.evaluateStatement(body)
   return completion instanceof Returned ? completion.value : undefined
 }
 
-function bindParameters(machine: Machine, parameters: CodeModeFunction["parameters"], args: ReadonlyArray<Value>) {
+function bindParameters(machine: Machine, parameters: CodeModeFunction["parameters"], args: readonly Value[]) {
   // Only a default expression can read a parameter too early.
   if (parameters.some(({ type }) => type !== "Identifier")) {
     for (const name of parameters.flatMap(collectPatternNames)) machine.scope.bind(name, undefined, true, false)

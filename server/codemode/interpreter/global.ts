@@ -16,7 +16,7 @@ import {
 /** All names that a script finds, and can't assign to. */
 export function globalScope() {
   const scope = new Scope()
-  const values: Array<[string, Value]> = [
+  const values: [string, Value][] = [
     ["tools", new ToolReference([])],
     ["Promise", new PromiseNamespace()],
     ["undefined", undefined],

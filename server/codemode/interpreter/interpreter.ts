@@ -1,20 +1,13 @@
 // Runs a script: an interpreter of its own for a part of JavaScript, which can reach nothing but what it is given.
 
-import {
-  type Expression,
-  type PrivateIdentifier,
-  type Program,
-  type SpreadElement,
-  type Statement,
-  type Super
-} from "acorn"
+import type { Expression, PrivateIdentifier, Program, SpreadElement, Statement, Super } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { type Machine, Returned } from "#server/codemode/interpreter/evaluator.ts"
 import { evaluateCallArguments } from "#server/codemode/interpreter/expression/call.ts"
 import { evaluateExpression } from "#server/codemode/interpreter/expression/expression.ts"
 import { makeInvoke } from "#server/codemode/interpreter/function.ts"
 import { globalScope } from "#server/codemode/interpreter/global.ts"
-import { type Outside } from "#server/codemode/interpreter/outside.ts"
+import type { Outside } from "#server/codemode/interpreter/outside.ts"
 import { ToolCalls } from "#server/codemode/interpreter/promise/calls.ts"
 import { evaluateStatement, hoistFunctions } from "#server/codemode/interpreter/statement/statement.ts"
 import { Scope, SandboxPromise, type Value } from "#server/codemode/interpreter/value.ts"
@@ -59,7 +52,7 @@ export class Interpreter implements Machine {
     return evaluateExpression(this, node)
   }
 
-  evaluateCallArguments(nodes: ReadonlyArray<Expression | SpreadElement>) {
+  evaluateCallArguments(nodes: readonly (Expression | SpreadElement)[]) {
     return evaluateCallArguments(this, nodes)
   }
 }

@@ -1,10 +1,10 @@
 // The keys by which members are read and written.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
 import { indexKeys } from "#server/codemode/interpreter/builtin/object.ts"
-import { type Machine } from "#server/codemode/interpreter/evaluator.ts"
+import type { Machine } from "#server/codemode/interpreter/evaluator.ts"
 import { containsOpaqueReference, isDataObject, ToolReference, type Value } from "#server/codemode/interpreter/value.ts"
 
 export function toPropertyKey(value: Value, node: Node) {

@@ -1,13 +1,13 @@
 // What a script can reach of the world.
 
-import { type Outcome } from "#server/codemode/interpreter/value.ts"
+import type { Outcome } from "#server/codemode/interpreter/value.ts"
 
 export interface Outside {
   readonly log: (line: string) => void
   /** The names below a path of the tool tree. */
-  readonly toolKeys: (path: ReadonlyArray<string>) => string[]
+  readonly toolKeys: (path: readonly string[]) => string[]
   /** Answers the call's number at once; the call goes on beside the script. */
-  readonly startCall: (path: ReadonlyArray<string>, args: ReadonlyArray<unknown>) => number
+  readonly startCall: (path: readonly string[], args: readonly unknown[]) => number
   readonly cancelCall: (call: number) => void
   /** Calls that have ended, one at a time, in that order. It stands still until there is one if `wait` is set. */
   readonly nextEnded: (wait: boolean) => EndedCall | undefined

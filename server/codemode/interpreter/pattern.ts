@@ -1,9 +1,9 @@
 // Destructuring: in declarations, parameters, loops and catch clauses.
 
-import { type ArrayPattern, type AssignmentProperty, type Node, type ObjectPattern, type Pattern } from "acorn"
+import type { ArrayPattern, AssignmentProperty, Node, ObjectPattern, Pattern } from "acorn"
 import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
 import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
-import { type Machine } from "#server/codemode/interpreter/evaluator.ts"
+import type { Machine } from "#server/codemode/interpreter/evaluator.ts"
 import { declare } from "#server/codemode/interpreter/scope.ts"
 import { isDataObject, newObject, type Value } from "#server/codemode/interpreter/value.ts"
 

@@ -1,6 +1,6 @@
 // Names and what they are bound to.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { type Binding, Scope, type Value } from "#server/codemode/interpreter/value.ts"
 

@@ -1,7 +1,7 @@
 // A thread that runs out of memory by small steps ends alone. A single allocation that does not fit ends the whole
 // process, so a script can make nothing that large.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 
 /** Of a text, and of all that crosses into or out of a script at once. */
@@ -27,7 +27,7 @@ export const checkKeyCount = (count: number, node?: Node) => {
 
 const tooLarge = (message: string, node?: Node) => new InterpreterRuntimeError(message, node, "InvalidDataValue")
 
-export const joinTexts = (texts: ReadonlyArray<string>, separator: string, label: string, node?: Node) => {
+export const joinTexts = (texts: readonly string[], separator: string, label: string, node?: Node) => {
   let length = separator.length * texts.length
   for (const text of texts) length += text.length
   checkTextLength(length, label, node)

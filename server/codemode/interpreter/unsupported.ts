@@ -1,5 +1,5 @@
-import { type Node } from "acorn"
-import { InterpreterRuntimeError } from "../diagnostic.ts"
+import type { Node } from "acorn"
+import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 
 const supportedSyntaxNote =
   "Code mode runs a subset of JavaScript: const, let, functions, arrow functions, if, switch, for, while, try, throw, " +

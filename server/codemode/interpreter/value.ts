@@ -1,6 +1,6 @@
 // Everything that a script can hold. Nothing else may ever reach it: no host function, and no object with a prototype.
 
-import { type BlockStatement, type Expression, type Pattern } from "acorn"
+import type { BlockStatement, Expression, Pattern } from "acorn"
 
 export type Value = undefined | null | boolean | number | string | Value[] | DataObject | BuiltinValue | Reference
 
@@ -85,9 +85,9 @@ export abstract class Reference {
 
 /** A place in the tree of tools; `tools` itself has the empty path. */
 export class ToolReference extends Reference {
-  readonly path: ReadonlyArray<string>
+  readonly path: readonly string[]
 
-  constructor(path: ReadonlyArray<string>) {
+  constructor(path: readonly string[]) {
     super()
     this.path = path
   }
@@ -95,11 +95,11 @@ export class ToolReference extends Reference {
 
 /** A function of the script, with the scope that it was made in. */
 export class CodeModeFunction extends Reference {
-  readonly parameters: ReadonlyArray<Pattern>
+  readonly parameters: readonly Pattern[]
   readonly body: BlockStatement | Expression
   readonly scope: Scope
 
-  constructor(parameters: ReadonlyArray<Pattern>, body: BlockStatement | Expression, scope: Scope) {
+  constructor(parameters: readonly Pattern[], body: BlockStatement | Expression, scope: Scope) {
     super()
     this.parameters = parameters
     this.body = body

@@ -1,8 +1,8 @@
 // Holds data against the schema of a tool.
 
 import { Effect, Schema } from "effect"
-import { type JsonRecord } from "#common/json.ts"
-import { type DataSchema } from "#server/codemode/tool/tree.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { DataSchema } from "#server/codemode/tool/tree.ts"
 
 /** Gives the data as the tool takes it, or fails with what is wrong with them. */
 export const decode = (schema: DataSchema, data: unknown): Effect.Effect<unknown, string> =>

@@ -3,7 +3,7 @@
 import { Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { definitionName, definitionsOf, isIdentifier, renderSchema, requiredOf } from "#server/codemode/tool/render.ts"
-import { type DataSchema, type ToolDefinition } from "#server/codemode/tool/tree.ts"
+import type { DataSchema, ToolDefinition } from "#server/codemode/tool/tree.ts"
 import { fromSchema } from "#server/tool/schema.ts"
 
 export interface Description {

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest"
 import { groupByServer, projectMcpResult } from "#server/codemode/tool/mcp.ts"
-import { type McpResult, type McpTool } from "#server/mcp/catalog.ts"
-import { type Attachment } from "#server/tool/tool.ts"
+import type { McpResult, McpTool } from "#server/mcp/catalog.ts"
+import type { Attachment } from "#server/tool/tool.ts"
 
 it("gives each tool to the server whose name its key begins with", () => {
   const keys = ["git_log", "alone", "git_hub_search", "other_find_page"]
@@ -25,13 +25,13 @@ it.each<[McpResult["content"], unknown, number]>([
   [[image, pdf], "[2 files attached to the result]", 2],
   [[], null, 0]
 ])("makes a value of an answer (%#)", (content, value, count) => {
-  const files: Array<Attachment> = []
+  const files: Attachment[] = []
   expect(projectMcpResult({ content }, (file) => files.push(file))).toEqual(value)
   expect(files).toHaveLength(count)
 })
 
 it("prefers the data of an answer to its text, and keeps its files with their names", () => {
-  const files: Array<Attachment> = []
+  const files: Attachment[] = []
   const answer = { content: [text("{}"), pdf], structuredContent: { year: 1921 } }
   expect(projectMcpResult(answer, (file) => files.push(file))).toEqual({ year: 1921 })
   expect(files).toEqual([

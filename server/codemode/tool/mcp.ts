@@ -1,12 +1,12 @@
 // The tools of MCP servers as scripts know them: a namespace for each server, and answers that are plain values.
 
 import { basename } from "node:path/posix"
-import { type Effect } from "effect"
-import { type JsonRecord } from "#common/json.ts"
+import type { Effect } from "effect"
+import type { JsonRecord } from "#common/json.ts"
 import { makeToolDefinition, type ToolTree } from "#server/codemode/tool/tree.ts"
-import { type McpResult, type McpTool } from "#server/mcp/catalog.ts"
+import type { McpResult, McpTool } from "#server/mcp/catalog.ts"
 import { attachedFile } from "#server/tool/mcp/content.ts"
-import { type Attachment } from "#server/tool/tool.ts"
+import type { Attachment } from "#server/tool/tool.ts"
 
 export interface CatalogueEntry {
   readonly key: string
@@ -19,8 +19,8 @@ export interface CatalogueEntry {
 /** The namespaces are names of servers as they stand in keys, where one may be the beginning of another. */
 export const groupByServer = (
   tools: Readonly<Record<string, McpTool>>,
-  namespaces: ReadonlyArray<string>
-): ReadonlyArray<CatalogueEntry> => {
+  namespaces: readonly string[]
+): readonly CatalogueEntry[] => {
   const longestFirst = namespaces.toSorted((one, other) => other.length - one.length)
   const serverOf = (key: string) =>
     longestFirst.find((namespace) => key.startsWith(`${namespace}_`)) ?? key.split("_", 1)[0]!
@@ -34,7 +34,7 @@ export const groupByServer = (
 }
 
 export const toolTree = (
-  entries: ReadonlyArray<CatalogueEntry>,
+  entries: readonly CatalogueEntry[],
   run: (entry: CatalogueEntry, input: JsonRecord) => Effect.Effect<unknown, unknown>
 ): ToolTree => {
   const definition = (entry: CatalogueEntry) => {
@@ -60,8 +60,8 @@ export const projectMcpResult = (
   { content, structuredContent }: McpResult,
   collect: (attachment: Attachment) => void
 ): unknown => {
-  const texts: Array<string> = []
-  const files: Array<Attachment> = []
+  const texts: string[] = []
+  const files: Attachment[] = []
   for (const item of content) {
     if (item.type === "text") texts.push(item.text)
     else if (item.type === "image" || item.type === "audio") files.push(attachedFile(item.mimeType, item.data))

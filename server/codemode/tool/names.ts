@@ -9,7 +9,7 @@ export interface NameTree {
 }
 
 /** The names below a path, for `Object.keys` and the like. */
-export const namespaceKeys = (names: NameTree, path: ReadonlyArray<string>): ReadonlyArray<string> => {
+export const namespaceKeys = (names: NameTree, path: readonly string[]): readonly string[] => {
   const found = walk<NameTree | null>(names, path, (node): node is NameTree => node !== null)
   if (found === undefined) {
     throw new ToolRuntimeError("UnknownTool", `Unknown tool namespace '${path.join(".")}'.`, [
@@ -22,7 +22,7 @@ export const namespaceKeys = (names: NameTree, path: ReadonlyArray<string>): Rea
 /** Only what a namespace itself holds counts: a script asks for "constructor" too. */
 export const walk = <Node>(
   root: Node,
-  path: ReadonlyArray<string>,
+  path: readonly string[],
   isNamespace: (node: Node) => node is Node & Readonly<Record<string, Node>>
 ) => {
   let node: Node = root

@@ -23,7 +23,7 @@ const tools: ToolTree = {
       run: ({ of }) => (of < 0 ? Effect.interrupt : Effect.succeed(of > 0 ? of : "none"))
     })
   },
-  plain: (...values: ReadonlyArray<unknown>) => (values.length > 0 ? values : new Date(0)),
+  plain: (...values: readonly unknown[]) => (values.length > 0 ? values : new Date(0)),
   looped: () => looped
 }
 
@@ -88,7 +88,7 @@ it("searches page by page", async () => {
 })
 
 it("tells an observer how each call has begun and ended", async () => {
-  const seen: Array<object> = []
+  const seen: object[] = []
   const observe = (call: object) => Effect.sync(() => void seen.push(call))
   const observers = { onToolCallStart: observe, onToolCallEnd: observe }
   const { invoke } = makeToolProxy({ tools, index: [], ...observers })

@@ -37,10 +37,10 @@ interface ProxyOptions extends CallObservers {
 export const makeToolProxy = (options: ProxyOptions) => {
   const { maxToolCalls = Infinity, onToolCallStart, onToolCallEnd } = options
   const tools: ToolTree = { ...options.tools, $codemode: { search: searchTool(options.index) } }
-  const calls: Array<{ readonly name: string }> = []
+  const calls: { readonly name: string }[] = []
 
   /** The arguments are plain data, as they were when the script made the call. */
-  const invoke = Effect.fnUntraced(function* (path: ReadonlyArray<string>, args: ReadonlyArray<unknown>) {
+  const invoke = Effect.fnUntraced(function* (path: readonly string[], args: readonly unknown[]) {
     const name = path.join(".")
     const { input, run, output } = yield* prepare(path, args)
 
@@ -63,7 +63,7 @@ export const makeToolProxy = (options: ProxyOptions) => {
   })
 
   /** Nothing of it counts as a call yet. */
-  const prepare = Effect.fnUntraced(function* (path: ReadonlyArray<string>, args: ReadonlyArray<unknown>) {
+  const prepare = Effect.fnUntraced(function* (path: readonly string[], args: readonly unknown[]) {
     const name = path.join(".")
     const tool = yield* Effect.try({
       try: () => resolveTool(tools, path),

@@ -25,7 +25,7 @@ const alternatives = (
   { definitions: outer, pretty, written = { nodes: 0 } }: Rendering,
   depth: number,
   expanding: ReadonlySet<string>
-): ReadonlyArray<string> => {
+): readonly string[] => {
   if (depth > MAX_DEPTH || !isRecord(schema) || written.nodes++ > MAX_NODES) return unknown
   const rendering = { pretty, written, definitions: { ...outer, ...definitionsOf(schema) } }
   const below = (inner: unknown) => alternatives(inner, rendering, depth + 1, expanding)
@@ -75,13 +75,13 @@ const alternatives = (
   return unknown
 }
 
-const listed = (value: unknown): ReadonlyArray<unknown> | undefined =>
+const listed = (value: unknown): readonly unknown[] | undefined =>
   Array.isArray(value) && value.length > 0 ? value : undefined
 
-const unknown: ReadonlyArray<string> = ["unknown"]
-const isUnknown = ([only, ...others]: ReadonlyArray<string>) => only === "unknown" && others.length === 0
+const unknown: readonly string[] = ["unknown"]
+const isUnknown = ([only, ...others]: readonly string[]) => only === "unknown" && others.length === 0
 
-const intersection = (members: ReadonlyArray<ReadonlyArray<string>>): ReadonlyArray<string> => {
+const intersection = (members: readonly (readonly string[])[]): readonly string[] => {
   const known = members.filter((member) => !isUnknown(member))
   if (known.length <= 1) return known[0] ?? unknown
   return [known.map((member) => (member.length === 1 ? member[0]! : `(${member.join(" | ")})`)).join(" & ")]
@@ -114,8 +114,7 @@ const objectType = (schema: JsonRecord, render: (schema: unknown) => string, dep
 const nameText = (name: string) => (isIdentifier(name) ? name : JSON.stringify(name))
 export const isIdentifier = (name: string) => /^[\p{ID_Start}$_][\p{ID_Continue}$]*$/u.test(name)
 
-export const requiredOf = ({ required }: JsonRecord): ReadonlyArray<unknown> =>
-  Array.isArray(required) ? required : []
+export const requiredOf = ({ required }: JsonRecord): readonly unknown[] => (Array.isArray(required) ? required : [])
 
 const docTags = ({ deprecated, default: value, format, minItems, maxItems }: JsonRecord) => [
   ...(deprecated === true ? ["@deprecated"] : []),
@@ -126,7 +125,7 @@ const docTags = ({ deprecated, default: value, format, minItems, maxItems }: Jso
 ]
 
 /** A comment that ends with its line, or nothing. */
-export const jsdoc = (description: unknown, tags: ReadonlyArray<string>, indentation: string) => {
+export const jsdoc = (description: unknown, tags: readonly string[], indentation: string) => {
   const text = [...(typeof description === "string" ? [description] : []), ...tags].join("\n")
   const lines = text.split("\n").map((line) => line.replaceAll("*/", "* /").trimEnd())
   while (lines[0] === "") lines.shift()

@@ -37,7 +37,7 @@ interface Entry {
   /** In lower case: what else describes the tool. */
   readonly searchText: string
 }
-export type SearchIndex = ReadonlyArray<Entry>
+export type SearchIndex = readonly Entry[]
 
 export const searchIndex = (tree: ToolTree): SearchIndex =>
   collectDefinitions(tree).map(([path, definition]) => ({
@@ -87,7 +87,7 @@ const ranked = (scope: SearchIndex, query: string) => {
     .toSorted((one, other) => other.score - one.score || one.description.path.localeCompare(other.description.path))
 }
 
-const score = ({ description, searchText }: Entry, forms: ReadonlyArray<string>) => {
+const score = ({ description, searchText }: Entry, forms: readonly string[]) => {
   const path = description.path.toLowerCase()
   const about = description.description.toLowerCase()
   const isName = forms.some((form) => path === form || path.endsWith(`.${form}`))

@@ -1,7 +1,7 @@
 // The tools that a script can call, as a tree of namespaces below its global `tools`.
 
-import { type Effect, type Schema } from "effect"
-import { type JsonRecord } from "#common/json.ts"
+import type { Effect, Schema } from "effect"
+import type { JsonRecord } from "#common/json.ts"
 import { ToolRuntimeError } from "#server/codemode/diagnostic.ts"
 import { type NameTree, walk } from "#server/codemode/tool/names.ts"
 
@@ -29,7 +29,7 @@ class ToolDefinition implements DefinitionFields {
 }
 export type { ToolDefinition }
 
-type HostFunction = (...args: ReadonlyArray<any>) => unknown
+type HostFunction = (...args: readonly any[]) => unknown
 
 export interface ToolTree {
   readonly [name: string]: ToolTree | ToolDefinition | HostFunction
@@ -46,7 +46,7 @@ const isTool = (node: ToolNode): node is ToolDefinition | HostFunction =>
 export const namesOf = (tree: ToolTree): NameTree =>
   Object.fromEntries(Object.entries(tree).map(([name, node]) => [name, isTool(node) ? null : namesOf(node)]))
 
-export const resolveTool = (tree: ToolTree, path: ReadonlyArray<string>) => {
+export const resolveTool = (tree: ToolTree, path: readonly string[]) => {
   const found = walk<ToolNode>(tree, path, (node): node is ToolTree => !isTool(node))
   const name = path.join(".")
   if (found === undefined) {
@@ -61,8 +61,8 @@ export const resolveTool = (tree: ToolTree, path: ReadonlyArray<string>) => {
 /** Every tool that has a description, with its dotted path. */
 export const collectDefinitions = (
   tree: ToolTree,
-  path: ReadonlyArray<string> = []
-): ReadonlyArray<readonly [path: string, definition: ToolDefinition]> =>
+  path: readonly string[] = []
+): readonly (readonly [path: string, definition: ToolDefinition])[] =>
   Object.entries(tree).flatMap(([name, node]) => {
     const here = [...path, name]
     if (isToolDefinition(node)) return [[here.join("."), node] as const]

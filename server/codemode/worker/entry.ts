@@ -6,7 +6,7 @@ import { Interpreter } from "#server/codemode/interpreter/interpreter.ts"
 import { normalizeError } from "#server/codemode/normalize.ts"
 import { boundValue } from "#server/codemode/output.ts"
 import { parseProgram } from "#server/codemode/parse.ts"
-import { type ScriptEnd, type StartMessage } from "#server/codemode/worker/message.ts"
+import type { ScriptEnd, StartMessage } from "#server/codemode/worker/message.ts"
 import { Mailbox, outsideOf } from "#server/codemode/worker/outside.ts"
 
 const mailbox = new Mailbox(parentPort!, workerData)

@@ -1,8 +1,8 @@
 // What the server, the process of a script and its thread tell each other.
 
-import { type Diagnostic } from "#server/codemode/diagnostic.ts"
-import { type BoundedValue } from "#server/codemode/output.ts"
-import { type NameTree } from "#server/codemode/tool/names.ts"
+import type { Diagnostic } from "#server/codemode/diagnostic.ts"
+import type { BoundedValue } from "#server/codemode/output.ts"
+import type { NameTree } from "#server/codemode/tool/names.ts"
 
 export interface StartMessage {
   readonly type: "start"
@@ -41,8 +41,8 @@ export type ThreadMessage =
   | {
       readonly type: "call"
       readonly call: number
-      readonly path: ReadonlyArray<string>
-      readonly args: ReadonlyArray<unknown>
+      readonly path: readonly string[]
+      readonly args: readonly unknown[]
     }
   | { readonly type: "cancel"; readonly call: number }
   | { readonly type: "end"; readonly end: ScriptEnd }

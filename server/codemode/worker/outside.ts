@@ -3,8 +3,8 @@
 import { type MessagePort, receiveMessageOnPort } from "node:worker_threads"
 import { copyIn } from "#server/codemode/boundary.ts"
 import { ToolRuntimeError } from "#server/codemode/diagnostic.ts"
-import { type Outside } from "#server/codemode/interpreter/outside.ts"
-import { type Outcome } from "#server/codemode/interpreter/value.ts"
+import type { Outside } from "#server/codemode/interpreter/outside.ts"
+import type { Outcome } from "#server/codemode/interpreter/value.ts"
 import { namespaceKeys } from "#server/codemode/tool/names.ts"
 import {
   type CallOutcome,

@@ -1,5 +1,5 @@
 import { createServer } from "node:http"
-import { type AddressInfo } from "node:net"
+import type { AddressInfo } from "node:net"
 import { json } from "node:stream/consumers"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
@@ -20,7 +20,7 @@ const startConsole = Effect.acquireRelease(
       "/account/orgs": [200, [{ id: "o-1", name: "鸟类组" }]],
       "/account/orgs/o-1/config": [200, { config: { share: "disabled" } }]
     }
-    const requests: Array<{ readonly path: string; readonly login?: string | undefined; readonly body: unknown }> = []
+    const requests: { readonly path: string; readonly login?: string | undefined; readonly body: unknown }[] = []
     const server = createServer(async (request, response) => {
       const path = request.url ?? ""
       const body = request.method === "POST" ? await json(request) : undefined

@@ -1,8 +1,8 @@
 // Signs this computer in to a console server: a web service that keeps organisations and their settings.
 
 import { Clock, Context, Data, Duration, Effect, Layer } from "effect"
-import { type ConsoleOrg } from "#common/console.ts"
-import { type JsonRecord } from "#common/json.ts"
+import type { ConsoleOrg } from "#common/console.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { AccountServiceError, type AccountTransportError, Console } from "#server/config/account/console.ts"
 import {
   type AccountRecord,
@@ -10,7 +10,7 @@ import {
   type AccountRepoError,
   normalizeServerURL
 } from "#server/config/account/repo.ts"
-import { type FlockError } from "#server/runtime/file/directory-lock.ts"
+import type { FlockError } from "#server/runtime/file/directory-lock.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { currentToken } from "#server/runtime/rotating-token.ts"
 
@@ -56,7 +56,7 @@ export class Account extends Context.Service<
     /** Asks how it stands. Success makes the account the one in use, with its first organisation. */
     readonly poll: (login: Login) => Effect.Effect<PollResult, Exclude<AccountError, FlockError>>
     /** Those of all accounts whose console answers. */
-    readonly orgs: () => Effect.Effect<ReadonlyArray<ConsoleOrg>, AccountRepoError>
+    readonly orgs: () => Effect.Effect<readonly ConsoleOrg[], AccountRepoError>
     readonly use: (accountID: string, orgID: string) => Effect.Effect<void, AccountError>
     /** The settings of the organisation in use; nothing without one. */
     readonly remoteConfig: (timeoutMs: number) => Effect.Effect<RemoteConfig | undefined, AccountError>

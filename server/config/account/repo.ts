@@ -1,7 +1,7 @@
 // The console accounts that somebody has signed in with on this computer, and which of them is in use.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import { type SqlError } from "effect/sql"
+import type { SqlError } from "effect/sql"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -36,7 +36,7 @@ export class AccountRepo extends Context.Service<
   {
     readonly active: () => Effect.Effect<AccountRecord | undefined, AccountRepoError>
     /** Which organisation is active tells only `active`. */
-    readonly list: () => Effect.Effect<ReadonlyArray<AccountRecord>, AccountRepoError>
+    readonly list: () => Effect.Effect<readonly AccountRecord[], AccountRepoError>
     readonly remove: (accountID: string) => Effect.Effect<void, AccountRepoError>
     readonly use: (accountID: string, orgID?: string) => Effect.Effect<void, AccountRepoError>
     readonly getRow: (accountID: string) => Effect.Effect<AccountRow | undefined, AccountRepoError>

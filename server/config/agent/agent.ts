@@ -2,8 +2,8 @@
 
 import { basename, dirname } from "node:path"
 import { Context, Effect, Layer } from "effect"
-import { type AgentInfo } from "#common/agent.ts"
-import { type ModelRef } from "#common/message.ts"
+import type { AgentInfo } from "#common/agent.ts"
+import type { ModelRef } from "#common/message.ts"
 import { defaultAgent } from "#server/config/agent/default.ts"
 import { agentsOf } from "#server/config/agent/table.ts"
 import { Config } from "#server/config/config.ts"
@@ -33,7 +33,7 @@ export class AgentGenerator extends Context.Service<
   AgentGenerator,
   {
     readonly generate: (
-      request: AgentRequest & { readonly takenNames: ReadonlyArray<string> }
+      request: AgentRequest & { readonly takenNames: readonly string[] }
     ) => Effect.Effect<GeneratedAgent, Error>
   }
 >()("@kestrune/AgentGenerator") {
@@ -44,7 +44,7 @@ export class Agent extends Context.Service<
   Agent,
   {
     readonly get: (name: string) => Effect.Effect<AgentInfo | undefined>
-    readonly list: () => Effect.Effect<ReadonlyArray<AgentInfo>>
+    readonly list: () => Effect.Effect<readonly AgentInfo[]>
     readonly defaultInfo: () => Effect.Effect<AgentInfo>
     /** The name of `defaultInfo`. */
     readonly defaultAgent: () => Effect.Effect<string>

@@ -2,8 +2,8 @@
 
 import { join } from "node:path"
 import { Struct } from "effect"
-import { type AgentInfo } from "#common/agent.ts"
-import { type AgentConfig, type ConfigInfo } from "#common/config/config.ts"
+import type { AgentInfo } from "#common/agent.ts"
+import type { AgentConfig, ConfigInfo } from "#common/config/config.ts"
 import { builtInAgents, defaultRules, ownFolders } from "#server/config/agent/built-in.ts"
 import { asPermissions } from "#server/config/agent/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
@@ -18,7 +18,7 @@ const readsPlans = fromConfig({ external_directory: { [join(Path.data, "plans", 
 
 interface Surroundings {
   /** The real paths of the skills that lie outside of the project. */
-  readonly skillFolders?: ReadonlyArray<string>
+  readonly skillFolders?: readonly string[]
   /** The agent "plan" writes its plan into a file. */
   readonly hasPlanFiles?: boolean
 }
@@ -26,7 +26,7 @@ interface Surroundings {
 export const agentsOf = (
   config: ConfigInfo,
   { skillFolders = [], hasPlanFiles = false }: Surroundings = {}
-): ReadonlyArray<AgentInfo> => {
+): readonly AgentInfo[] => {
   const general = [
     ...defaultRules,
     ...skillFolders.map(skillFolderRule),

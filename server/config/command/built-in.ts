@@ -1,6 +1,6 @@
 // The commands that exist without any configuration.
 
-import { type CommandConfig } from "#common/config/config.ts"
+import type { CommandConfig } from "#common/config/config.ts"
 
 export const builtInCommands = (root: string): Readonly<Record<string, CommandConfig>> => ({
   init: { description: "guided AGENTS.md setup", template: init(root) },

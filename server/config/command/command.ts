@@ -1,7 +1,7 @@
 // The slash commands of an open folder.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import { type CommandInfo } from "#common/command.ts"
+import type { CommandInfo } from "#common/command.ts"
 import { commandsOf, type McpPrompt, placeholdersOf } from "#server/config/command/table.ts"
 import { Config } from "#server/config/config.ts"
 import { Skill } from "#server/config/skill/skill.ts"
@@ -25,7 +25,7 @@ export class McpPrompts extends Context.Service<
       prompt: McpPrompt,
       args: Readonly<Record<string, string>>
     ) => Effect.Effect<
-      ReadonlyArray<{ readonly content: { readonly type: string; readonly text?: string } }>,
+      readonly { readonly content: { readonly type: string; readonly text?: string } }[],
       CommandTemplateError
     >
   }
@@ -37,7 +37,7 @@ export class Command extends Context.Service<
   Command,
   {
     readonly get: (name: string) => Effect.Effect<CommandInfo | undefined>
-    readonly list: () => Effect.Effect<ReadonlyArray<CommandInfo>>
+    readonly list: () => Effect.Effect<readonly CommandInfo[]>
     /** The text to run. That of an MCP prompt is fetched from its server now. */
     readonly template: (command: CommandInfo) => Effect.Effect<string, CommandTemplateError>
   }

@@ -1,8 +1,8 @@
 // Which commands there are, and which of two with one name holds.
 
 import { dirname } from "node:path"
-import { type CommandInfo } from "#common/command.ts"
-import { type CommandConfig } from "#common/config/config.ts"
+import type { CommandInfo } from "#common/command.ts"
+import type { CommandConfig } from "#common/config/config.ts"
 import { withoutAbsent } from "#common/json.ts"
 import { builtInLocation, type SkillInfo } from "#common/skill.ts"
 import { builtInCommands } from "#server/config/command/built-in.ts"
@@ -13,7 +13,7 @@ export interface McpPrompt {
   readonly client: string
   readonly name: string
   readonly description?: string | undefined
-  readonly arguments?: ReadonlyArray<{ readonly name: string }> | undefined
+  readonly arguments?: readonly { readonly name: string }[] | undefined
 }
 
 interface CommandSources {
@@ -21,7 +21,7 @@ interface CommandSources {
   readonly root: string
   readonly configured: Readonly<Record<string, CommandConfig>>
   readonly prompts: Readonly<Record<string, McpPrompt>>
-  readonly skills: ReadonlyArray<SkillInfo>
+  readonly skills: readonly SkillInfo[]
 }
 
 /** A later command takes the place of an earlier one of its name, but a skill takes only a name that is free. */

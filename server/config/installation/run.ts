@@ -8,7 +8,7 @@ import { disown } from "#server/runtime/process/tree.ts"
 type Options = Pick<RunOptions, "cwd" | "env" | "input">
 
 /** The command's whole output; a program that can't be started counts as one that has exited with 1. */
-export const run = (command: ReadonlyArray<string>, options?: Options) =>
+export const run = (command: readonly string[], options?: Options) =>
   Effect.promise(async () => {
     const { code, stdout, stderr } = await Process.run(command, { ...withSettings(options), nothrow: true })
     return { code, stdout: stdout.toString(), stderr: stderr.toString() }
@@ -18,7 +18,7 @@ export const run = (command: ReadonlyArray<string>, options?: Options) =>
  * Runs an installer. It goes on when the server ends before it, as half an installation would be none: so it reads and
  * writes files, where pipes would break.
  */
-export const install = (command: ReadonlyArray<string>, { input = new Uint8Array(), ...options }: Options = {}) =>
+export const install = (command: readonly string[], { input = new Uint8Array(), ...options }: Options = {}) =>
   Effect.tryPromise(async () => {
     await using folder = await mkdtempDisposable(join(Path.tmp, "upgrade-"))
     const file = (name: string) => join(folder.path, name)

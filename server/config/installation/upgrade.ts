@@ -46,7 +46,7 @@ const runInstallScript = Effect.fnUntraced(function* (target: string, server: Se
 const download = (address: string) =>
   Effect.tryPromise(async () => {
     const { body } = await secureFetch(address, AbortSignal.timeout(downloadLimitMs))
-    const chunks: Array<Uint8Array> = []
+    const chunks: Uint8Array[] = []
     let size = 0
     for await (const chunk of body ?? []) {
       size += chunk.length

@@ -6,7 +6,7 @@ const local = { type: "local", command: ["文献"] }
 const remote = { type: "remote", url: "https://tools.test" }
 
 /** What is written, the members that change, and what is reported. */
-it.effect.each<[object, object, ReadonlyArray<string>]>([
+it.effect.each<[object, object, readonly string[]]>([
   [
     { snapshots: false, media: { image: { max_width: 9 } } },
     { snapshot: false, attachment: { image: { max_width: 9 } } },

@@ -14,7 +14,7 @@ import { type LoweringDiagnostic, makeReport, type Report, type SettingPath } fr
 
 interface Lowered {
   readonly value: unknown
-  readonly diagnostics: ReadonlyArray<LoweringDiagnostic>
+  readonly diagnostics: readonly LoweringDiagnostic[]
 }
 
 /** Only permission rules fail it: to go on without them would allow what they forbid. */
@@ -32,7 +32,7 @@ const unsupportedKeys = ["plugins", "providers", "websearch", "warming"]
 /** The top-level keys that only the second generation has. */
 export const nativeKeys = [...unsupportedKeys, "snapshots", "media", "attachments", "agents", "commands"]
 
-const nativePermissions = (input: JsonRecord): ReadonlyArray<SettingPath> => [
+const nativePermissions = (input: JsonRecord): readonly SettingPath[] => [
   ...(Object.hasOwn(input, "permissions") ? [["permissions"]] : []),
   ...["agents", "agent", "mode"].flatMap((key) =>
     Object.entries(membersOf(input[key]))
@@ -41,7 +41,7 @@ const nativePermissions = (input: JsonRecord): ReadonlyArray<SettingPath> => [
   )
 ]
 
-export const refusedPermissions = (source: string, paths: ReadonlyArray<SettingPath>) => {
+export const refusedPermissions = (source: string, paths: readonly SettingPath[]) => {
   const message = 'V2 permissions are not supported by Kestrune V1. Use V1 "permission" rules or run kestrune2.'
   return new ConfigInvalidError({ path: source, issues: paths.map((path) => ({ path, message })) })
 }

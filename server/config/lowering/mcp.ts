@@ -3,7 +3,7 @@
 import { Record, Schema } from "effect"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 import { NativeServer, NativeTimeout } from "#server/config/lowering/native.ts"
-import { type Report, type SettingPath } from "#server/config/lowering/report.ts"
+import type { Report, SettingPath } from "#server/config/lowering/report.ts"
 
 export const normalizeMcp = ({ mcp, experimental = {} }: JsonRecord, report: Report): JsonRecord => {
   if (!isRecord(mcp)) return {}

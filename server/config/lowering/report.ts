@@ -3,7 +3,7 @@
 import { isDeepStrictEqual } from "node:util"
 import { Option, Schema } from "effect"
 
-export type SettingPath = ReadonlyArray<string>
+export type SettingPath = readonly string[]
 
 export interface LoweringDiagnostic {
   readonly kind: keyof typeof messages
@@ -20,7 +20,7 @@ const messages = {
 export type Report = ReturnType<typeof makeReport>
 
 export const makeReport = () => {
-  const diagnostics: Array<LoweringDiagnostic> = []
+  const diagnostics: LoweringDiagnostic[] = []
   const note = (kind: LoweringDiagnostic["kind"], path: SettingPath) =>
     void diagnostics.push({ kind, path, message: messages[kind] })
   return {

@@ -3,7 +3,7 @@
 import { relative } from "node:path"
 import { Effect, type PlatformError, Record, Schema } from "effect"
 import { AgentConfig, CommandConfig } from "#common/config/config.ts"
-import { type JsonRecord } from "#common/json.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { normalize } from "#server/config/agent/config.ts"
 import { type ConfigFrontmatterError, ConfigInvalidError } from "#server/config/error.ts"
 import { refusedPermissions } from "#server/config/lowering/lower.ts"

@@ -12,7 +12,7 @@ export const replaceShell = (template: string, replacement: (command: string) =>
 const shellSpan = /!`([^`]+)`/g
 
 /** The placeholders for a command's arguments. */
-export const hints = (template: string): ReadonlyArray<string> => [
+export const hints = (template: string): readonly string[] => [
   ...[...new Set(template.match(/\$\d+/g))].toSorted(),
   ...(template.includes("$ARGUMENTS") ? ["$ARGUMENTS"] : [])
 ]

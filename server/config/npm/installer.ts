@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import type { AliasResult } from "npm-package-arg"
-import { type JsonRecord } from "#common/json.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { NpmError, npmError } from "#server/config/npm/manifest.ts"
 import { Path } from "#server/runtime/global.ts"
 
@@ -24,7 +24,7 @@ const safeguards = {
 const retry = { retries: 2, minTimeout: 500, maxTimeout: 2000 }
 
 /** Makes "node_modules" of the directory fit its manifest and the added specifiers, or leaves it as it was. */
-export const reify = Effect.fnUntraced(function* (directory: string, add: ReadonlyArray<string>) {
+export const reify = Effect.fnUntraced(function* (directory: string, add: readonly string[]) {
   const options = { ...(yield* loadSettings(directory)), ...safeguards, retry, path: directory }
   yield* Effect.tryPromise({
     try: async () => {

@@ -36,7 +36,7 @@ const parseManifest = (text: string): JsonRecord | undefined => {
 }
 
 /** A manifest that can't be parsed goes to the installer too, which says what is wrong with it. */
-export const dependenciesIn = (manifest: string): ReadonlyArray<string> => {
+export const dependenciesIn = (manifest: string): readonly string[] => {
   const json = parseManifest(manifest)
   if (json === undefined) return ["package.json"]
   const lists = [json["dependencies"], json["devDependencies"], json["optionalDependencies"]]

@@ -26,7 +26,7 @@ export class Npm extends Context.Service<
     /** Installs what the directory's manifest depends on, and the added packages, which the manifest doesn't learn of. */
     readonly install: (
       directory: string,
-      add?: ReadonlyArray<{ readonly name: string; readonly version?: string }>
+      add?: readonly { readonly name: string; readonly version?: string }[]
     ) => Effect.Effect<void, NpmError>
     /** The path of an executable of a package of the store; nothing when it can't be had. */
     readonly which: (specifier: string, executable?: string) => Effect.Effect<string | undefined>
@@ -92,7 +92,7 @@ const fetchInto = Effect.fnUntraced(function* (root: string, spec: string) {
 })
 
 /** A stamp tells what was installed last, so that an unchanged directory needs neither the installer nor the network. */
-const installIn = Effect.fnUntraced(function* (directory: string, specs: ReadonlyArray<string>) {
+const installIn = Effect.fnUntraced(function* (directory: string, specs: readonly string[]) {
   const modules = join(directory, "node_modules")
   const stamp = join(modules, ".installed")
   const sources = yield* Effect.forEach(["package.json", "package-lock.json"], (name) => textOf(join(directory, name)))

@@ -1,8 +1,8 @@
 // The user's answer to a call that waits for permission, and what it means for the others that wait.
 
 import { Deferred, Effect, Exit } from "effect"
-import { type PermissionReply } from "#common/permission.ts"
-import { type Waiting, type WaitingList } from "#server/runtime/waiting.ts"
+import type { PermissionReply } from "#common/permission.ts"
+import type { Waiting, WaitingList } from "#server/runtime/waiting.ts"
 
 interface Request {
   readonly id: string

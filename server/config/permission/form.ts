@@ -1,7 +1,7 @@
 // The rules of the two runtimes say the same in different words.
 
-import { type PermissionRuleset } from "#common/permission.ts"
-import { type PermissionRulesetV2 } from "#common/v2/permission.ts"
+import type { PermissionRuleset } from "#common/permission.ts"
+import type { PermissionRulesetV2 } from "#common/v2/permission.ts"
 
 export const firstForm = (rules: PermissionRulesetV2): PermissionRuleset =>
   rules.map(({ action, resource, effect }) => ({ permission: action, pattern: resource, action: effect }))

@@ -1,8 +1,8 @@
 // Rules decide whether a tool call passes, is refused, or has to wait for the user. The last rule that matches holds.
 
 import { isAbsolute, resolve, sep } from "node:path"
-import { type PermissionConfig } from "#common/config/config.ts"
-import { type PermissionRule, type PermissionRuleset } from "#common/permission.ts"
+import type { PermissionConfig } from "#common/config/config.ts"
+import type { PermissionRule, PermissionRuleset } from "#common/permission.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { fromHome, Path } from "#server/runtime/global.ts"
@@ -22,7 +22,7 @@ export const expand = (pattern: string) => {
 export const evaluate = (
   permission: string,
   pattern: string,
-  ...rulesets: ReadonlyArray<PermissionRuleset>
+  ...rulesets: readonly PermissionRuleset[]
 ): PermissionRule =>
   rulesets
     .flat()
@@ -46,11 +46,11 @@ export const evaluateFile = (permission: string, name: string, root: string, rul
 
 interface Call {
   readonly permission: string
-  readonly patterns: ReadonlyArray<string>
+  readonly patterns: readonly string[]
   /** The patterns name files in this folder. */
   readonly root?: string | undefined
   /** What the user can allow for good with her answer. */
-  readonly always?: ReadonlyArray<string> | undefined
+  readonly always?: readonly string[] | undefined
 }
 
 /**
@@ -89,14 +89,14 @@ export const isInSkillFolder = (path: string, ruleset: PermissionRuleset) =>
     ({ permission, pattern, action }) => permission === "skill_folder" && action === "allow" && contains(pattern, path)
   )
 
-export const merge = (...rulesets: ReadonlyArray<PermissionRuleset>): PermissionRuleset => rulesets.flat()
+export const merge = (...rulesets: readonly PermissionRuleset[]): PermissionRuleset => rulesets.flat()
 
 /** The rules that speak of a permission at all. */
 export const about = (permission: string, ruleset: PermissionRuleset) =>
   ruleset.filter((rule) => Wildcard.match(permission, rule.permission))
 
 /** The tools that a ruleset switches off as a whole. */
-export const disabled = (tools: ReadonlyArray<string>, ruleset: PermissionRuleset): ReadonlySet<string> =>
+export const disabled = (tools: readonly string[], ruleset: PermissionRuleset): ReadonlySet<string> =>
   new Set(
     tools.filter((tool) => {
       const rule = about(permissionOf(tool), ruleset).at(-1)

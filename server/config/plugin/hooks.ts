@@ -1,13 +1,13 @@
 // What a plugin is given, and what it can give back.
 
-import { type KestruneClient } from "#common/client/client.ts"
-import { type ConfigInfo } from "#common/config/config.ts"
-import { type JsonRecord } from "#common/json.ts"
-import { type ModelRef, type Part, type RequestPart, type StoredMessage, type UserMessage } from "#common/message.ts"
-import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
-import { type AuthHook, type ProviderHook } from "#server/config/plugin/provider-hook.ts"
-import { type WorkspaceAdapter } from "#server/config/plugin/workspace-hook.ts"
-import { type Instance } from "#server/runtime/instance/instance.ts"
+import type { KestruneClient } from "#common/client/client.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { ModelRef, Part, RequestPart, StoredMessage, UserMessage } from "#common/message.ts"
+import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
+import type { AuthHook, ProviderHook } from "#server/config/plugin/provider-hook.ts"
+import type { WorkspaceAdapter } from "#server/config/plugin/workspace-hook.ts"
+import type { Instance } from "#server/runtime/instance/instance.ts"
 
 /** The same record for all plugins of an instance. */
 export interface PluginInput extends Pick<Instance, "directory" | "worktree" | "project"> {
@@ -30,19 +30,19 @@ interface ToolCall {
 export interface Triggers {
   "chat.message": {
     input: { sessionID: string; agent?: string; model?: ModelRef; messageID?: string; variant?: string }
-    output: { message: UserMessage; parts: ReadonlyArray<Part> }
+    output: { message: UserMessage; parts: readonly Part[] }
   }
   "command.execute.before": {
     input: { command: string; sessionID: string; arguments: string }
-    output: { parts: ReadonlyArray<RequestPart> }
+    output: { parts: readonly RequestPart[] }
   }
   "experimental.chat.messages.transform": {
     input: Record<string, never>
-    output: { messages: ReadonlyArray<StoredMessage> }
+    output: { messages: readonly StoredMessage[] }
   }
   "experimental.chat.system.transform": {
     input: { model: ProviderModel }
-    output: { system: ReadonlyArray<string> }
+    output: { system: readonly string[] }
   }
   "experimental.provider.small_model": {
     input: { provider: ProviderInfo }

@@ -74,7 +74,7 @@ it.live("holds a package to its range of versions, from version 1 on", () =>
 it.live("tries an incomplete directory again after one wait, and keeps its place", () =>
   Effect.gen(function* () {
     const folder = folderWith({ "late/x": "", "never/x": "", "ready.mjs": "export const n = 2" })
-    const heard: Array<string> = []
+    const heard: string[] = []
     const loaded = yield* PluginLoader.loadExternal({
       items: ["late", "never", "ready.mjs"].map((name) => ({ spec: `${folder}/${name}` })),
       kind: "server",

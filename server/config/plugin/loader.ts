@@ -32,7 +32,7 @@ interface LoadFailure {
 }
 
 interface LoadRequest {
-  readonly items: ReadonlyArray<PluginOrigin>
+  readonly items: readonly PluginOrigin[]
   readonly kind: PluginKind
   /** After this, a plugin whose directory was not yet complete gets a second try. */
   readonly wait: Effect.Effect<void>
@@ -45,7 +45,7 @@ const loadExternal = Effect.fn("PluginLoader.loadExternal")(function* ({ items, 
   const attempts = yield* Effect.forEach(items, attempt, { concurrency: "unbounded" })
   const waited = yield* Effect.cached(wait)
 
-  const loaded: Array<LoadedPlugin> = []
+  const loaded: LoadedPlugin[] = []
   for (const [index, origin] of items.entries()) {
     const first = attempts[index]!
     const isRetried = Result.isFailure(first) && deservesRetry(origin, first.failure)

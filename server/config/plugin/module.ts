@@ -1,13 +1,13 @@
 // Which exports of a plugin's module are started. A malformed module throws.
 
 import { isRecord } from "#common/json.ts"
-import { type ServerPlugin } from "#server/config/plugin/hooks.ts"
-import { type LoadedPlugin } from "#server/config/plugin/loader.ts"
+import type { ServerPlugin } from "#server/config/plugin/hooks.ts"
+import type { LoadedPlugin } from "#server/config/plugin/loader.ts"
 
 type Module = Pick<LoadedPlugin, "spec" | "source" | "pkg" | "mod">
 
 /** The `server` of a default export {id, server}; of an older module, every exported function. */
-export const serverPlugins = (module: Module): ReadonlyArray<ServerPlugin> => {
+export const serverPlugins = (module: Module): readonly ServerPlugin[] => {
   if (isForSecondRuntime(module.mod["default"])) return []
   const plugin = readV1Plugin(module)
   if (plugin === undefined) return getLegacyPlugins(module)

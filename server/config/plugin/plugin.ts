@@ -8,7 +8,7 @@ import { Config } from "#server/config/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { makePluginClient } from "#server/config/plugin/client.ts"
 import { draftOf, settle } from "#server/config/plugin/draft.ts"
-import { type Hooks, type PluginInput, type Triggers } from "#server/config/plugin/hooks.ts"
+import type { Hooks, PluginInput, Triggers } from "#server/config/plugin/hooks.ts"
 import { inTime, type LoadedPlugin, PluginLoader } from "#server/config/plugin/loader.ts"
 import { serverPlugins } from "#server/config/plugin/module.ts"
 import { type PluginError, pluginError } from "#server/config/plugin/specifier.ts"
@@ -24,7 +24,7 @@ export class Plugin extends Context.Service<
     /** Loads the configured plugins and lets them change the configuration. One that fails costs only its own hooks. */
     readonly init: () => Effect.Effect<void>
     /** In the order of the configuration. */
-    readonly list: () => Effect.Effect<ReadonlyArray<Hooks>>
+    readonly list: () => Effect.Effect<readonly Hooks[]>
     /**
      * The output as the plugins' handlers left it, one after the other. They work on copies: the given records stay as
      * they are, and what no handler changed keeps its identity. What a handler throws is a defect, and stops the rest.
@@ -77,7 +77,7 @@ function* make() {
       const run = <A>(code: () => A | Promise<A>) =>
         inTime(Effect.tryPromise({ try: () => starting(code), catch: pluginError }))
 
-      const all: Array<{ readonly spec: string; readonly hooks: Hooks }> = []
+      const all: { readonly spec: string; readonly hooks: Hooks }[] = []
       /** Starts the plugins of a module one after the other; those before a failing one are kept. */
       const applyPlugin = Effect.fnUntraced(function* (module: LoadedPlugin) {
         for (const start of yield* run(() => serverPlugins(module))) {

@@ -1,9 +1,9 @@
 // What a plugin can add to a provider of models: its list of models, and ways to sign in to it.
 
-import { type AuthInfo } from "#common/auth.ts"
-import { type JsonRecord } from "#common/json.ts"
-import { type ProviderAuthMethod, type ProviderAuthorization, type ProviderAuthPrompt } from "#common/provider-auth.ts"
-import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
+import type { AuthInfo } from "#common/auth.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { ProviderAuthMethod, ProviderAuthorization, ProviderAuthPrompt } from "#common/provider-auth.ts"
+import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 
 type Pending<A> = A | Promise<A>
 
@@ -21,12 +21,12 @@ export interface AuthHook {
   readonly provider: string
   /** Turns a stored credential into options of the provider. `auth` reads it anew, for a `fetch` that renews tokens. */
   readonly loader?: (auth: () => Promise<AuthInfo | undefined>, provider: ProviderInfo) => Pending<JsonRecord>
-  readonly methods: ReadonlyArray<SignInMethod>
+  readonly methods: readonly SignInMethod[]
 }
 
 export interface SignInMethod extends Omit<ProviderAuthMethod, "prompts"> {
   /** `validate` says what is wrong with an answer. */
-  readonly prompts?: ReadonlyArray<ProviderAuthPrompt & { readonly validate?: (value: string) => string | undefined }>
+  readonly prompts?: readonly (ProviderAuthPrompt & { readonly validate?: (value: string) => string | undefined })[]
   /** Of the type "oauth". */
   readonly authorize?: (inputs: Readonly<Record<string, string>>) => Pending<SignInFlow>
 }

@@ -4,7 +4,7 @@ import { existsSync } from "node:fs"
 import { dirname, isAbsolute, join, resolve } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import { Effect, Schema } from "effect"
-import { type JsonRecord } from "#common/json.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { parseSpecifier } from "#server/config/npm/installer.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
@@ -72,7 +72,7 @@ export const resolveDirectoryIndex = (directory: string) => {
 
 /** The last mention of a plugin wins and keeps its place. Two versions of a package are one plugin. */
 export const deduplicatePluginOrigins = Effect.fnUntraced(function* <Origin extends PluginOrigin>(
-  origins: ReadonlyArray<Origin>
+  origins: readonly Origin[]
 ) {
   const keys = yield* Effect.forEach(origins, (origin) => {
     const spec = pluginSpecifier(origin.spec)

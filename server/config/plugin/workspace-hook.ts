@@ -1,8 +1,8 @@
 // How a plugin manages workspaces of its own kind, such as containers or servers that it starts.
 
-import { type JsonRecord } from "#common/json.ts"
-import { type Workspace } from "#common/workspace.ts"
-import { type Instance } from "#server/runtime/instance/instance.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { Workspace } from "#common/workspace.ts"
+import type { Instance } from "#server/runtime/instance/instance.ts"
 
 type Awaitable<Value> = Value | Promise<Value>
 
@@ -29,7 +29,7 @@ export interface WorkspaceAdapter {
     source: JsonRecord | undefined,
     instance: Instance
   ) => Awaitable<void>
-  readonly list: (instance: Instance) => Awaitable<ReadonlyArray<WorkspaceFound>>
+  readonly list: (instance: Instance) => Awaitable<readonly WorkspaceFound[]>
   readonly remove: (workspace: Workspace, instance: Instance) => Awaitable<void>
   readonly target: (workspace: Workspace) => Awaitable<WorkspaceTarget>
 }

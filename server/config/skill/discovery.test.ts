@@ -10,7 +10,7 @@ import { serveSite } from "#test/site.ts"
 
 const provided = Effect.provide(LayerNode.compile(SkillDiscovery.node))
 const pull = (url: string) => SkillDiscovery.use((discovery) => discovery.pull(url))
-const cached = (...names: ReadonlyArray<string>) => join(Path.cache, "skills", ...names)
+const cached = (...names: readonly string[]) => join(Path.cache, "skills", ...names)
 
 it("knows the paths that leave a folder", () => {
   const unsafe = [

@@ -16,7 +16,7 @@ export class SkillDiscovery extends Context.Service<
   SkillDiscovery,
   {
     /** The folders of the index's skills, in its order. Trouble on the way is logged and shortens the list. */
-    readonly pull: (url: string) => Effect.Effect<ReadonlyArray<string>>
+    readonly pull: (url: string) => Effect.Effect<readonly string[]>
   }
 >()("@kestrune/SkillDiscovery") {
   static readonly layer = Layer.effect(SkillDiscovery, Effect.gen(make))

@@ -3,7 +3,7 @@
 import { basename, dirname, resolve } from "node:path"
 import { Effect, Schema } from "effect"
 import { optional, text } from "#common/config/value.ts"
-import { type SkillInfo } from "#common/skill.ts"
+import type { SkillInfo } from "#common/skill.ts"
 import { findFiles, skip } from "#server/config/markdown/definition.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"

@@ -2,8 +2,8 @@
 
 import { join } from "node:path"
 import { Context, Effect, Layer, Schema } from "effect"
-import { type AgentInfo } from "#common/agent.ts"
-import { type SkillInfo } from "#common/skill.ts"
+import type { AgentInfo } from "#common/agent.ts"
+import type { SkillInfo } from "#common/skill.ts"
 import { Config } from "#server/config/config.ts"
 import { byRank, resolveWritten } from "#server/config/paths.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
@@ -27,10 +27,10 @@ export class Skill extends Context.Service<
   Skill,
   {
     /** Read once per instance. */
-    readonly all: () => Effect.Effect<ReadonlyArray<SkillInfo>>
+    readonly all: () => Effect.Effect<readonly SkillInfo[]>
     readonly require: (name: string) => Effect.Effect<SkillInfo, SkillNotFoundError>
     /** Those that the agent's rules don't forbid. */
-    readonly available: (agent: Pick<AgentInfo, "permission">) => Effect.Effect<ReadonlyArray<SkillInfo>>
+    readonly available: (agent: Pick<AgentInfo, "permission">) => Effect.Effect<readonly SkillInfo[]>
   }
 >()("@kestrune/Skill") {
   static readonly layer = Layer.effect(Skill, Effect.gen(make))

@@ -1,7 +1,7 @@
 // The settings of the organisation that this computer is signed in to at a console server.
 
 import { Effect } from "effect"
-import { type ConsoleState } from "#common/console.ts"
+import type { ConsoleState } from "#common/console.ts"
 import { Account } from "#server/config/account/account.ts"
 import { loadText, type Source } from "#server/config/source/source.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -9,7 +9,7 @@ import { Path } from "#server/runtime/global.ts"
 
 interface ConsoleSource {
   readonly state: ConsoleState
-  readonly sources: ReadonlyArray<Source>
+  readonly sources: readonly Source[]
 }
 
 const nothing: ConsoleSource = { state: { consoleManagedProviders: [] }, sources: [] }

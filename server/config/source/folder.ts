@@ -2,12 +2,12 @@
 
 import { join } from "node:path"
 import { Effect, Record } from "effect"
-import { type ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
 import { ConfigDirectoryTypoError } from "#server/config/error.ts"
 import { findFiles, loadAgentMarkdown, loadCommandMarkdown, loadMode } from "#server/config/markdown/definition.ts"
 import { fileNames } from "#server/config/paths.ts"
 import { loadFile, type Source } from "#server/config/source/source.ts"
-import { type ConfigSource } from "#server/config/text/placeholder.ts"
+import type { ConfigSource } from "#server/config/text/placeholder.ts"
 import { withhold } from "#server/config/trust/withhold.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
@@ -36,7 +36,7 @@ export const loadFolder = Effect.fnUntraced(function* (directory: string, env: C
     ...(has("plugin") && { plugin: yield* findFiles(directory, "{plugin,plugins}/[!.]*.{js,mjs,ts}") })
   }
   const inForce = heldIn === undefined ? info : withhold(info).kept
-  return [...files.flat(), { path: directory, directory, info: inForce }] satisfies ReadonlyArray<Source>
+  return [...files.flat(), { path: directory, directory, info: inForce }] satisfies readonly Source[]
 })
 
 /** Only what is no word: the error stops the whole project, and "models" or "comments" may be meant as they stand. */

@@ -2,7 +2,7 @@
 
 import { basename, join, resolve } from "node:path"
 import { Effect } from "effect"
-import { type ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
 import { Auth } from "#server/config/auth.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { directories, filesOf, isOwnFile, managedConfigDir, projectFiles, ranked } from "#server/config/paths.ts"
@@ -15,13 +15,13 @@ import { fileForUpdates } from "#server/config/source/project-file.ts"
 import { loadRemote, organisationsOf } from "#server/config/source/remote.ts"
 import { loadFile, loadText, type Source } from "#server/config/source/source.ts"
 import { inForce } from "#server/config/text/as-written.ts"
-import { type ConfigSource } from "#server/config/text/placeholder.ts"
+import type { ConfigSource } from "#server/config/text/placeholder.ts"
 import { withoutModelsOf } from "#server/config/trust/models.ts"
 import { heldProviders, reviewFolder } from "#server/config/trust/review.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
-import { type Instance } from "#server/runtime/instance/instance.ts"
+import type { Instance } from "#server/runtime/instance/instance.ts"
 
 export const load = Effect.fn("Config.load")(function* (instance: Pick<Instance, "directory" | "worktree">) {
   const folders = yield* directories(instance)
@@ -69,22 +69,22 @@ export const loadGlobal = Effect.suspend(() =>
  */
 const readSources = Effect.fnUntraced(function* (
   instance: Pick<Instance, "directory" | "worktree">,
-  folders: ReadonlyArray<string>,
-  ofConsole: ReadonlyArray<Source>
+  folders: readonly string[],
+  ofConsole: readonly Source[]
 ) {
   const { directory } = instance
   const credentials = yield* Auth.use((auth) => auth.all())
   const organisations = organisationsOf(credentials)
   const env = Object.fromEntries(organisations.flatMap(({ env }) => Object.entries(env)))
-  const files = (paths: ReadonlyArray<string>) => Effect.forEach(paths, (path) => loadFile(path, env))
-  const inFolders = (paths: ReadonlyArray<string>) => Effect.forEach(paths, (path) => loadFolder(path, env))
+  const files = (paths: readonly string[]) => Effect.forEach(paths, (path) => loadFile(path, env))
+  const inFolders = (paths: readonly string[]) => Effect.forEach(paths, (path) => loadFolder(path, env))
   const text = (path: string, written?: string) =>
     Effect.forEach(written ? [written] : [], (written) => loadText(written, { path, directory, env }))
 
   const { own, named } = ranked(folders)
   const trust = yield* reviewFolder(instance)
   const preferences = yield* readManagedPreferences()
-  const below: ReadonlyArray<Source> = [
+  const below: readonly Source[] = [
     yield* Effect.forEach(organisations, loadRemote, { concurrency: "unbounded" }),
     ofConsole,
     yield* inFolders(own)
@@ -93,7 +93,7 @@ const readSources = Effect.fnUntraced(function* (
     env,
     ...(!trust.isAgreed && { heldIn: trust.folder.root })
   })
-  const above: ReadonlyArray<Source> = [
+  const above: readonly Source[] = [
     yield* files(yield* namedFile),
     yield* inFolders(named),
     yield* text("KESTRUNE_CONFIG_CONTENT", Flag.KESTRUNE_CONFIG_CONTENT),
@@ -123,13 +123,13 @@ interface Reading {
 /** What the folder itself says, and those above it in the project. */
 const readProject = Effect.fnUntraced(function* (
   instance: Pick<Instance, "directory" | "worktree">,
-  folders: ReadonlyArray<string>,
+  folders: readonly string[],
   { env, heldIn }: Reading
 ) {
   if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return []
-  const files = (paths: ReadonlyArray<string>) =>
+  const files = (paths: readonly string[]) =>
     Effect.forEach(paths, (path) => loadFile(path, env, heldIn !== undefined && !isOwnFile(path)))
-  const sources: ReadonlyArray<ReadonlyArray<ReadonlyArray<Source>>> = [
+  const sources: readonly (readonly (readonly Source[])[])[] = [
     yield* files(yield* projectFiles(instance)),
     yield* Effect.forEach(ranked(folders).project, (path) => loadFolder(path, env, heldIn)),
     yield* files([yield* fileForUpdates(instance.directory)])
@@ -153,7 +153,7 @@ const switchedOff = (): ConfigInfo => {
 }
 
 /** Every source's plugins count, each with its path read from where that source lies. */
-const combine = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>) {
+const combine = Effect.fnUntraced(function* (sources: readonly Source[]) {
   const mentioned = yield* Effect.forEach(sources, ({ path, directory, info }) =>
     Effect.forEach(info.plugin ?? [], (item) =>
       Effect.map(resolvePluginSpec(item, join(directory, basename(path))), (spec) => ({ spec, source: path }))

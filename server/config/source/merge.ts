@@ -1,4 +1,4 @@
-import { type ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 
 /** Lays one configuration over another: objects member by member, the rest as a whole. Lists of sources add up. */
@@ -17,7 +17,7 @@ export const merge = (below: ConfigInfo, above: ConfigInfo): ConfigInfo => {
   return { ...merged, ...withoutAbsent({ ...lists, skills }) }
 }
 
-const joined = (below?: ReadonlyArray<string>, above?: ReadonlyArray<string>) =>
+const joined = (below?: readonly string[], above?: readonly string[]) =>
   (below ?? above) && [...new Set([...(below ?? []), ...(above ?? [])])]
 
 /** Of permission rules the last that fits decides, so those from above move behind those from below. */

@@ -10,7 +10,7 @@ it.live("sees in a moment that a megabyte of another program's data is no config
   Effect.gen(function* () {
     const data = JSON.stringify({ words: Array.from({ length: 340_000 }, () => "") })
     const directory = folderWith({ "config.json": data })
-    const times: Array<number> = []
+    const times: number[] = []
     for (const _ of "123") {
       const start = process.cpuUsage()
       assert.strictEqual(yield* fileForUpdates(directory), join(directory, "kestrune.json"))

@@ -57,7 +57,7 @@ const ownKeys = ["small_model", "default_agent", "disabled_providers", "enabled_
 /** Any program has these, and whatever they hold passes for ours. */
 const commonKeys = ["$schema", "server", "logLevel", "layout", "reference", "references"]
 
-const actions: ReadonlyArray<unknown> = ["allow", "ask", "deny"]
+const actions: readonly unknown[] = ["allow", "ask", "deny"]
 const toolNames =
   /^(\*|read|edit|write|patch|bash|glob|grep|task|skill|webfetch|websearch|todowrite|external_directory)$/
 

@@ -1,7 +1,7 @@
 // The settings that an organisation serves to those who have signed in with it.
 
 import { Effect, Predicate, Record } from "effect"
-import { type AuthInfo } from "#common/auth.ts"
+import type { AuthInfo } from "#common/auth.ts"
 import { isRecord, parseJson } from "#common/json.ts"
 import { download, DownloadError, isWebAddress } from "#server/config/download.ts"
 import { ConfigRemoteAuthError } from "#server/config/error.ts"
@@ -18,7 +18,7 @@ interface Organisation {
 /** Opening a folder waits for these requests. */
 const timeoutMs = 5000
 
-export const organisationsOf = (credentials: Readonly<Record<string, AuthInfo>>): ReadonlyArray<Organisation> =>
+export const organisationsOf = (credentials: Readonly<Record<string, AuthInfo>>): readonly Organisation[] =>
   Object.entries(credentials).flatMap(([url, entry]) =>
     entry.type === "wellknown" && isWebAddress(url)
       ? [{ url: url.replace(/\/+$/, ""), env: { [entry.key]: entry.token } }]

@@ -19,9 +19,9 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 export interface Source extends Pick<ConfigSource, "path" | "directory"> {
   readonly info: ConfigInfo
   /** What it had placeholders for, with the text as it was written. */
-  readonly filled?: ReadonlyArray<FilledSetting>
+  readonly filled?: readonly FilledSetting[]
   /** What it says to no effect, for the log. */
-  readonly ignored?: ReadonlyArray<{ readonly setting: string; readonly reason: string }>
+  readonly ignored?: readonly { readonly setting: string; readonly reason: string }[]
 }
 
 /** A missing file is no source. */

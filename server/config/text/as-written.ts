@@ -3,9 +3,9 @@
 import { getLocation } from "jsonc-parser"
 import { AgentConfig, type ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
-import { type ConfigText, type FilledString } from "#server/config/text/placeholder.ts"
+import type { ConfigText, FilledString } from "#server/config/text/placeholder.ts"
 
-type Place = ReadonlyArray<string | number>
+type Place = readonly (string | number)[]
 
 export interface FilledSetting extends Omit<FilledString, "offset"> {
   readonly place: Place
@@ -20,7 +20,7 @@ export const filledSettings = ({ text, filled }: ConfigText, data: unknown, info
   const literal = new Set(stringsIn(data).map((string) => JSON.stringify([string.place, string.value])))
   for (const { place, value } of strings) literal.delete(JSON.stringify([place, value]))
 
-  return stringsIn(info).flatMap(({ place, value }): ReadonlyArray<FilledSetting> => {
+  return stringsIn(info).flatMap(({ place, value }): readonly FilledSetting[] => {
     if (literal.has(JSON.stringify([place, value]))) return []
     // Reading may have moved it, from "mcp.servers.a" to "mcp.a" or into an agent's "options".
     const nearness = (other: Place) => other.filter((step) => place.includes(step)).length - other.length / 100
@@ -32,13 +32,13 @@ export const filledSettings = ({ text, filled }: ConfigText, data: unknown, info
 }
 
 /** Those that no later source has overruled. */
-export const inForce = (config: ConfigInfo, filled: ReadonlyArray<FilledSetting>) => {
+export const inForce = (config: ConfigInfo, filled: readonly FilledSetting[]) => {
   const known = byKey(filled)
   return known.size === 0 ? [] : stringsIn(config).flatMap(({ place, value }) => known.get(key(place, value)) ?? [])
 }
 
 /** The configuration as clients may see it: plain data, with placeholders standing wherever they can hide a key. */
-export const asWritten = (config: ConfigInfo, filled: ReadonlyArray<FilledSetting>) => {
+export const asWritten = (config: ConfigInfo, filled: readonly FilledSetting[]) => {
   const known = byKey(filled.filter(({ place }) => mayHoldSecrets(place)))
   return mapStrings(config, [], (value, place) => known.get(key(place, value))?.written ?? value) as ConfigInfo
 }
@@ -49,14 +49,14 @@ const mayHoldSecrets = ([section, , member = ""]: Place) =>
     ? member === "options" || !Object.hasOwn(AgentConfig.schema.fields, member)
     : ["provider", "mcp", "lsp", "formatter", "plugin", "skills", "reference", "references"].includes(String(section))
 
-const byKey = (filled: ReadonlyArray<FilledSetting>) =>
+const byKey = (filled: readonly FilledSetting[]) =>
   new Map(filled.map((setting) => [key(setting.place, setting.value), setting]))
 
 /** Lists are joined, so a position in one tells nothing. */
 const key = (place: Place, value: string) => JSON.stringify([place.filter((step) => typeof step === "string"), value])
 
 const stringsIn = (data: unknown) => {
-  const found: Array<{ readonly place: Place; readonly value: string }> = []
+  const found: { readonly place: Place; readonly value: string }[] = []
   mapStrings(data, [], (value, place) => (found.push({ place, value }), value))
   return found
 }

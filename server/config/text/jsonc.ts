@@ -15,7 +15,7 @@ import {
 } from "jsonc-parser"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { ConfigJsonError } from "#server/config/error.ts"
-import { type ConfigText } from "#server/config/text/placeholder.ts"
+import type { ConfigText } from "#server/config/text/placeholder.ts"
 
 export const jsonc = (input: ConfigText, path: string): Effect.Effect<unknown, ConfigJsonError> =>
   Effect.suspend(() => {
@@ -26,7 +26,7 @@ export const jsonc = (input: ConfigText, path: string): Effect.Effect<unknown, C
 
 /** As much as can be made out of a text, and its mistakes. An empty text is an empty object. */
 export const salvage = (text: string) => {
-  const errors: Array<ParseError> = []
+  const errors: ParseError[] = []
   const value: unknown = parse(text, errors, { allowTrailingComma: true, allowEmptyContent: true })
   return { value: value === undefined ? {} : value, errors }
 }
@@ -34,7 +34,7 @@ export const salvage = (text: string) => {
 /** The first member that stands twice in its object. The last one counts, and a new layout would lose the others. */
 export const repeatedMember = (text: string) => {
   const seen = new Set<string>()
-  let repeated: ReadonlyArray<string> | undefined
+  let repeated: readonly string[] | undefined
   const onObjectProperty: NonNullable<JSONVisitor["onObjectProperty"]> = (name, _, _2, _3, _4, parent) => {
     const place = [...parent(), name].map(String)
     if (seen.has(JSON.stringify(place))) repeated ??= place
@@ -44,7 +44,7 @@ export const repeatedMember = (text: string) => {
   return repeated
 }
 
-const report = ({ written, writtenOffset }: ConfigText, errors: ReadonlyArray<ParseError>) => {
+const report = ({ written, writtenOffset }: ConfigText, errors: readonly ParseError[]) => {
   const text = hideSecrets(written)
   const lines = errors.flatMap(({ error, offset }) => {
     const before = text.slice(0, writtenOffset(offset)).split("\n")
@@ -82,7 +82,7 @@ export const patchText = (text: string, patch: JsonRecord, keepLayout: boolean) 
  * Writes the members of a patch into a text and leaves everything else as it stands, comments and layout too. Objects
  * are changed member by member, lists and plain values as a whole.
  */
-export const patchJsonc = (text: string, patch: unknown, path: ReadonlyArray<string> = []): string => {
+export const patchJsonc = (text: string, patch: unknown, path: readonly string[] = []): string => {
   const root = parseTree(text, [], { allowTrailingComma: true })
   const node = root && findNodeAtLocation(root, [...path])
   if (isRecord(patch) && (node?.type === "object" || path.length === 0)) {
@@ -95,7 +95,7 @@ export const patchJsonc = (text: string, patch: unknown, path: ReadonlyArray<str
 }
 
 /** Takes out one member with its comma. The comments around it stay; the parser's own removal takes them along. */
-export const removeMember = (text: string, path: ReadonlyArray<string>): string => {
+export const removeMember = (text: string, path: readonly string[]): string => {
   const root = parseTree(text, [], { allowTrailingComma: true })
   const member = root && findNodeAtLocation(root, [...path])?.parent
   if (member === undefined) return text

@@ -13,7 +13,7 @@ export interface ConfigText {
   readonly written: string
   /** Where a place of `text` stands in `written`. */
   readonly writtenOffset: (offset: number) => number
-  readonly filled: ReadonlyArray<FilledString>
+  readonly filled: readonly FilledString[]
 }
 
 /** A string that had placeholders in it. */
@@ -23,7 +23,7 @@ export interface FilledString {
   readonly written: string
   readonly value: string
   /** The variables in it that are not set. */
-  readonly unset: ReadonlyArray<string>
+  readonly unset: readonly string[]
 }
 
 export interface ConfigSource {
@@ -50,7 +50,7 @@ export const substitute = Effect.fn("Config.substitute")(function* (written: str
     if (last === undefined) return offset
     return offset < last.end ? last.writtenStart : last.writtenEnd + offset - last.end
   }
-  const filled = replaced.flatMap(({ start, end, writtenStart, writtenEnd }): ReadonlyArray<FilledString> => {
+  const filled = replaced.flatMap(({ start, end, writtenStart, writtenEnd }): readonly FilledString[] => {
     const piece = written.slice(writtenStart, writtenEnd)
     const value = piece === text.slice(start, end) ? undefined : parseJson(text.slice(start, end))
     if (typeof value !== "string") return []
@@ -110,7 +110,7 @@ const replaceEach = Effect.fnUntraced(function* <E, R>(
   pattern: RegExp,
   replacement: (match: RegExpExecArray) => Effect.Effect<string, E, R>
 ) {
-  const replaced: Array<Replaced> = []
+  const replaced: Replaced[] = []
   let text = ""
   let writtenEnd = 0
   for (const match of written.matchAll(pattern)) {

@@ -10,7 +10,7 @@ const inLab = { directory: "/lab/鸟", root: "/lab" }
 const apart = { directory: "/lab/鸟", root: "/lab/鸟" }
 const own = (folder: string) => ({ id: "own", folder: join(Path.home, folder) })
 
-it.each<[string, ReadonlyArray<Agreement>, typeof lab, typeof plugin, boolean]>([
+it.each<[string, readonly Agreement[], typeof lab, typeof plugin, boolean]>([
   ["a folder that nobody knows", [], lab, plugin, false],
   ["what was agreed to", [{ directory: "/lab", reach: "below", settings: ["plugin"] }], lab, plugin, true],
   ["what has changed since", [{ directory: "/lab", reach: "below", settings: ["former"] }], lab, plugin, false],

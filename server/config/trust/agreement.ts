@@ -15,9 +15,9 @@ export interface Agreement {
   readonly directory: string
   readonly reach: Reach
   /** Undefined until the folder is opened, and what it holds then is known. */
-  readonly settings?: ReadonlyArray<string>
+  readonly settings?: readonly string[]
   /** Of a checkout: what the user had agreed to in the folder that it was made of. */
-  readonly inherited?: ReadonlyArray<string>
+  readonly inherited?: readonly string[]
 }
 
 export interface FolderSetting {
@@ -45,16 +45,16 @@ export type ProgramKind = (typeof programKinds)[number]
 /** Among the settings of an agreement, one program or all of a kind, whatever the folder will have for them later. */
 export const programId = (kind: ProgramKind, name?: string) => (name === undefined ? kind : `${kind} ${name}`)
 
-export const agreedFor = (folder: OpenFolder, agreements: ReadonlyArray<Agreement>) =>
+export const agreedFor = (folder: OpenFolder, agreements: readonly Agreement[]) =>
   agreements.flatMap((agreement) => (covers(agreement, folder) ? (agreement.settings ?? []) : []))
 
-export const agreedPrograms = (folder: OpenFolder, agreements: ReadonlyArray<Agreement>) => {
+export const agreedPrograms = (folder: OpenFolder, agreements: readonly Agreement[]) => {
   const known = new Set(agreedFor(folder, agreements))
   return (kind: ProgramKind, name?: string) => known.has(programId(kind)) || known.has(programId(kind, name))
 }
 
 /** What is new in a folder that was looked at before has to be asked for again. */
-export const agreedIn = (folder: OpenFolder, agreements: ReadonlyArray<Agreement>) => {
+export const agreedIn = (folder: OpenFolder, agreements: readonly Agreement[]) => {
   const known = new Set(agreements.flatMap(({ settings = [] }) => settings))
   const isCovered = agreements.some((agreement) => covers(agreement, folder))
   const wasLookedAt = (place: string) =>

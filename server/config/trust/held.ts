@@ -4,10 +4,10 @@ import { readFile, stat } from "node:fs/promises"
 import { basename, dirname, extname, join, resolve } from "node:path"
 import { fileURLToPath } from "node:url"
 import { Effect } from "effect"
-import { type HeldSetting } from "#common/trust.ts"
+import type { HeldSetting } from "#common/trust.ts"
 import { folderName } from "#server/config/paths.ts"
-import { type FolderSetting, type OpenFolder } from "#server/config/trust/agreement.ts"
-import { type Withheld } from "#server/config/trust/withhold.ts"
+import type { FolderSetting, OpenFolder } from "#server/config/trust/agreement.ts"
+import type { Withheld } from "#server/config/trust/withhold.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -27,7 +27,7 @@ export const identify = (
   })
 
 /** Names a state of all that waits. */
-export const fingerprint = (held: ReadonlyArray<Held>) => Hash.fast(held.map(({ id }) => id).join())
+export const fingerprint = (held: readonly Held[]) => Hash.fast(held.map(({ id }) => id).join())
 
 const runsFiles = new Set<HeldSetting["kind"]>([
   "plugin",
@@ -48,7 +48,7 @@ const folderOf = (source: string) => {
 }
 
 /** A plugin is named as a module; of a command line, any word may be a script. */
-const filesNamed = async (value: unknown, places: ReadonlyArray<string>) => {
+const filesNamed = async (value: unknown, places: readonly string[]) => {
   const words = new Set(stringsIn(value).flatMap((text) => [text, ...text.split(/[\s"']+/)]))
   const paths = [...words].flatMap((word) => {
     if (word.startsWith("file://")) return pathOf(word)
@@ -57,7 +57,7 @@ const filesNamed = async (value: unknown, places: ReadonlyArray<string>) => {
   return (await Promise.all(paths.map(modulesAt))).flat()
 }
 
-const stringsIn = (value: unknown): ReadonlyArray<string> =>
+const stringsIn = (value: unknown): readonly string[] =>
   typeof value === "string" ? [value] : value instanceof Object ? Object.values(value).flatMap(stringsIn) : []
 
 const pathOf = (url: string) => {
@@ -73,7 +73,7 @@ const isManifest = (path: string) => basename(path) === "package.json"
 const isCode = (path: string) => codeTypes.includes(extname(path).slice(1)) || isManifest(path)
 
 /** The files that a path may mean where a module is imported. */
-const modulesAt = async (path: string): Promise<ReadonlyArray<string>> => {
+const modulesAt = async (path: string): Promise<readonly string[]> => {
   const entry = await stat(path).catch(() => undefined)
   if (entry?.isFile()) return [path]
   // TypeScript may be imported by the name that it gets when it is compiled.
@@ -91,7 +91,7 @@ const maxFiles = 1000
 const maxBytes = 4 * 1024 * 1024
 
 /** These files and all that they import, as far as they lie in the project, each with what it holds. */
-const codeBehind = async (named: ReadonlyArray<string>, root: string) => {
+const codeBehind = async (named: readonly string[], root: string) => {
   const found = new Map<string, string>()
   const next = [...named]
   for (let file = next.pop(); file !== undefined && found.size < maxFiles; file = next.pop()) {

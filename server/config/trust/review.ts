@@ -3,7 +3,7 @@
 import { join, relative } from "node:path"
 import { Effect } from "effect"
 import { isRecord } from "#common/json.ts"
-import { type FolderTrust } from "#common/trust.ts"
+import type { FolderTrust } from "#common/trust.ts"
 import { findFiles, nameFromPath, staysIn } from "#server/config/markdown/definition.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { dependenciesIn } from "#server/config/npm/manifest.ts"
@@ -12,7 +12,7 @@ import { fileForUpdates } from "#server/config/source/project-file.ts"
 import { readConfigFile } from "#server/config/source/source.ts"
 import { salvage } from "#server/config/text/jsonc.ts"
 import { substitute } from "#server/config/text/placeholder.ts"
-import { type OpenFolder } from "#server/config/trust/agreement.ts"
+import type { OpenFolder } from "#server/config/trust/agreement.ts"
 import { fingerprint, type Held, identify } from "#server/config/trust/held.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import { withhold, withholdText, type Withheld } from "#server/config/trust/withhold.ts"
@@ -24,7 +24,7 @@ type ProjectFolders = Pick<Instance, "directory" | "worktree">
 
 interface Review {
   readonly folder: OpenFolder
-  readonly settings: ReadonlyArray<Held>
+  readonly settings: readonly Held[]
   /** The folder's settings may take effect as they are written. */
   readonly isAgreed: boolean
 }
@@ -42,7 +42,7 @@ export const reviewFolder = Effect.fn("Trust.reviewFolder")(function* (instance:
   return { folder, settings, isAgreed: isAgreed && settings.length > 0 } satisfies Review
 })
 
-export const toFolderTrust = ({ folder, settings, isAgreed }: Review, programs: ReadonlyArray<Held>): FolderTrust => ({
+export const toFolderTrust = ({ folder, settings, isAgreed }: Review, programs: readonly Held[]): FolderTrust => ({
   directory: folder.root,
   held: withoutRepeats(
     [...(isAgreed ? [] : settings), ...programs].map(({ kind, detail, source }) => ({ kind, detail, source }))
@@ -74,7 +74,7 @@ export const agreeToOwn = Effect.fnUntraced(function* (
 export const heldProviders = ({ settings, isAgreed }: Review) =>
   isAgreed ? [] : settings.flatMap(({ provider = [] }) => provider)
 
-type Found = ReadonlyArray<readonly [source: string, setting: Withheld]>
+type Found = readonly (readonly [source: string, setting: Withheld])[]
 
 const findAll = Effect.fnUntraced(function* (instance: ProjectFolders) {
   const trust = yield* Trust
@@ -85,7 +85,7 @@ const findAll = Effect.fnUntraced(function* (instance: ProjectFolders) {
     ...folders.flatMap(filesOf),
     yield* fileForUpdates(instance.directory)
   ]
-  const found: ReadonlyArray<Found> = [
+  const found: readonly Found[] = [
     ...(yield* Effect.forEach(new Set(files.filter((path) => !isOwnFile(path))), (path) => inFile(path, instance))),
     ...(yield* Effect.forEach(folders, (folder) => inFolder(folder, root))),
     (yield* trust.otherPrograms(root)).map((setting) => [join(root, ".git"), setting])
@@ -106,7 +106,7 @@ const inFile = Effect.fnUntraced(function* (path: string, instance: ProjectFolde
 })
 
 /** Texts that lie elsewhere. Their content goes to a model, and the project's author has chosen them. */
-const linksOut = Effect.fnUntraced(function* (paths: ReadonlyArray<string>, root: string) {
+const linksOut = Effect.fnUntraced(function* (paths: readonly string[], root: string) {
   const found = yield* Effect.filter(paths, (path) => Effect.map(staysIn(root, path), (stays) => !stays))
   return found.map((path): Withheld => ({ kind: "file", detail: path, value: path }))
 })
@@ -115,7 +115,7 @@ const inFolder = Effect.fnUntraced(function* (folder: string, root: string) {
   const definitions = yield* findFiles(folder, "{agent,agents,mode,modes,command,commands}/**/*.md")
   const skills = yield* findFiles(folder, "{skill,skills}/**/*.md")
   const code = yield* findFiles(folder, "{plugin,plugins,tool,tools}/*.{js,mjs,ts}")
-  const found: ReadonlyArray<Found> = [
+  const found: readonly Found[] = [
     ...(yield* Effect.forEach(definitions, (path) => inDefinition(path, folder), { concurrency: 8 })),
     code.map((path) => {
       const kind: Withheld["kind"] = path.startsWith(join(folder, "plugin")) ? "plugin" : "tool"

@@ -1,7 +1,7 @@
 // To which folders' settings the user has agreed. It is kept in the server's own data, where no folder can write it.
 
 import { Clock, Context, Effect, Layer, Schema } from "effect"
-import { type Statement } from "effect/sql"
+import type { Statement } from "effect/sql"
 import {
   agreedFor,
   agreedIn,
@@ -15,7 +15,7 @@ import {
   programKinds,
   reaches
 } from "#server/config/trust/agreement.ts"
-import { type Withheld } from "#server/config/trust/withhold.ts"
+import type { Withheld } from "#server/config/trust/withhold.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { foldersUp } from "#server/runtime/file/file-util.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
@@ -31,15 +31,15 @@ export class Trust extends Context.Service<
      */
     readonly isTrusted: (directory: string) => Effect.Effect<boolean>
     /** What else would run something in an open folder, beside its settings. */
-    readonly otherPrograms: (root: string) => Effect.Effect<ReadonlyArray<Withheld>>
-    readonly findOtherPrograms: (find: (root: string) => Effect.Effect<ReadonlyArray<Withheld>>) => Effect.Effect<void>
+    readonly otherPrograms: (root: string) => Effect.Effect<readonly Withheld[]>
+    readonly findOtherPrograms: (find: (root: string) => Effect.Effect<readonly Withheld[]>) => Effect.Effect<void>
     /** Whether these settings of a folder may all take effect. What it holds now is what its trust speaks of later. */
-    readonly review: (folder: OpenFolder, settings: ReadonlyArray<FolderSetting>) => Effect.Effect<boolean>
+    readonly review: (folder: OpenFolder, settings: readonly FolderSetting[]) => Effect.Effect<boolean>
     /** Tells which of the user's language servers and formatters may run what the folder brings for them. */
     readonly programs: (folder: OpenFolder) => Effect.Effect<ReturnType<typeof agreedPrograms>>
-    readonly agree: (folder: OpenFolder, settings: ReadonlyArray<FolderSetting>) => Effect.Effect<void>
+    readonly agree: (folder: OpenFolder, settings: readonly FolderSetting[]) => Effect.Effect<void>
     /** For what the user writes into a folder through the server. The rest of the folder becomes no more trusted. */
-    readonly agreeToOwn: (directory: string, settings: ReadonlyArray<FolderSetting>) => Effect.Effect<void>
+    readonly agreeToOwn: (directory: string, settings: readonly FolderSetting[]) => Effect.Effect<void>
     /** A checkout that the server makes of a trusted folder is trusted too. */
     readonly inherit: (checkout: { readonly from: string; readonly to: string }) => Effect.Effect<void>
   }
@@ -61,8 +61,8 @@ const decodeRows = Schema.decodeUnknownEffect(Rows)
 function* make() {
   const { db } = yield* Database
   /** What was new when a folder was last looked at. */
-  const waiting = new Map<string, ReadonlyArray<FolderSetting>>()
-  let otherPrograms = (_root: string): Effect.Effect<ReadonlyArray<Withheld>> => Effect.succeed([])
+  const waiting = new Map<string, readonly FolderSetting[]>()
+  let otherPrograms = (_root: string): Effect.Effect<readonly Withheld[]> => Effect.succeed([])
 
   const read = (condition: Statement.Fragment) =>
     db`SELECT directory, reach, settings, inherited FROM trusted_folder WHERE ${condition}`.pipe(
@@ -91,7 +91,7 @@ function* make() {
   const addAll = Effect.fnUntraced(function* (
     { directory, root }: OpenFolder,
     reach: Agreement["reach"],
-    settings: ReadonlyArray<FolderSetting>
+    settings: readonly FolderSetting[]
   ) {
     yield* add({ directory, reach, settings: settings.map(({ id }) => id) })
     if (root !== directory) yield* add({ directory: root, reach })
@@ -147,4 +147,4 @@ function* make() {
   })
 }
 
-const toColumn = (ids: ReadonlyArray<string> | undefined) => (ids === undefined ? null : JSON.stringify(ids))
+const toColumn = (ids: readonly string[] | undefined) => (ids === undefined ? null : JSON.stringify(ids))

@@ -5,7 +5,7 @@ import { withhold, withholdText } from "#server/config/trust/withhold.ts"
 const local = { type: "local", command: ["node", "server.js"] }
 const native = (effect: string, action = "bash", resource = "*") => ({ action, resource, effect })
 
-it.each<[held: ReadonlyArray<string>, written: object, kept: object]>([
+it.each<[held: readonly string[], written: object, kept: object]>([
   [
     [],
     { model: "a/b", username: "安", share: "disabled", lsp: false },

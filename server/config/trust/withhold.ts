@@ -4,7 +4,7 @@
 import { posix, win32 } from "node:path"
 import { Predicate, Record } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type HeldSetting } from "#common/trust.ts"
+import type { HeldSetting } from "#common/trust.ts"
 import { asPermissions } from "#server/config/agent/config.ts"
 import { files, replaceShell } from "#server/config/markdown/template.ts"
 
@@ -19,12 +19,12 @@ export interface Withheld extends Omit<HeldSetting, "source"> {
 
 interface Parted<Settings> {
   readonly kept: Settings
-  readonly held: ReadonlyArray<Withheld>
+  readonly held: readonly Withheld[]
 }
 
 export const withhold = <Settings>(settings: Settings): Parted<Settings> => {
   if (!isRecord(settings)) return { kept: settings, held: [] }
-  const held: Array<Withheld> = []
+  const held: Withheld[] = []
   // A copy has no members but its own: the parser takes "__proto__" at its word.
   const kept = partMembers(structuredClone(settings), rules, (kind, detail, value, provider) => {
     held.push({ kind, detail, value, ...(provider !== undefined && { provider }) })
@@ -109,7 +109,7 @@ const providers = each((entry, name, hold) => {
  * nothing but read could not even do that.
  */
 const permissions =
-  (place: ReadonlyArray<string> = [], isException = false): Part =>
+  (place: readonly string[] = [], isException = false): Part =>
   (rules, hold) => {
     if (rules === "allow") return allowed(place, hold, isException ? "ask" : undefined)
     if (!Array.isArray(rules)) {
@@ -125,7 +125,7 @@ const permissions =
 
 const isRestriction = (action: unknown) => action === "ask" || action === "deny"
 
-const allowed = <Instead>(place: ReadonlyArray<string>, hold: Hold, instead: Instead) => {
+const allowed = <Instead>(place: readonly string[], hold: Hold, instead: Instead) => {
   hold("permission", `${place.join(" ") || "*"}: allow`, place)
   return instead
 }
@@ -141,7 +141,7 @@ const policies: Part = (statements, hold) =>
     : statements
 
 /** Tools as older settings switch them on and off. */
-const switches = (place: ReadonlyArray<string> = []) =>
+const switches = (place: readonly string[] = []) =>
   each((isOn, tool, hold) => (isOn === true ? allowed([...place, tool], hold, undefined) : isOn))
 
 const agents = each((agent, name, hold) =>
@@ -250,8 +250,8 @@ const placeholders = /\{(?:env|file):[^}]+\}/g
  * so that one asks.
  */
 const withholdPlaceholders = (settings: unknown): Parted<unknown> => {
-  const held: Array<Withheld> = []
-  const clean = (value: unknown, place: ReadonlyArray<string>): unknown => {
+  const held: Withheld[] = []
+  const clean = (value: unknown, place: readonly string[]): unknown => {
     if (typeof value === "string") {
       const found = value.match(placeholders)
       for (const detail of found ?? []) {

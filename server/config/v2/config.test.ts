@@ -29,7 +29,7 @@ describe("of a file with a mistake, what it forbids still counts", () => {
 
 it.live("gathers documents from far to near, skips broken ones, and lets no project lift the user's policy", () =>
   Effect.gen(function* () {
-    const policies = (...statements: ReadonlyArray<readonly [string, string]>) =>
+    const policies = (...statements: readonly (readonly [string, string])[]) =>
       JSON.stringify({
         experimental: { policies: statements.map(([effect, resource]) => ({ action: "provider.*", effect, resource })) }
       })

@@ -33,7 +33,7 @@ export class ConfigV2 extends Context.Service<
   ConfigV2,
   {
     /** The same for the whole life of the location. */
-    readonly entries: () => Effect.Effect<ReadonlyArray<ConfigEntry>>
+    readonly entries: () => Effect.Effect<readonly ConfigEntry[]>
   }
 >()("@kestrune/v2/Config") {
   static readonly layer = Layer.effect(ConfigV2, Effect.gen(make))
@@ -45,11 +45,11 @@ export class ConfigV2 extends Context.Service<
 }
 
 /** What the documents among the entries say, in their order. */
-export const documents = (entries: ReadonlyArray<ConfigEntry>) =>
+export const documents = (entries: readonly ConfigEntry[]) =>
   entries.flatMap((entry) => (entry.type === "document" ? [entry.info] : []))
 
 /** The value that the last document to have one gives a key. */
-export const latest = <Key extends keyof ConfigInfoV2>(entries: ReadonlyArray<ConfigEntry>, key: Key) =>
+export const latest = <Key extends keyof ConfigInfoV2>(entries: readonly ConfigEntry[], key: Key) =>
   documents(entries).findLast((info) => info[key] !== undefined)?.[key]
 
 function* make() {
@@ -79,7 +79,7 @@ function* make() {
 const readFolder = Effect.fnUntraced(function* (
   path: string,
   heldIn?: string
-): Effect.fn.Return<ReadonlyArray<ConfigEntry>, never, FSUtil> {
+): Effect.fn.Return<readonly ConfigEntry[], never, FSUtil> {
   const files = yield* Effect.forEach(filesOf(path), (file) => readFile(file, heldIn))
   return [...files.flat(), { type: "directory", path, ...(heldIn !== undefined && { heldIn }) }]
 })
@@ -87,7 +87,7 @@ const readFolder = Effect.fnUntraced(function* (
 const readFile = Effect.fnUntraced(function* (
   path: string,
   heldIn: string | undefined
-): Effect.fn.Return<ReadonlyArray<ConfigEntry>, never, FSUtil> {
+): Effect.fn.Return<readonly ConfigEntry[], never, FSUtil> {
   const text = yield* FSUtil.use((fs) => fs.readFile(path)).pipe(
     Effect.map(readableText),
     Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined),

@@ -2,11 +2,11 @@
 
 import { relative } from "node:path"
 import { Effect } from "effect"
-import { type JsonRecord } from "#common/json.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { findFiles, nameFromPath, skip } from "#server/config/markdown/definition.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { withhold } from "#server/config/trust/withhold.ts"
-import { type ConfigDirectory, type ConfigEntry } from "#server/config/v2/config.ts"
+import type { ConfigDirectory, ConfigEntry } from "#server/config/v2/config.ts"
 import { decodeSettings } from "#server/config/v2/document.ts"
 import { AgentEntry, type ConfigInfoV2 } from "#server/config/v2/schema.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -18,7 +18,7 @@ interface Definition {
 }
 
 /** What the entries say of agents, with the files of each folder in the folder's place. */
-export const agentDocuments = (entries: ReadonlyArray<ConfigEntry>) =>
+export const agentDocuments = (entries: readonly ConfigEntry[]) =>
   eachDocument(entries, (folder) =>
     Effect.map(
       Effect.all([
@@ -32,7 +32,7 @@ export const agentDocuments = (entries: ReadonlyArray<ConfigEntry>) =>
   )
 
 /** Likewise of commands. Of two files of a folder with one name the later counts. */
-export const commandDocuments = (entries: ReadonlyArray<ConfigEntry>) =>
+export const commandDocuments = (entries: readonly ConfigEntry[]) =>
   eachDocument(entries, (folder) =>
     Effect.map(readAll(folder, "{command,commands}/**/*.md", asCommand), (found) => [
       { commands: Object.assign({}, ...found.map(({ commands }) => commands)) }
@@ -40,8 +40,8 @@ export const commandDocuments = (entries: ReadonlyArray<ConfigEntry>) =>
   )
 
 const eachDocument = (
-  entries: ReadonlyArray<ConfigEntry>,
-  read: (folder: ConfigDirectory) => Effect.Effect<ReadonlyArray<ConfigInfoV2>, never, FSUtil>
+  entries: readonly ConfigEntry[],
+  read: (folder: ConfigDirectory) => Effect.Effect<readonly ConfigInfoV2[], never, FSUtil>
 ) =>
   Effect.map(
     Effect.forEach(entries, (entry) => (entry.type === "document" ? Effect.succeed([entry.info]) : read(entry))),

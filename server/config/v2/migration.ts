@@ -1,8 +1,8 @@
 // Turns a document of the first generation into one of the second, each time that it is read.
 
 import { Record, Struct } from "effect"
-import { type AgentConfig, type ConfigInfo } from "#common/config/config.ts"
-import { type McpConfig } from "#common/config/server.ts"
+import type { AgentConfig, ConfigInfo } from "#common/config/config.ts"
+import type { McpConfig } from "#common/config/server.ts"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 import { lowererOf, snakeCase } from "#server/config/v2/provider-options.ts"
 

@@ -1,4 +1,4 @@
-import { type SessionModel } from "#common/session.ts"
+import type { SessionModel } from "#common/session.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 
 interface ModelSettings {

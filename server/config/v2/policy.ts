@@ -1,7 +1,7 @@
 // Statements that allow or deny an action on a resource, such as the use of a provider.
 
 import { Context, Effect, Layer } from "effect"
-import { type PolicyInfo } from "#common/config/config.ts"
+import type { PolicyInfo } from "#common/config/config.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -11,7 +11,7 @@ export class Policy extends Context.Service<
   Policy,
   {
     /** Replaces all statements. */
-    readonly load: (statements: ReadonlyArray<PolicyInfo>) => Effect.Effect<void>
+    readonly load: (statements: readonly PolicyInfo[]) => Effect.Effect<void>
     readonly hasStatements: () => boolean
     /** The last statement that fits decides. */
     readonly evaluate: (action: string, resource: string, fallback: Verdict) => Effect.Effect<Verdict>
@@ -22,7 +22,7 @@ export class Policy extends Context.Service<
 }
 
 function make() {
-  let statements: ReadonlyArray<PolicyInfo> = []
+  let statements: readonly PolicyInfo[] = []
   return Policy.of({
     load: (given) => Effect.sync(() => void (statements = given)),
     hasStatements: () => statements.length > 0,

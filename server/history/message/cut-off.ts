@@ -4,7 +4,7 @@ import { Effect } from "effect"
 import { Event } from "#common/event.ts"
 import { prefixes } from "#common/identifier.ts"
 import { MessageAbortedError, type Part, type StoredMessage, type ToolState } from "#common/message.ts"
-import { type EventBus, type PublishOptions } from "#server/runtime/event/event.ts"
+import type { EventBus, PublishOptions } from "#server/runtime/event/event.ts"
 import { Flag } from "#server/runtime/flag.ts"
 
 /** Whether the server that serves the session's workspace writes the message, and this one has a copy. */

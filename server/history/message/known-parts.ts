@@ -2,17 +2,17 @@
 // only the end.
 
 import { Context, Effect } from "effect"
-import { type SqlClient } from "effect/sql"
+import type { SqlClient } from "effect/sql"
 import { Event } from "#common/event.ts"
-import { type Part } from "#common/message.ts"
+import type { Part } from "#common/message.ts"
 import { makeSizeLimitedMap } from "#server/history/message/size-limited-map.ts"
-import { type EventBus } from "#server/runtime/event/event.ts"
+import type { EventBus } from "#server/runtime/event/event.ts"
 
 /** In bytes, as stored. */
 const maxKept = 16 * 1024 * 1024
 
 export const makeKnownParts = Effect.fnUntraced(function* (db: SqlClient.SqlClient, events: EventBus) {
-  const known = makeSizeLimitedMap<ReadonlyArray<Part>>(maxKept)
+  const known = makeSizeLimitedMap<readonly Part[]>(maxKept)
   /** Counts the commits of other servers, as far as this one has seen them. */
   let version: number | undefined
   let changes = 0
@@ -42,7 +42,7 @@ export const makeKnownParts = Effect.fnUntraced(function* (db: SqlClient.SqlClie
     return {
       get: known.get,
       /** Keeps what was read, unless something has changed since the call. */
-      keep: (messageID: string, parts: ReadonlyArray<Part>, size: number) => {
+      keep: (messageID: string, parts: readonly Part[], size: number) => {
         if (!isOpen && changes === before) known.set(messageID, parts, size)
       }
     }

@@ -1,7 +1,7 @@
 // Stored conversations, read back: single messages, pages, and the part that a model still has to know.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import { type StoredMessage } from "#common/message.ts"
+import type { StoredMessage } from "#common/message.ts"
 import { countNeeded, summaryFirst } from "#server/history/compacted.ts"
 import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
 import { asTheyAre } from "#server/history/live-text.ts"
@@ -15,7 +15,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 
 interface MessagePage {
   /** Oldest first. */
-  readonly items: ReadonlyArray<StoredMessage>
+  readonly items: readonly StoredMessage[]
   readonly more: boolean
   /** Names the oldest message of the page; present while there is more. */
   readonly cursor?: string
@@ -41,7 +41,7 @@ export class MessageV2 extends Context.Service<
     /** `before` is the cursor of the page read last; a malformed one gives a defect, so check it with `decodeCursor`. */
     readonly page: (input: PageInput) => Effect.Effect<MessagePage, NotFoundError>
     /** The whole conversation, oldest first. */
-    readonly all: (sessionID: string) => Effect.Effect<ReadonlyArray<StoredMessage>, NotFoundError>
+    readonly all: (sessionID: string) => Effect.Effect<readonly StoredMessage[], NotFoundError>
     readonly get: (input: {
       readonly sessionID: string
       readonly messageID: string
@@ -49,10 +49,10 @@ export class MessageV2 extends Context.Service<
     /** For the identifiers that a client has chosen for a new message and its parts. */
     readonly assertUnused: (input: {
       readonly messageID: string | undefined
-      readonly partIDs: ReadonlyArray<string>
+      readonly partIDs: readonly string[]
     }) => Effect.Effect<void, IdentifierTakenError>
     /** The conversation since its last completed compaction, oldest first. */
-    readonly filterCompacted: (sessionID: string) => Effect.Effect<ReadonlyArray<StoredMessage>>
+    readonly filterCompacted: (sessionID: string) => Effect.Effect<readonly StoredMessage[]>
   }
 >()("@kestrune/MessageV2") {
   static readonly layer = Layer.effect(MessageV2, Effect.gen(make))
@@ -71,7 +71,7 @@ function* make() {
   const events = yield* EventV2Bridge
   const readParts = yield* makePartReader(db, events)
 
-  const hydrate = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>) {
+  const hydrate = Effect.fnUntraced(function* (rows: readonly MessageRow[]) {
     const asItIs = asTheyAre()
     const parts = yield* readParts(rows.map(({ id }) => id))
     return rows.map((row) => ({
@@ -81,8 +81,8 @@ function* make() {
   })
 
   /** Nobody gets to see an answer as growing when its server is gone. */
-  const withParts = Effect.fnUntraced(function* (rows: ReadonlyArray<Row>) {
-    const messages: Array<StoredMessage> = yield* hydrate(rows)
+  const withParts = Effect.fnUntraced(function* (rows: readonly Row[]) {
+    const messages: StoredMessage[] = yield* hydrate(rows)
     for (const [index, { server }] of rows.entries()) {
       const message = messages[index]!
       if (server === servers.own || !isUnfinished(message)) continue
@@ -137,9 +137,9 @@ function* make() {
   /** Reads from the newest message back, until `enough` says how many are needed; they run newest first. */
   const readBack = Effect.fnUntraced(function* (
     sessionID: string,
-    enough: (newestFirst: ReadonlyArray<StoredMessage>) => number | undefined
+    enough: (newestFirst: readonly StoredMessage[]) => number | undefined
   ) {
-    const newestFirst: Array<StoredMessage> = []
+    const newestFirst: StoredMessage[] = []
     let before: string | undefined
     while (true) {
       const { items, cursor } = yield* page({ sessionID, limit: 50, ...(before !== undefined && { before }) })

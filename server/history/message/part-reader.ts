@@ -2,12 +2,12 @@
 // again: they are kept in memory for as long as their rows stay the same, whoever else writes into the database.
 
 import { Effect } from "effect"
-import { type SqlClient } from "effect/sql"
-import { type Part } from "#common/message.ts"
+import type { SqlClient } from "effect/sql"
+import type { Part } from "#common/message.ts"
 import { makeKnownParts } from "#server/history/message/known-parts.ts"
 import { partFromRow, type PartRow } from "#server/history/message/row.ts"
 import { makeSizeLimitedMap } from "#server/history/message/size-limited-map.ts"
-import { type EventBus } from "#server/runtime/event/event.ts"
+import type { EventBus } from "#server/runtime/event/event.ts"
 
 /** In bytes, as stored. */
 const largeSize = 64 * 1024
@@ -35,7 +35,7 @@ export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClie
   })
 
   /** The parts of each of these messages, in the order of their identifiers. One query does, unless there are large ones. */
-  return Effect.fnUntraced(function* (messageIDs: ReadonlyArray<string>) {
+  return Effect.fnUntraced(function* (messageIDs: readonly string[]) {
     const known = yield* openKnown()
     const found = new Map(messageIDs.map((id) => [id, known.get(id)]))
     const unknown = messageIDs.filter((id) => found.get(id) === undefined)
@@ -47,7 +47,7 @@ export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClie
     const byMessage = Map.groupBy(rows, (row) => row.message_id)
     for (const messageID of unknown) {
       const own = byMessage.get(messageID) ?? []
-      const parts: Array<Part> = []
+      const parts: Part[] = []
       for (const { data, ...row } of own) {
         const part = data === null ? yield* readLarge({ ...row, data }) : partFromRow({ ...row, data })
         if (part !== undefined) parts.push(part)

@@ -1,6 +1,6 @@
 // Messages and parts in their tables: what identifies them is in columns, the rest is one JSON text.
 
-import { type Message, type Part } from "#common/message.ts"
+import type { Message, Part } from "#common/message.ts"
 
 export interface MessageRow {
   readonly id: string

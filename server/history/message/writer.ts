@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import { Event, type EventData } from "#common/event.ts"
-import { type Message, type Part, type ReasoningPart, type TextPart } from "#common/message.ts"
+import type { Message, Part, ReasoningPart, TextPart } from "#common/message.ts"
 import { grow, stored } from "#server/history/live-text.ts"
 import { partToRow } from "#server/history/message/row.ts"
 import { type SessionRecords, timeOfUse } from "#server/history/session/record.ts"

@@ -1,13 +1,13 @@
 // Writes the copy of a conversation. Nobody sees the new session before it is whole.
 
 import { Array, Clock, Effect } from "effect"
-import { type SqlError } from "effect/sql"
+import type { SqlError } from "effect/sql"
 import { Event } from "#common/event.ts"
-import { type Session } from "#common/session.ts"
+import type { Session } from "#common/session.ts"
 import { timeOfUse } from "#server/history/session/record.ts"
-import { type Database } from "#server/runtime/database/database.ts"
-import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
-import { type EventBus } from "#server/runtime/event/event.ts"
+import type { Database } from "#server/runtime/database/database.ts"
+import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
+import type { EventBus } from "#server/runtime/event/event.ts"
 
 /** More in one transaction would hold up every other request for too long. */
 const stepsAtOnce = 20
@@ -16,7 +16,7 @@ interface Fork {
   /** Publishes the creation of the new session quietly. */
   readonly create: Effect.Effect<PublishedEvent<{ readonly info: Session }>, SqlError.SqlError>
   /** The messages, which are published quietly too. */
-  readonly steps: (sessionID: string) => ReadonlyArray<Effect.Effect<unknown, SqlError.SqlError>>
+  readonly steps: (sessionID: string) => readonly Effect.Effect<unknown, SqlError.SqlError>[]
 }
 
 export const writeFork = Effect.fnUntraced(function* (

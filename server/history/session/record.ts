@@ -1,9 +1,9 @@
 // One session's record: read as a whole, changed as a whole, and told as a whole to everybody who shows it.
 
 import { Effect } from "effect"
-import { type SqlClient } from "effect/sql"
+import type { SqlClient } from "effect/sql"
 import { Event } from "#common/event.ts"
-import { type Session } from "#common/session.ts"
+import type { Session } from "#common/session.ts"
 import { fromRow, type SessionRow } from "#server/history/session/row.ts"
 import { Database, joiningTransaction } from "#server/runtime/database/database.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"

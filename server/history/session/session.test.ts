@@ -1,14 +1,14 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Effect, Exit, Fiber, Scope } from "effect"
-import { type AssistantMessage, type Part, type StoredMessage, type UserMessage } from "#common/message.ts"
+import type { AssistantMessage, Part, StoredMessage, UserMessage } from "#common/message.ts"
 import { EmptyTokens } from "#common/session.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
-import { type ProjectFilter } from "#server/history/session/list.ts"
+import type { ProjectFilter } from "#server/history/session/list.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { currentInstance, InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
@@ -21,11 +21,11 @@ const services = LayerNode.compile(
 )
 
 /** Runs inside an open folder of a project, with all that a listener has heard. */
-const inFolder = <A, E, R>(work: (heard: Array<PublishedEvent<any>>) => Effect.Effect<A, E, R>) =>
+const inFolder = <A, E, R>(work: (heard: PublishedEvent<any>[]) => Effect.Effect<A, E, R>) =>
   Effect.gen(function* () {
     const { db } = yield* Database
     yield* db`INSERT INTO project (id, worktree, time_created, time_updated, sandboxes) VALUES ('p', '/论文', 0, 0, '[]')`
-    const heard: Array<PublishedEvent<any>> = []
+    const heard: PublishedEvent<any>[] = []
     yield* (yield* EventV2Bridge).listen((event) => Effect.sync(() => heard.push(event)))
     const scope = yield* Scope.make()
     const project = projectIn("/论文")
@@ -80,7 +80,7 @@ describe("a conversation", () => {
         const names = (yield* sessions.messages({ sessionID: id })).map(({ info }) => info.id)
         assert.deepStrictEqual(names, ["d", "b", "c", "a", "e"])
 
-        const read: Array<string> = []
+        const read: string[] = []
         let before: string | undefined
         do {
           const page = yield* messages.page({ sessionID: id, limit: 2, ...(before !== undefined && { before }) })

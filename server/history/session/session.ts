@@ -2,10 +2,10 @@
 
 import { Clock, Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
-import { type JsonRecord } from "#common/json.ts"
-import { type Message, type Part, type ReasoningPart, type StoredMessage, type TextPart } from "#common/message.ts"
-import { type PermissionRuleset } from "#common/permission.ts"
-import { type GlobalSession, type Session as SessionRecord, type SessionModel } from "#common/session.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { Message, Part, ReasoningPart, StoredMessage, TextPart } from "#common/message.ts"
+import type { PermissionRuleset } from "#common/permission.ts"
+import type { GlobalSession, Session as SessionRecord, SessionModel } from "#common/session.ts"
 import { copyConversation, withoutReverted } from "#server/history/copy-conversation.ts"
 import { copyKnownFiles } from "#server/history/known-files.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
@@ -20,7 +20,7 @@ import { forkedTitle, isDefaultTitle } from "#server/history/title.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { type PublishOptions } from "#server/runtime/event/event.ts"
+import type { PublishOptions } from "#server/runtime/event/event.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
@@ -45,12 +45,10 @@ export class Session extends Context.Service<
     readonly fork: (input: { readonly sessionID: string; readonly messageID?: string }) => Found<SessionRecord>
     readonly get: (sessionID: string) => Found<SessionRecord>
     /** The sessions of the current instance's directory, newest first. */
-    readonly list: (
-      filter?: Omit<ProjectFilter, "projectID" | "directory">
-    ) => Effect.Effect<ReadonlyArray<SessionRecord>>
+    readonly list: (filter?: Omit<ProjectFilter, "projectID" | "directory">) => Effect.Effect<readonly SessionRecord[]>
     /** The sessions of all projects, newest first. */
-    readonly listGlobal: (filter: GlobalFilter) => Effect.Effect<ReadonlyArray<GlobalSession>>
-    readonly children: (sessionID: string) => Effect.Effect<ReadonlyArray<SessionRecord>>
+    readonly listGlobal: (filter: GlobalFilter) => Effect.Effect<readonly GlobalSession[]>
+    readonly children: (sessionID: string) => Effect.Effect<readonly SessionRecord[]>
     /** Removes the session with its messages and all sessions below it. */
     readonly remove: (sessionID: string) => Found<void>
 
@@ -58,7 +56,7 @@ export class Session extends Context.Service<
     readonly messages: (input: {
       readonly sessionID: string
       readonly limit?: number
-    }) => Found<ReadonlyArray<StoredMessage>>
+    }) => Found<readonly StoredMessage[]>
     /**
      * Inserts or replaces by identifier, and returns what was stored: a new message is given a time after all others of
      * its session.

@@ -1,5 +1,5 @@
 import { Effect } from "effect"
-import { type Session } from "#server/history/session/session.ts"
+import type { Session } from "#server/history/session/session.ts"
 
 /** Stops a session, and then all that it has begun below it. */
 export const stopTree = Effect.fnUntraced(function* (

@@ -1,9 +1,9 @@
 // Publishes what happens in a conversation, with its time and its place.
 
 import { Clock, Effect } from "effect"
-import { type EventData, type EventDefinition } from "#common/event.ts"
-import { type SessionInfoV2 } from "#common/v2/session.ts"
-import { type EventBus, type PublishOptions } from "#server/runtime/event/event.ts"
+import type { EventData, EventDefinition } from "#common/event.ts"
+import type { SessionInfoV2 } from "#common/v2/session.ts"
+import type { EventBus, PublishOptions } from "#server/runtime/event/event.ts"
 
 export const announceIn =
   (events: EventBus, { id: sessionID, location }: Pick<SessionInfoV2, "id" | "location">) =>

@@ -1,7 +1,7 @@
 // What the events of a step make of the answer that they write. An event that doesn't fit its state changes nothing.
 
-import { type SessionEventItem } from "#common/v2/event.ts"
-import { type AssistantItem, type AssistantMessage, type ToolItem } from "#common/v2/message.ts"
+import type { SessionEventItem } from "#common/v2/event.ts"
+import type { AssistantItem, AssistantMessage, ToolItem } from "#common/v2/message.ts"
 import { cutOffAnswer } from "#server/history/v2/cut-off.ts"
 
 type InStep<Item = SessionEventItem> = Item extends { readonly data: { readonly assistantMessageID: string } }

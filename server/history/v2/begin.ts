@@ -1,8 +1,8 @@
 // The message that an event begins, if it is one that does.
 
-import { type JsonRecord } from "#common/json.ts"
-import { type SessionEventItem } from "#common/v2/event.ts"
-import { type SessionMessage } from "#common/v2/message.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { SessionEventItem } from "#common/v2/event.ts"
+import type { SessionMessage } from "#common/v2/message.ts"
 
 /** `note` is what the event's publisher has noted on it. */
 export const beginMessage = ({ type, data }: SessionEventItem, note?: JsonRecord): SessionMessage | undefined => {

@@ -1,6 +1,6 @@
 // An answer as it is when nobody goes on with it.
 
-import { type AssistantItem, type AssistantMessage, type SessionMessage } from "#common/v2/message.ts"
+import type { AssistantItem, AssistantMessage, SessionMessage } from "#common/v2/message.ts"
 
 export const cutOff = (message: SessionMessage, now: number): SessionMessage =>
   message.type === "assistant" ? cutOffAnswer(message, now) : message

@@ -1,8 +1,8 @@
 // What is still said of a conversation: a summary stands for all that came before it.
 
 import { Effect, Option } from "effect"
-import { type SqlClient } from "effect/sql"
-import { type SessionMessage } from "#common/v2/message.ts"
+import type { SqlClient } from "effect/sql"
+import type { SessionMessage } from "#common/v2/message.ts"
 import { fromRow, type MessageRow } from "#server/history/v2/row.ts"
 
 interface Entry {
@@ -32,8 +32,8 @@ const entriesForRunner = Effect.fn("SessionHistory.entriesForRunner")(function* 
 }, Effect.orDie)
 
 /** The conversation can go on without a damaged message, and not with it. */
-const readable = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>) {
-  const entries: Array<Entry> = []
+const readable = Effect.fnUntraced(function* (rows: readonly MessageRow[]) {
+  const entries: Entry[] = []
   for (const row of rows) {
     const message = fromRow(row)
     if (Option.isSome(message)) entries.push({ seq: row.seq, message: message.value })
@@ -63,7 +63,7 @@ const whole = Effect.fn("SessionHistory.whole")(function* (db: SqlClient.SqlClie
 const withFilesOfPrompt = Effect.fn("SessionHistory.withFilesOfPrompt")(function* (
   db: SqlClient.SqlClient,
   sessionID: string,
-  messages: ReadonlyArray<SessionMessage>
+  messages: readonly SessionMessage[]
 ) {
   const [summary, ...rest] = messages
   if (summary?.type !== "compaction" || messages.some(({ type }) => type === "user")) return messages

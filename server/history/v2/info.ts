@@ -1,7 +1,7 @@
 // A session's row, as the second runtime shows it.
 
 import { EmptyTokens, type Session } from "#common/session.ts"
-import { type RevertState, type SessionInfoV2 } from "#common/v2/session.ts"
+import type { RevertState, SessionInfoV2 } from "#common/v2/session.ts"
 import { fromRow, type SessionRow } from "#server/history/session/row.ts"
 
 export const infoFromRow = (row: SessionRow): SessionInfoV2 => {

@@ -1,9 +1,9 @@
 // Prompts that are stored and wait until the model can be told of them.
 
 import { Effect } from "effect"
-import { type SqlClient } from "effect/sql"
-import { type Prompt } from "#common/v2/prompt.ts"
-import { type Delivery } from "#common/v2/session.ts"
+import type { SqlClient } from "effect/sql"
+import type { Prompt } from "#common/v2/prompt.ts"
+import type { Delivery } from "#common/v2/session.ts"
 
 export interface SessionInput {
   /** Also the identifier of the message that it becomes. */

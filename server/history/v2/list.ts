@@ -1,10 +1,10 @@
 // Lists of sessions by their age, page by page.
 
 import { Effect } from "effect"
-import { type SqlClient } from "effect/sql"
-import { type ListAnchor } from "#common/v2/session.ts"
+import type { SqlClient } from "effect/sql"
+import type { ListAnchor } from "#common/v2/session.ts"
 import { isInFolder, isTitled, isWhole } from "#server/history/session/list.ts"
-import { type SessionRow } from "#server/history/session/row.ts"
+import type { SessionRow } from "#server/history/session/row.ts"
 import { infoFromRow } from "#server/history/v2/info.ts"
 import { type Order, reading } from "#server/history/v2/page.ts"
 

@@ -3,12 +3,12 @@
 import { Effect } from "effect"
 import { MessageAbortedError } from "#common/message.ts"
 import { SessionEvent } from "#common/v2/event.ts"
-import { type SessionMessage } from "#common/v2/message.ts"
+import type { SessionMessage } from "#common/v2/message.ts"
 import { asTheyAre } from "#server/history/live-text.ts"
 import { isWrittenElsewhere } from "#server/history/message/cut-off.ts"
 import { SessionInput } from "#server/history/v2/input.ts"
-import { type Database } from "#server/runtime/database/database.ts"
-import { type EventBus } from "#server/runtime/event/event.ts"
+import type { Database } from "#server/runtime/database/database.ts"
+import type { EventBus } from "#server/runtime/event/event.ts"
 
 export const liveKey = (messageID: string, type: "text" | "reasoning", id: string) => `${messageID} ${type} ${id}`
 

@@ -8,6 +8,6 @@ export const reading = (order: Order, direction: Direction) => {
   const isAscending = (order === "asc") === (direction === "next")
   return {
     isAscending,
-    inOrder: <Row>(rows: ReadonlyArray<Row>) => (direction === "previous" ? rows.toReversed() : rows)
+    inOrder: <Row>(rows: readonly Row[]) => (direction === "previous" ? rows.toReversed() : rows)
   }
 }

@@ -3,7 +3,7 @@ import { Effect, Layer } from "effect"
 import { Event, type EventData, type EventDefinition } from "#common/event.ts"
 import { EmptyTokens, type Session } from "#common/session.ts"
 import { SessionEvent } from "#common/v2/event.ts"
-import { type AssistantMessage, type SessionMessage } from "#common/v2/message.ts"
+import type { AssistantMessage, SessionMessage } from "#common/v2/message.ts"
 import { registerProjectors } from "#server/history/projector.ts"
 import { SessionHistory } from "#server/history/v2/history.ts"
 import { SessionInput } from "#server/history/v2/input.ts"
@@ -150,7 +150,7 @@ it.effect("the model is told what came since the last summary, and the changes o
     const { db, say, store } = yield* conversation
     const prompted = (messageID: string) => say(SessionEvent.Prompted, { messageID, prompt: { text: "" } })
     const updated = (messageID: string) => say(SessionEvent.ContextUpdated, { messageID, text: "" })
-    const ids = (messages: ReadonlyArray<SessionMessage>) => messages.map(({ id }) => id).join(" ")
+    const ids = (messages: readonly SessionMessage[]) => messages.map(({ id }) => id).join(" ")
     yield* prompted("1")
     yield* updated("2")
     yield* prompted("3")
@@ -181,7 +181,7 @@ it.effect("pages hold every message once, in both orders and from either end", (
         Effect.map(store.messages({ sessionID, order, limit, ...(id && { cursor: { id, direction } }) }), (page) =>
           page.map((message) => message.id)
         )
-      const found: Array<string> = []
+      const found: string[] = []
       for (let page = yield* read(undefined, "next", 1); page.length > 0; page = yield* read(page[0], "next", 1)) {
         found.push(...page)
       }

@@ -1,9 +1,9 @@
 // Reads the conversations of the second runtime.
 
 import { Context, Effect, Layer, Option, Schema } from "effect"
-import { type SessionMessage } from "#common/v2/message.ts"
-import { type SessionInfoV2 } from "#common/v2/session.ts"
-import { type SessionRow } from "#server/history/session/row.ts"
+import type { SessionMessage } from "#common/v2/message.ts"
+import type { SessionInfoV2 } from "#common/v2/session.ts"
+import type { SessionRow } from "#server/history/session/row.ts"
 import { SessionHistory } from "#server/history/v2/history.ts"
 import { infoFromRow } from "#server/history/v2/info.ts"
 import { listSessions, type SessionListFilter } from "#server/history/v2/list.ts"
@@ -35,17 +35,17 @@ export class SessionStore extends Context.Service<
   SessionStore,
   {
     readonly get: (sessionID: string) => Effect.Effect<SessionInfoV2 | undefined>
-    readonly list: (filter: SessionListFilter) => Effect.Effect<ReadonlyArray<SessionInfoV2>>
+    readonly list: (filter: SessionListFilter) => Effect.Effect<readonly SessionInfoV2[]>
     /** What the model would be told of the conversation now. */
-    readonly context: (sessionID: string) => Effect.Effect<ReadonlyArray<SessionMessage>>
-    readonly runnerContext: (sessionID: string, baseline?: number) => Effect.Effect<ReadonlyArray<SessionMessage>>
+    readonly context: (sessionID: string) => Effect.Effect<readonly SessionMessage[]>
+    readonly runnerContext: (sessionID: string, baseline?: number) => Effect.Effect<readonly SessionMessage[]>
     readonly message: (
       messageID: string
     ) => Effect.Effect<{ readonly sessionID: string; readonly message: SessionMessage } | undefined>
     /** All messages, page by page. A cursor that names none of them gives an empty page. */
     readonly messages: (
       filter: MessagePageFilter
-    ) => Effect.Effect<ReadonlyArray<SessionMessage>, SessionNotFoundError | MessageDecodeError>
+    ) => Effect.Effect<readonly SessionMessage[], SessionNotFoundError | MessageDecodeError>
   }
 >()("@kestrune/v2/SessionStore") {
   static readonly layer = Layer.effect(SessionStore, Effect.gen(make))

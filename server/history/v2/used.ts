@@ -1,5 +1,5 @@
 import { Effect } from "effect"
-import { type SqlClient } from "effect/sql"
+import type { SqlClient } from "effect/sql"
 
 /** Whether the second runtime has ever worked in the session. Both share its record. */
 export const isOfSecondRuntime = (db: SqlClient.SqlClient, sessionID: string) =>

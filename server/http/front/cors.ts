@@ -15,7 +15,7 @@ export const isAllowedCorsOrigin = (origin: string | undefined, { cors = [] }: C
 
 export interface CorsOptions {
   /** Further origins, such as that of a hosted web application, exactly as browsers send them. */
-  readonly cors?: ReadonlyArray<string>
+  readonly cors?: readonly string[]
 }
 
 const permissions = {

@@ -2,12 +2,12 @@
 
 import { Context, Effect } from "effect"
 import { HttpRouter, HttpServerError, HttpServerRequest, type HttpServerResponse } from "effect/http"
-import { type HttpApiEndpoint } from "effect/http-api"
+import type { HttpApiEndpoint } from "effect/http-api"
 import { answerFailure } from "#server/http/error.ts"
 import { type Access, isPublicWebPath } from "#server/http/front/access.ts"
 import { compress } from "#server/http/front/compression.ts"
 import { preflightAnswer, withCorsHeaders } from "#server/http/front/cors.ts"
-import { type UiRoute } from "#server/http/front/pages.ts"
+import type { UiRoute } from "#server/http/front/pages.ts"
 import { PtyConnectAuthorization, requestTicket } from "#server/http/front/ticket.ts"
 
 type Router<E, R> = Effect.Effect<HttpServerResponse.HttpServerResponse, E, R>
@@ -43,7 +43,7 @@ export const isRouteNotFound = (error: unknown) =>
 export type DeclaredEndpoint = Pick<HttpApiEndpoint.Top, "method" | "path" | "middlewares" | "payload">
 
 /** Stands before every route, also before one that forgets to ask for it, and decides by what the route declares. */
-export const gate = (declared: ReadonlyArray<DeclaredEndpoint>, access: Access["Service"]) => {
+export const gate = (declared: readonly DeclaredEndpoint[], access: Access["Service"]) => {
   const endpoints = new Map(declared.map((endpoint) => [`${endpoint.method} ${endpoint.path}`, endpoint]))
 
   const admit = Effect.gen(function* () {

@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { type Document } from "#server/http/openapi/document.ts"
+import type { Document } from "#server/http/openapi/document.ts"
 import { type JsonSchema, reference, referencesIn } from "#server/http/openapi/schema.ts"
 import { call, listenWith } from "#test/listener.ts"
 

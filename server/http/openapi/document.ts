@@ -7,12 +7,12 @@ import { NamedError } from "#common/named-error.ts"
 import { configErrors, DiskFullError } from "#server/http/error.ts"
 import { dropLeftovers, normaliseComponents } from "#server/http/openapi/components.ts"
 import { normaliseOperation, type Operation } from "#server/http/openapi/operation.ts"
-import { type JsonSchema } from "#server/http/openapi/schema.ts"
+import type { JsonSchema } from "#server/http/openapi/schema.ts"
 
 export interface Document {
   paths: Record<string, Record<string, Operation>>
   components: { schemas: Record<string, JsonSchema>; securitySchemes?: unknown }
-  tags: Array<{ name: string; description?: string }>
+  tags: { name: string; description?: string }[]
   security?: unknown
 }
 

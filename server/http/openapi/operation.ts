@@ -14,7 +14,7 @@ export interface Operation {
   tags?: string[]
   summary?: string
   description?: string
-  parameters?: Array<{ name: string; in: string; required?: boolean; schema?: JsonSchema }>
+  parameters?: { name: string; in: string; required?: boolean; schema?: JsonSchema }[]
   requestBody?: { required?: boolean; content: Content }
   responses: Record<string, Answer>
   security?: unknown
@@ -52,7 +52,7 @@ export const normaliseOperation = (route: string, operation: Operation) => {
 
 const json = (schema: JsonSchema): Content => ({ "application/json": { schema } })
 
-const union = (schemas: Array<JsonSchema>) => {
+const union = (schemas: JsonSchema[]) => {
   const distinct = new Map(schemas.flatMap(alternatives).map((schema) => [stableForm(schema), schema]))
   return strip({ anyOf: [...distinct.values()] })
 }

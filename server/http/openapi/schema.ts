@@ -6,9 +6,9 @@ export interface JsonSchema {
   [keyword: string]: unknown
   $ref?: string
   type?: string
-  allOf?: Array<JsonSchema>
-  anyOf?: Array<JsonSchema>
-  oneOf?: Array<JsonSchema>
+  allOf?: JsonSchema[]
+  anyOf?: JsonSchema[]
+  oneOf?: JsonSchema[]
   items?: JsonSchema | boolean
   properties?: Record<string, JsonSchema>
   additionalProperties?: JsonSchema | boolean
@@ -17,7 +17,7 @@ export interface JsonSchema {
 export const reference = (name: string) => ({ $ref: `#/components/schemas/${name}` })
 
 /** For fields whose null says something, unlike that of most others. */
-export const allowNull = ({ properties = {} }: JsonSchema, ...names: ReadonlyArray<string>) => {
+export const allowNull = ({ properties = {} }: JsonSchema, ...names: readonly string[]) => {
   for (const name of names) {
     if (properties[name] !== undefined) properties[name] = { anyOf: [properties[name], { type: "null" }] }
   }
@@ -55,7 +55,7 @@ export const strip = (schema: JsonSchema): JsonSchema => {
 const isEmptyRecord = ({ not, type }: JsonSchema) => type === undefined && isRecord(not) && not["type"] === "null"
 
 /** The members of a union, and of the unions within it. */
-export const alternatives = (schema: JsonSchema): Array<JsonSchema> =>
+export const alternatives = (schema: JsonSchema): JsonSchema[] =>
   (schema.anyOf ?? schema.oneOf)?.flatMap(alternatives) ?? [schema]
 
 /** The same text for schemas that differ only in their descriptions and in the order of their keys. */
@@ -69,7 +69,7 @@ export const stableForm = (schema: JsonSchema) =>
   })
 
 /** Every object that points to a component, at any depth. */
-export const referencesIn = (value: unknown): Array<{ $ref: string }> => {
+export const referencesIn = (value: unknown): { $ref: string }[] => {
   if (typeof value !== "object" || value === null) return []
   const below = Object.values(value).flatMap(referencesIn)
   return "$ref" in value && typeof value.$ref === "string" ? [value as { $ref: string }, ...below] : below

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
-import { type ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
 import { Provider } from "#server/provider/provider.ts"
@@ -12,8 +12,8 @@ import { startServer } from "#test/server.ts"
 
 it.live("answers a change with the change, and opens the folder anew", () =>
   Effect.gen(function* () {
-    const seen: Array<Instance> = []
-    const changes: Array<ConfigInfo> = []
+    const seen: Instance[] = []
+    const changes: ConfigInfo[] = []
     const config = Layer.mock(Config, {
       getPublic: () => Effect.map(currentInstance, (instance) => ({ username: String(seen.push(instance)) })),
       update: (change) => Effect.sync(() => void changes.push(change))

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { createSdkForServer } from "#common/client/client.ts"
-import { type Project } from "#common/project.ts"
+import type { Project } from "#common/project.ts"
 import { newRepository } from "#test/repository.ts"
 import { startServer } from "#test/server.ts"
 import { folderWith } from "#test/tool.ts"
@@ -23,7 +23,7 @@ it.live("serves the files of a folder exactly, and finds them", () =>
     symlinkSync(folderWith({ "there.txt": "--." }), join(project, "out"))
     truncateSync(join(project, "数据.csv"), 900_000_000)
     const server = yield* startServer({ model: "http://127.0.0.1:1", project })
-    const cases: ReadonlyArray<readonly [path: string, answer: unknown]> = [
+    const cases: readonly (readonly [path: string, answer: unknown])[] = [
       ["/file/content?path=章/a.svg", { type: "text", content: text, mimeType: "image/svg+xml" }],
       [
         "/file/content?path=b.pdf",
@@ -113,7 +113,7 @@ it.live("looks into a folder without opening it", () =>
       for (const path of ["/api/fs/list", "/api/fs/find?query=引言"])
         assert.containSubset(await ask(path, "location[directory]"), { location: { directory: received } })
 
-      const opened = () => server.request<ReadonlyArray<Project>>("GET", "/project")
+      const opened = () => server.request<readonly Project[]>("GET", "/project")
       const isOpened = async () => (await opened()).some(({ worktree }) => worktree === received)
       assert.isFalse(await isOpened())
       await ask("/path")

@@ -8,7 +8,7 @@ import { call, listenWith } from "#test/listener.ts"
 
 it.live("upgrades to a version, tells everybody, and says why when it can't", () =>
   Effect.gen(function* () {
-    const events: Array<GlobalEvent> = []
+    const events: GlobalEvent[] = []
     const hear = (event: GlobalEvent) => void events.push(event)
     GlobalBus.on(hear)
     yield* Effect.addFinalizer(() => Effect.sync(() => GlobalBus.off(hear)))

@@ -9,7 +9,7 @@ import { BadRequest, badRequest } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
-import { type McpError, type McpNotFoundError } from "#server/mcp/error.ts"
+import type { McpError, McpNotFoundError } from "#server/mcp/error.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 
 const query = WorkspaceRoutingQuery

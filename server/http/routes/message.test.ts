@@ -4,7 +4,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Fiber, Latch, Layer } from "effect"
-import { type StoredMessage } from "#common/message.ts"
+import type { StoredMessage } from "#common/message.ts"
 import { encodeCursor } from "#server/history/cursor.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { ModelNotFoundError } from "#server/provider/error.ts"
@@ -23,7 +23,7 @@ const answer = { info: { id: "msg_2", role: "assistant" }, parts: [] } as unknow
 const turns = (store = Effect.succeed(question)) => {
   const gate = Latch.makeUnsafe()
   const begun = Latch.makeUnsafe()
-  const folders: Array<string> = []
+  const folders: string[] = []
   const loop = Effect.fnUntraced(function* () {
     begun.openUnsafe()
     yield* gate.await

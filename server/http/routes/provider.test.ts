@@ -6,7 +6,7 @@ import { join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { type ProviderList } from "#common/provider.ts"
+import type { ProviderList } from "#common/provider.ts"
 import { startServer, type TestServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
@@ -83,7 +83,7 @@ it.live("signs in with a code, and calls the provider with what the plugin makes
 
       const refused = (name: string, data = {}) => [400, { name, data }]
       const named = { providerID: "quorvel" }
-      const steps: ReadonlyArray<readonly [step: string, body: unknown, answer: ReadonlyArray<unknown>]> = [
+      const steps: readonly (readonly [step: string, body: unknown, answer: readonly unknown[]])[] = [
         ["callback", { method: 1, code: "1234" }, refused("ProviderAuthOauthMissing", named)],
         ["authorize", "{", refused("BadRequest")],
         ["authorize", { method: 9 }, refused("BadRequest")],

@@ -8,7 +8,7 @@ import { vi } from "vitest"
 import { WebSocket } from "ws"
 import { createSdkForServer } from "#common/client/client.ts"
 import { Config } from "#server/config/config.ts"
-import { type Listener } from "#server/http/server.ts"
+import type { Listener } from "#server/http/server.ts"
 import { Pty } from "#server/project/pty/pty.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { listenWith } from "#test/listener.ts"
@@ -17,9 +17,9 @@ const newFolder = () => realpathSync(mkdtempSync(join(tmpdir(), "终端 ")))
 const until = (condition: () => unknown) => vi.waitUntil(condition, 60_000)
 const password = "密码"
 
-const withTerminals = (test: (tools: ReturnType<typeof toolsOf>, events: Array<string>) => Promise<void>) =>
+const withTerminals = (test: (tools: ReturnType<typeof toolsOf>, events: string[]) => Promise<void>) =>
   Effect.gen(function* () {
-    const events: Array<string> = []
+    const events: string[] = []
     const services = Layer.provide(Pty.layer, [
       Layer.mock(Config, { get: () => Effect.succeed({ shell: "/bin/sh" }) }),
       Layer.mock(EventV2Bridge, { publish: ({ type }) => Effect.sync(() => events.push(type) as never) })
@@ -43,7 +43,7 @@ const toolsOf = (listener: Listener) => {
     const socket = new WebSocket(`${url}${path}/${ptyID}/connect?${new URLSearchParams({ directory, ...query })}`, {
       headers
     })
-    const frames: Array<string | number> = []
+    const frames: (string | number)[] = []
     let receipts = 0
     socket.on("message", (bytes: Buffer, isBinary) => {
       if (isBinary && bytes[0] === 1) receipts++
@@ -183,7 +183,7 @@ it.live("opens a terminal only for its own ticket, and no other folder for any",
       assert.strictEqual((await knock(ptyID, query, headers)).status, status, name)
     }
 
-    const closedFolders: Array<unknown> = []
+    const closedFolders: unknown[] = []
     for await (const event of (await client.global.event()).stream) {
       if (event.payload.type === "server.connected") await client.global.dispose()
       if (event.payload.type === "server.instance.disposed") closedFolders.push(event.directory)

@@ -10,9 +10,9 @@ import { call, listenWith, sessionIn } from "#test/listener.ts"
 
 /** Sessions that write down what is asked of them. */
 const makeDiary = () => {
-  const diary: Array<unknown> = []
-  const note = (...entry: ReadonlyArray<unknown>) => Effect.sync(() => void diary.push(entry))
-  const children: Record<string, ReadonlyArray<string>> = { ses_1: ["ses_2", "ses_3"], ses_2: ["ses_4"] }
+  const diary: unknown[] = []
+  const note = (...entry: readonly unknown[]) => Effect.sync(() => void diary.push(entry))
+  const children: Record<string, readonly string[]> = { ses_1: ["ses_2", "ses_3"], ses_2: ["ses_4"] }
   const record = (id: string) => sessionIn(process.cwd(), id)
   const services = Layer.mergeAll(
     Layer.mock(Session, {

@@ -11,7 +11,7 @@ import {
   SessionStatus as Status,
   Todo
 } from "#common/session.ts"
-import { type SessionFilter } from "#server/history/session/list.ts"
+import type { SessionFilter } from "#server/history/session/list.ts"
 import { Session } from "#server/history/session/session.ts"
 import { stopTree } from "#server/history/session/tree.ts"
 import { SessionTodo } from "#server/history/todo.ts"

@@ -2,7 +2,7 @@
 // A page can't read slowly, so it asks for receipts: frames of the one byte 1, which it returns when it has got that far.
 
 import type { WebSocket } from "ws"
-import { type Subscriber, type Terminal } from "#server/project/pty/terminal.ts"
+import type { Subscriber, Terminal } from "#server/project/pty/terminal.ts"
 
 const pauseAboveBytes = 1024 * 1024
 const resumeBelowBytes = 256 * 1024

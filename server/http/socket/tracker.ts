@@ -1,9 +1,9 @@
 // The websockets of one listener. Their requests pass the same front and routes as all others.
 
 import { type IncomingMessage, type RequestListener, ServerResponse } from "node:http"
-import { type Socket } from "node:net"
+import type { Socket } from "node:net"
 import { Context, Effect } from "effect"
-import { type HttpServerRequest } from "effect/http"
+import type { HttpServerRequest } from "effect/http"
 import type { WebSocket } from "ws"
 
 export class WebSockets extends Context.Service<

@@ -1,12 +1,12 @@
 // Why a request about a session of the second runtime fails, in the words of its API.
 
 import { Effect, Schema } from "effect"
-import { type SessionNotFoundError as MissingSession } from "#server/history/v2/store.ts"
+import type { SessionNotFoundError as MissingSession } from "#server/history/v2/store.ts"
 import { InvalidRequestError } from "#server/http/error.ts"
-import { type SessionBusyError as BusySession } from "#server/session/run-state.ts"
-import { type CommandNotFoundError } from "#server/session/v2/command.ts"
-import { type MessageNotFoundError as MissingMessage } from "#server/session/v2/revert.ts"
-import { type InputConflictError } from "#server/session/v2/session.ts"
+import type { SessionBusyError as BusySession } from "#server/session/run-state.ts"
+import type { CommandNotFoundError } from "#server/session/v2/command.ts"
+import type { MessageNotFoundError as MissingMessage } from "#server/session/v2/revert.ts"
+import type { InputConflictError } from "#server/session/v2/session.ts"
 
 const text = Schema.String
 

@@ -3,7 +3,7 @@
 import { Effect } from "effect"
 import { isRecord } from "#common/json.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 
 const kinds = ["text", "reasoning"] as const
 const named = /^session\.next\.(text|reasoning)\.(started|delta|ended)$/
@@ -12,7 +12,7 @@ const named = /^session\.next\.(text|reasoning)\.(started|delta|ended)$/
 export const makeOrdinals = Effect.gen(function* () {
   const events = yield* EventV2Bridge
   /** The names of the texts of each answer that is being written. */
-  const open = new Map<unknown, Record<(typeof kinds)[number], Array<unknown>>>()
+  const open = new Map<unknown, Record<(typeof kinds)[number], unknown[]>>()
   const ordinals = new WeakMap<PublishedEvent, number>()
 
   const follow = (event: PublishedEvent) => {

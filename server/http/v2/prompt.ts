@@ -1,10 +1,10 @@
 // A prompt as clients send it, in the words of the runtime.
 
 import { guessMime } from "#common/media-type.ts"
-import { type SessionModel } from "#common/session.ts"
-import { type Prompt } from "#common/v2/prompt.ts"
-import { type PromptPayload, type SessionAdmission } from "#common/v2/sending.ts"
-import { type SessionInput } from "#server/history/v2/input.ts"
+import type { SessionModel } from "#common/session.ts"
+import type { Prompt } from "#common/v2/prompt.ts"
+import type { PromptPayload, SessionAdmission } from "#common/v2/sending.ts"
+import type { SessionInput } from "#server/history/v2/input.ts"
 
 export const promptOf = ({ text, files, agents }: Pick<PromptPayload, "text" | "files" | "agents">): Prompt => ({
   text,

@@ -1,10 +1,10 @@
 // An event in the words of "/api/". One that begins a message brings it along, as clients will read it later.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type SessionEventItem } from "#common/v2/event.ts"
+import type { SessionEventItem } from "#common/v2/event.ts"
 import { beginMessage } from "#server/history/v2/begin.ts"
 import { toWire } from "#server/http/v2/wire-message.ts"
-import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 
 /** `ordinal` is the place of the text that the event speaks of, among the texts of its kind in the answer. */
 export const toWireEvent = (event: PublishedEvent, ordinal?: number) => {

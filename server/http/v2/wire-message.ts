@@ -1,8 +1,8 @@
 // A stored message in the words of "/api/".
 
-import { type AssistantItem, type SessionMessage, type ToolItem } from "#common/v2/message.ts"
-import { type FileAttachment } from "#common/v2/prompt.ts"
-import { type Mention, type WireFile, type WireItem, type WireMessage, type WireTool } from "#common/v2/wire.ts"
+import type { AssistantItem, SessionMessage, ToolItem } from "#common/v2/message.ts"
+import type { FileAttachment } from "#common/v2/prompt.ts"
+import type { Mention, WireFile, WireItem, WireMessage, WireTool } from "#common/v2/wire.ts"
 
 export const toWire = (message: SessionMessage): WireMessage => {
   switch (message.type) {

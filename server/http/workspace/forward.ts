@@ -2,10 +2,10 @@
 
 import { Context, Effect } from "effect"
 import { HttpRouter, HttpServerRequest, HttpServerResponse } from "effect/http"
-import { type Workspace } from "#common/workspace.ts"
+import type { Workspace } from "#common/workspace.ts"
 import { WebSockets } from "#server/http/socket/tracker.ts"
 import { workspaceRule } from "#server/http/workspace/rules.ts"
-import { type RemoteTarget } from "#server/project/workspace/remote.ts"
+import type { RemoteTarget } from "#server/project/workspace/remote.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 
 type Answer = HttpServerResponse.HttpServerResponse

@@ -4,10 +4,10 @@ import { Effect, Stream } from "effect"
 import { HttpServerRequest, HttpServerResponse } from "effect/http"
 import type { WebSocket } from "ws"
 import { directoryHeader, workspaceHeader } from "#common/client/hooks.ts"
-import { type Workspace } from "#common/workspace.ts"
+import type { Workspace } from "#common/workspace.ts"
 import { WebSockets } from "#server/http/socket/tracker.ts"
 import { readState, stateHeader } from "#server/http/workspace/state-header.ts"
-import { type RemoteTarget } from "#server/project/workspace/remote.ts"
+import type { RemoteTarget } from "#server/project/workspace/remote.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { send } from "#server/runtime/send.ts"
 
@@ -98,7 +98,7 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
 })
 
 const pass = (
-  headers: ReadonlyArray<readonly [string, string | undefined]>,
+  headers: readonly (readonly [string, string | undefined])[],
   isUnfit: (name: string) => boolean
 ): Readonly<Record<string, string>> => {
   const [, connection = ""] = headers.find(([name]) => name === "connection") ?? []
@@ -141,7 +141,7 @@ const proxyWebSocket = Effect.fnUntraced(function* (
 
 /** What one says the other hears. What the client says before the way is open waits. */
 const join = (client: WebSocket, remote: WebSocket) => {
-  const waiting: Array<[Buffer, boolean]> = []
+  const waiting: [Buffer, boolean][] = []
   client.on("message", (data: Buffer, binary) => {
     if (remote.readyState === remote.OPEN) remote.send(data, { binary })
     else waiting.push([data, binary])

@@ -5,7 +5,7 @@ import { HttpRouter, HttpServerRequest } from "effect/http"
 import { HttpApiMiddleware } from "effect/http-api"
 import { decodeDirectory, directoryHeader, workspaceHeader } from "#common/client/hooks.ts"
 import { prefixes } from "#common/identifier.ts"
-import { type Session as SessionRecord } from "#common/session.ts"
+import type { Session as SessionRecord } from "#common/session.ts"
 import { Session } from "#server/history/session/session.ts"
 import { InvalidRequestError, notFound } from "#server/http/error.ts"
 import { makeForward } from "#server/http/workspace/forward.ts"
@@ -98,4 +98,4 @@ export const routedSession = (sessionID: string) =>
 const invalidWorkspace = () =>
   new InvalidRequestError({ message: "Invalid workspace query parameter", kind: "Query", field: "workspace" })
 
-const first = (value: string | ReadonlyArray<string> | undefined) => (typeof value === "string" ? value : value?.[0])
+const first = (value: string | readonly string[] | undefined) => (typeof value === "string" ? value : value?.[0])

@@ -12,7 +12,7 @@ interface Rule {
 }
 
 /** The first that fits decides; what none fits is forwarded. */
-const rules: ReadonlyArray<Rule> = [
+const rules: readonly Rule[] = [
   { path: "/experimental/workspace", action: "local" },
   { path: "/sync", action: "local" },
   { method: "GET", path: "/session/status", action: "forward" },

@@ -9,7 +9,7 @@ import { openRouter } from "#server/llm/facade/openrouter.ts"
 import { profiles } from "#server/llm/facade/profiles.ts"
 import { xAI } from "#server/llm/facade/xai.ts"
 import { LLM } from "#server/llm/llm.ts"
-import { type Model } from "#server/llm/model.ts"
+import type { Model } from "#server/llm/model.ts"
 
 const lab = { resourceName: "lab", apiKey: "k" }
 const thinking = { reasoningEffort: "medium", reasoningSummary: "auto", include: ["reasoning.encrypted_content"] }

@@ -1,7 +1,7 @@
 // OpenAI, in each of the ways in which it can be asked.
 
 import { facade, type FacadeSettings, type MakeModel, patchOf } from "#server/llm/facade/settings.ts"
-import { type ModelRoute, type RoutePatch } from "#server/llm/model.ts"
+import type { ModelRoute, RoutePatch } from "#server/llm/model.ts"
 import { openAIProviderOptions } from "#server/llm/protocol/openai-options.ts"
 import { openAIOwnChat } from "#server/llm/protocol/openai-own-chat.ts"
 import { openAIResponses, openAIResponsesWebSocket } from "#server/llm/protocol/openai-responses.ts"

@@ -3,7 +3,7 @@
 import { isRecord } from "#common/json.ts"
 import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
-import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { Route } from "#server/llm/route.ts"
 import { Auth } from "#server/llm/transport/auth.ts"
 import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"

@@ -1,7 +1,7 @@
 // Providers that speak Chat Completions, and differ only in their name and address.
 
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
-import { type Facade, type FacadeSettings } from "#server/llm/facade/settings.ts"
+import type { Facade, FacadeSettings } from "#server/llm/facade/settings.ts"
 
 const defineProfile = (profile: { readonly provider: string; readonly baseURL: string }) => {
   const configure = ({ baseURL = profile.baseURL, ...settings }: FacadeSettings): Facade<FacadeSettings, unknown> => ({

@@ -1,7 +1,7 @@
 // What a provider's configuration says of the way to its models.
 
-import { type Model, type RouteDefaults, type RoutePatch } from "#server/llm/model.ts"
-import { type Auth } from "#server/llm/transport/auth.ts"
+import type { Model, RouteDefaults, RoutePatch } from "#server/llm/model.ts"
+import type { Auth } from "#server/llm/transport/auth.ts"
 
 export interface FacadeSettings extends RouteDefaults {
   /** Where a provider speaks another's protocol under its own name. */

@@ -2,7 +2,7 @@
 
 import { compatibleChatRoute } from "#server/llm/facade/openai-compatible.ts"
 import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
-import { type ModelRoute } from "#server/llm/model.ts"
+import type { ModelRoute } from "#server/llm/model.ts"
 import { openAIResponses } from "#server/llm/protocol/openai-responses.ts"
 import { Route } from "#server/llm/route.ts"
 import { Auth } from "#server/llm/transport/auth.ts"

@@ -1,10 +1,10 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { compile } from "#server/llm/client.ts"
-import { type FinishReason, type LLMEvent } from "#server/llm/event.ts"
+import type { FinishReason, LLMEvent } from "#server/llm/event.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
-import { type Message } from "#server/llm/message.ts"
-import { type LLMRequest, type ProtocolRequest } from "#server/llm/model.ts"
+import type { Message } from "#server/llm/message.ts"
+import type { LLMRequest, ProtocolRequest } from "#server/llm/model.ts"
 import { anthropicMessages } from "#server/llm/protocol/anthropic-messages.ts"
 import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
 import { emptyResponse, reduceResponseState } from "#server/llm/response.ts"
@@ -130,14 +130,14 @@ it.effect("leaves room for an answer behind the thinking", () =>
   })
 )
 
-const hear = (...events: ReadonlyArray<object>): ReadonlyArray<LLMEvent> => {
+const hear = (...events: readonly object[]): readonly LLMEvent[] => {
   const answer = new StreamLifecycle()
   const { step, end } = anthropicMessages.read(answer, { model } as unknown as ProtocolRequest)
   for (const event of events) step(event)
   end?.()
   return answer.take()
 }
-const block = (index: number, content_block: object, ...deltas: ReadonlyArray<object>) => [
+const block = (index: number, content_block: object, ...deltas: readonly object[]) => [
   { type: "content_block_start", index, content_block },
   ...deltas.map((delta) => ({ type: "content_block_delta", index, delta })),
   { type: "content_block_stop", index }

@@ -2,18 +2,11 @@
 
 import { isRecord } from "#common/json.ts"
 import { invalidRequest } from "#server/llm/error.ts"
-import { type FinishReason } from "#server/llm/event.ts"
-import {
-  type CacheHint,
-  type ContentPart,
-  type MediaPart,
-  type Message,
-  type ReasoningPart,
-  type ToolResultPart
-} from "#server/llm/message.ts"
-import { type ProtocolRequest } from "#server/llm/model.ts"
+import type { FinishReason } from "#server/llm/event.ts"
+import type { CacheHint, ContentPart, MediaPart, Message, ReasoningPart, ToolResultPart } from "#server/llm/message.ts"
+import type { ProtocolRequest } from "#server/llm/model.ts"
 import { finishReasons as chatReasons } from "#server/llm/protocol/chat-chunk.ts"
-import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { sumIn, textIn, usageIn } from "#server/llm/protocol/wire.ts"
@@ -232,15 +225,15 @@ const samplingOf = (request: ProtocolRequest) => {
 const toWireChoice = (choice: ProtocolRequest["toolChoice"]) => (choice?.type === "required" ? { type: "any" } : choice)
 
 /** What tools have given is said by the user, and so are the news of the system. */
-const toWire = (messages: ReadonlyArray<Message>) => {
-  const told: Array<{ readonly role: "user" | "assistant"; readonly content: Array<object> }> = []
+const toWire = (messages: readonly Message[]) => {
+  const told: { readonly role: "user" | "assistant"; readonly content: object[] }[] = []
   const unanswered = new Set<string>()
   for (const message of messages) {
     const isUpdate = message.role === "system"
     if (isUpdate && unanswered.size > 0) {
       throw invalidRequest(`${name} system updates cannot split a local tool call from its tool result`)
     }
-    const parts: ReadonlyArray<ContentPart> = isUpdate ? [wrappedSystemUpdate(message)] : message.content
+    const parts: readonly ContentPart[] = isUpdate ? [wrappedSystemUpdate(message)] : message.content
     for (const part of parts) {
       if (part.type === "tool-call" && part.providerExecuted !== true) unanswered.add(part.id)
       if (part.type === "tool-result") unanswered.delete(part.id)
@@ -254,14 +247,14 @@ const toWire = (messages: ReadonlyArray<Message>) => {
   return told
 }
 
-const blocksOf = (part: ContentPart): ReadonlyArray<object> =>
+const blocksOf = (part: ContentPart): readonly object[] =>
   part.cache ? blocks(part).map((block) => ({ ...block, cache_control: cacheControl(part.cache) })) : blocks(part)
 
 /** The cache keeps things for five minutes, or for an hour. */
 const cacheControl = (hint: CacheHint | undefined) =>
   hint && { type: "ephemeral", ...((hint.ttlSeconds ?? 0) >= 3600 && { ttl: "1h" }) }
 
-const blocks = (part: ContentPart): ReadonlyArray<object> => {
+const blocks = (part: ContentPart): readonly object[] => {
   switch (part.type) {
     case "text":
       return textBlocks(part.text)
@@ -298,7 +291,7 @@ const thinkingBlocks = ({ text, encrypted, providerMetadata }: ReasoningPart) =>
 
 const toolResult = ({ id, name, result, providerExecuted }: ToolResultPart) => {
   if (providerExecuted) return { type: name + resultSuffix, tool_use_id: id, content: result.value }
-  const content = contentOf(result).flatMap((item): ReadonlyArray<object> =>
+  const content = contentOf(result).flatMap((item): readonly object[] =>
     item.type === "text" ? textBlocks(item.text) : [mediaBlock({ mediaType: item.mime, data: item.uri })]
   )
   const given = content.length > 0 ? content : undefined

@@ -1,9 +1,9 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { compile } from "#server/llm/client.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
 import { amazonBedrock } from "#server/llm/facade/amazon-bedrock.ts"
-import { type LLMRequest, type ProtocolRequest } from "#server/llm/model.ts"
+import type { LLMRequest, ProtocolRequest } from "#server/llm/model.ts"
 import { bedrockConverse } from "#server/llm/protocol/bedrock-converse.ts"
 import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
 import { emptyResponse, reduceResponseState } from "#server/llm/response.ts"
@@ -143,7 +143,7 @@ it.effect.each<[modelID: string, fields: object, generation: object]>([
   })
 )
 
-const hear = (...events: ReadonlyArray<object>): ReadonlyArray<LLMEvent> => {
+const hear = (...events: readonly object[]): readonly LLMEvent[] => {
   const answer = new StreamLifecycle()
   const { step, end } = bedrockConverse.read(answer, {} as ProtocolRequest)
   for (const event of events) step(event)

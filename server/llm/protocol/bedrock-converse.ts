@@ -2,20 +2,13 @@
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { invalidRequest } from "#server/llm/error.ts"
-import { type FinishReason } from "#server/llm/event.ts"
-import {
-  type CacheHint,
-  type ContentPart,
-  type MediaPart,
-  type Message,
-  type ReasoningPart,
-  type ToolResultPart
-} from "#server/llm/message.ts"
-import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import type { FinishReason } from "#server/llm/event.ts"
+import type { CacheHint, ContentPart, MediaPart, Message, ReasoningPart, ToolResultPart } from "#server/llm/message.ts"
+import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
-import { type ToolChoice, type ToolDefinition } from "#server/llm/request.ts"
+import type { ToolChoice, ToolDefinition } from "#server/llm/request.ts"
 
 const name = "Bedrock Converse"
 const BEDROCK_BREAKPOINT_CAP = 4
@@ -196,15 +189,15 @@ const toWireChoice = (choice: ToolChoice | undefined) => {
 }
 
 /** A conversation with calls in it is refused when no tools are declared. */
-const toolsCalledIn = (messages: ReadonlyArray<Message>): ReadonlyArray<ToolDefinition> => {
-  const parts = messages.flatMap(({ content }): ReadonlyArray<ContentPart> => content)
+const toolsCalledIn = (messages: readonly Message[]): readonly ToolDefinition[] => {
+  const parts = messages.flatMap(({ content }): readonly ContentPart[] => content)
   const names = new Set(parts.flatMap((part) => (part.type === "tool-call" ? part.name : [])))
   return [...names].map((name) => ({ name, description: "Not available now", inputSchema: { type: "object" } }))
 }
 
 /** The two sides take turns, and what tools or the system have to tell is said by the user. */
-const toWire = (messages: ReadonlyArray<Message>) => {
-  const told: Array<{ readonly role: "user" | "assistant"; readonly content: Array<object> }> = []
+const toWire = (messages: readonly Message[]) => {
+  const told: { readonly role: "user" | "assistant"; readonly content: object[] }[] = []
   for (const [index, message] of messages.entries()) {
     const role = message.role === "assistant" ? "assistant" : "user"
     const parts = message.role === "system" ? [wrappedSystemUpdate(message)] : message.content
@@ -217,7 +210,7 @@ const toWire = (messages: ReadonlyArray<Message>) => {
 }
 
 /** `place` is different for every part. */
-const blocksOf = (part: ContentPart, place: string): ReadonlyArray<object> => {
+const blocksOf = (part: ContentPart, place: string): readonly object[] => {
   const blocks = contentBlocks(part, place)
   return blocks.length > 0 ? [...blocks, ...cachePoints(part.cache)] : blocks
 }
@@ -226,7 +219,7 @@ const blocksOf = (part: ContentPart, place: string): ReadonlyArray<object> => {
 const cachePoints = (hint: CacheHint | undefined) =>
   hint ? [{ cachePoint: { type: "default", ...((hint.ttlSeconds ?? 0) >= 3600 && { ttl: "1h" }) } }] : []
 
-const contentBlocks = (part: ContentPart, place: string): ReadonlyArray<object> => {
+const contentBlocks = (part: ContentPart, place: string): readonly object[] => {
   if (part.type === "text") return part.text.trim() === "" ? [] : [{ text: part.text }]
   if (part.type === "media") return mediaBlocks(part, place)
   if (part.type === "reasoning") return reasoningBlocks(part)
@@ -270,10 +263,7 @@ const formats: Record<string, string> = {
   "text/markdown": "md"
 }
 
-const mediaBlocks = (
-  part: Pick<MediaPart, "mediaType" | "data" | "filename">,
-  place: string
-): ReadonlyArray<object> => {
+const mediaBlocks = (part: Pick<MediaPart, "mediaType" | "data" | "filename">, place: string): readonly object[] => {
   const type = part.mediaType.toLowerCase()
   if (type.startsWith("image/") && !(type in formats)) {
     throw invalidRequest(`${name} does not support image media type ${part.mediaType}`)

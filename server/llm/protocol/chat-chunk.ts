@@ -2,7 +2,7 @@
 // here, since a client that takes it literally would lose the whole answer.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type FinishReason } from "#server/llm/event.ts"
+import type { FinishReason } from "#server/llm/event.ts"
 import { failureIn } from "#server/llm/protocol/told-failure.ts"
 import { countIn, countsIn, nameIn, textIn } from "#server/llm/protocol/wire.ts"
 
@@ -62,7 +62,7 @@ const wordsIn = ({ choices: [choice, another] = [], usage }: Partial<StandardChu
 }
 
 interface StandardChunk {
-  readonly choices: ReadonlyArray<ReturnType<typeof standardChoice>>
+  readonly choices: readonly ReturnType<typeof standardChoice>[]
   readonly usage: unknown
 }
 
@@ -75,7 +75,7 @@ const standardChoice = ({ message, delta = message, finish_reason: reason, index
 })
 
 interface Delta extends JsonRecord {
-  readonly tool_calls?: ReadonlyArray<JsonRecord>
+  readonly tool_calls?: readonly JsonRecord[]
 }
 
 /** iFlytek sends its only call without a list around it. */

@@ -1,10 +1,10 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { compile } from "#server/llm/client.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
 import { google } from "#server/llm/facade/google.ts"
-import { type Message } from "#server/llm/message.ts"
-import { type ProtocolRequest } from "#server/llm/model.ts"
+import type { Message } from "#server/llm/message.ts"
+import type { ProtocolRequest } from "#server/llm/model.ts"
 import { googleGemini } from "#server/llm/protocol/google-gemini.ts"
 import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
 import { emptyResponse, reduceResponseState } from "#server/llm/response.ts"
@@ -97,14 +97,14 @@ it.effect("writes a whole conversation", () =>
   })
 )
 
-const hear = (...chunks: ReadonlyArray<object>): ReadonlyArray<LLMEvent> => {
+const hear = (...chunks: readonly object[]): readonly LLMEvent[] => {
   const answer = new StreamLifecycle()
   const { step, end } = googleGemini.read(answer, { messages: [] } as unknown as ProtocolRequest)
   for (const chunk of chunks) step(chunk)
   if (!answer.isOver) end?.()
   return answer.take()
 }
-const said = (...parts: ReadonlyArray<object>) => ({ candidates: [{ content: { parts, role: "model" } }] })
+const said = (...parts: readonly object[]) => ({ candidates: [{ content: { parts, role: "model" } }] })
 const ended = (finishReason: string) => ({ candidates: [{ content: {}, finishReason }] })
 
 it.effect("repeats an answer as it was given, each signature in its place", () =>

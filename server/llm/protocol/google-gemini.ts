@@ -1,9 +1,9 @@
 // Gemini's own language. Each chunk of an answer looks like a small answer of its own.
 
 import { isRecord } from "#common/json.ts"
-import { type FinishReason } from "#server/llm/event.ts"
-import { type ContentPart, type MediaPart, type Message, type ToolResultPart } from "#server/llm/message.ts"
-import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import type { FinishReason } from "#server/llm/event.ts"
+import type { ContentPart, MediaPart, Message, ToolResultPart } from "#server/llm/message.ts"
+import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, MEDIA_MIMES, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { sumIn, textIn, usageIn } from "#server/llm/protocol/wire.ts"
 
@@ -97,10 +97,10 @@ export const googleGemini: Protocol = {
 /** What is read of a chunk. Any of it can be missing, null, or something else. */
 interface Chunk {
   readonly error?: { readonly message?: unknown; readonly status?: unknown }
-  readonly candidates?: ReadonlyArray<{
-    readonly content?: { readonly parts?: ReadonlyArray<Piece> }
+  readonly candidates?: readonly {
+    readonly content?: { readonly parts?: readonly Piece[] }
     readonly finishReason?: unknown
-  }>
+  }[]
   readonly promptFeedback?: { readonly blockReason?: unknown }
   readonly usageMetadata?: {
     readonly promptTokenCount?: unknown
@@ -155,7 +155,7 @@ const thinkingOf = (config: unknown) => {
 
 /** What tools have given is said by the user, and so are the news of the system. */
 const toWire = (message: Message, modelID: string) => {
-  const parts: ReadonlyArray<ContentPart> = message.role === "system" ? [wrappedSystemUpdate(message)] : message.content
+  const parts: readonly ContentPart[] = message.role === "system" ? [wrappedSystemUpdate(message)] : message.content
   const firstCall = parts.find(({ type }) => type === "tool-call")
   return {
     role: message.role === "assistant" ? "model" : "user",
@@ -171,7 +171,7 @@ const toWire = (message: Message, modelID: string) => {
 const missingSignature = (modelID: string) =>
   /gemini-(?![12]\b)/.test(modelID) ? "skip_thought_signature_validator" : undefined
 
-const pieces = (part: ContentPart, thoughtSignature: unknown): ReadonlyArray<object> => {
+const pieces = (part: ContentPart, thoughtSignature: unknown): readonly object[] => {
   switch (part.type) {
     case "text":
     case "reasoning": {

@@ -1,10 +1,10 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { compile } from "#server/llm/client.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { LLM } from "#server/llm/llm.ts"
-import { type ProtocolRequest } from "#server/llm/model.ts"
+import type { ProtocolRequest } from "#server/llm/model.ts"
 import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
 import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
 
@@ -133,7 +133,7 @@ it.effect("writes a whole conversation", () =>
   })
 )
 
-const hear = (...chunks: ReadonlyArray<object | string>): ReadonlyArray<LLMEvent> => {
+const hear = (...chunks: readonly (object | string)[]): readonly LLMEvent[] => {
   const answer = new StreamLifecycle()
   const { step, end } = openAIChat.read(answer, { model } as unknown as ProtocolRequest)
   for (const chunk of chunks) step(chunk)
@@ -141,9 +141,9 @@ const hear = (...chunks: ReadonlyArray<object | string>): ReadonlyArray<LLMEvent
   return answer.take()
 }
 const delta = (delta: object, finish_reason: string | null = null) => ({ choices: [{ delta, finish_reason }] })
-const calls = (...tool_calls: ReadonlyArray<object>) => delta({ tool_calls })
+const calls = (...tool_calls: readonly object[]) => delta({ tool_calls })
 
-it.each<[string, ReadonlyArray<object>, ReadonlyArray<unknown>]>([
+it.each<[string, readonly object[], readonly unknown[]]>([
   [
     "the same index for every call",
     [

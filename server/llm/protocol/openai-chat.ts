@@ -1,22 +1,22 @@
 // Chat Completions: what most model servers speak, each with habits of its own.
 
-import { type JsonRecord } from "#common/json.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
-import {
-  type AssistantMessage,
-  type CacheHint,
-  type MediaPart,
-  type Message,
-  type TextPart,
-  type ToolCallPart,
-  type ToolResultPart,
-  type UserMessage
+import type {
+  AssistantMessage,
+  CacheHint,
+  MediaPart,
+  Message,
+  TextPart,
+  ToolCallPart,
+  ToolResultPart,
+  UserMessage
 } from "#server/llm/message.ts"
-import { type ProtocolRequest } from "#server/llm/model.ts"
+import type { ProtocolRequest } from "#server/llm/model.ts"
 import { finishReasons, standardChunks } from "#server/llm/protocol/chat-chunk.ts"
 import { cacheReadIn, type ChatUsage, outputIn } from "#server/llm/protocol/chat-usage.ts"
 import { missingThought } from "#server/llm/protocol/missing-thought.ts"
-import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
@@ -128,23 +128,23 @@ export const openAIChat: Protocol = {
 interface Chunk {
   readonly error?: { readonly message?: unknown; readonly type?: unknown; readonly code?: unknown }
   readonly usage?: ChatUsage
-  readonly choices?: ReadonlyArray<{
+  readonly choices?: readonly {
     readonly finish_reason?: unknown
     readonly delta?: {
       readonly content?:
         | string
-        | ReadonlyArray<{ readonly text?: unknown; readonly thinking?: ReadonlyArray<{ readonly text?: unknown }> }>
+        | readonly { readonly text?: unknown; readonly thinking?: readonly { readonly text?: unknown }[] }[]
       readonly refusal?: unknown
       readonly reasoning_content?: unknown
       readonly reasoning?: unknown
-      readonly tool_calls?: ReadonlyArray<{
+      readonly tool_calls?: readonly {
         readonly index?: number
         readonly id?: unknown
         readonly function?: { readonly name?: unknown; readonly arguments?: unknown }
         readonly extra_content?: { readonly google?: { readonly thought_signature?: unknown } }
-      }>
+      }[]
     }
-  }>
+  }[]
 }
 
 const mapUsage = (usage: Chunk["usage"]) =>
@@ -167,10 +167,10 @@ const optionsOf = (request: ProtocolRequest) => {
   return mergeRecords(openaiCompatible, own)
 }
 
-const toWire = (messages: ReadonlyArray<Message>, noThought: string | undefined) => {
-  const told: Array<{ readonly role: string; content: string | ReadonlyArray<object> | null }> = []
+const toWire = (messages: readonly Message[], noThought: string | undefined) => {
+  const told: { readonly role: string; content: string | readonly object[] | null }[] = []
   /** Only texts can be results. What tools have shown follows the last result, as if the user had shown it. */
-  const shown: Array<object> = []
+  const shown: object[] = []
   const show = () => shown.length > 0 && told.push({ role: "user", content: shown.splice(0) })
 
   const bringNews = (news: TextPart) => {
@@ -196,7 +196,7 @@ const toWire = (messages: ReadonlyArray<Message>, noThought: string | undefined)
 }
 
 /** Texts are one text, unless there are marks: many servers know nothing else. */
-const textsOf = (parts: ReadonlyArray<TextPart>, separator: string) =>
+const textsOf = (parts: readonly TextPart[], separator: string) =>
   parts.some(({ cache }) => cache)
     ? parts.map(({ text, cache }) => ({ type: "text", text, ...markOf(cache) }))
     : parts.map(({ text }) => text).join(separator)

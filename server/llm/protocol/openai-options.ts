@@ -1,7 +1,7 @@
 // What OpenAI's models are told beside the conversation, in either of its protocols.
 
 import { mergeProviderOptions } from "#server/llm/merge-options.ts"
-import { type ProtocolRequest } from "#server/llm/model.ts"
+import type { ProtocolRequest } from "#server/llm/model.ts"
 
 interface OpenAIOptions {
   /** Whether the provider keeps the answer. When it does not, thinking comes back to it in cipher. */
@@ -10,7 +10,7 @@ interface OpenAIOptions {
   readonly reasoningEffort?: "none" | "minimal" | "low" | "medium" | "high" | "xhigh"
   readonly reasoningSummary?: string
   /** What the answer holds only on request, such as "reasoning.encrypted_content". */
-  readonly include?: ReadonlyArray<string>
+  readonly include?: readonly string[]
   readonly textVerbosity?: "low" | "medium" | "high"
   readonly serviceTier?: "auto" | "default" | "flex" | "priority"
 }

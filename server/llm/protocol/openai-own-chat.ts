@@ -1,9 +1,9 @@
 // Chat Completions as OpenAI itself speaks it: it refuses what other servers have added to it.
 
-import { type ContentPart, type Message } from "#server/llm/message.ts"
+import type { ContentPart, Message } from "#server/llm/message.ts"
 import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
 import { openAIOptions } from "#server/llm/protocol/openai-options.ts"
-import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import type { Protocol } from "#server/llm/protocol/protocol.ts"
 
 const { breakpointCap: _, ...unmarked } = openAIChat
 
@@ -31,5 +31,5 @@ export const openAIOwnChat: Protocol = {
 }
 
 /** Without thoughts, and without marks for a cache that needs none. */
-const plain = <P extends ContentPart>(parts: ReadonlyArray<P>): ReadonlyArray<P> =>
+const plain = <P extends ContentPart>(parts: readonly P[]): readonly P[] =>
   parts.filter(({ type }) => type !== "reasoning").map(({ cache: _, ...part }) => part as P)

@@ -1,10 +1,10 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { compile } from "#server/llm/client.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
 import { azure } from "#server/llm/facade/azure.ts"
 import { openAI } from "#server/llm/facade/openai.ts"
-import { type LLMRequest, type ProtocolRequest } from "#server/llm/model.ts"
+import type { LLMRequest, ProtocolRequest } from "#server/llm/model.ts"
 import { openAIResponses } from "#server/llm/protocol/openai-responses.ts"
 import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
 import { emptyResponse, reduceResponseState } from "#server/llm/response.ts"
@@ -129,7 +129,7 @@ it.effect("leaves out of Chat Completions what only other servers know", () =>
   })
 )
 
-const hearStored = (store: boolean, events: ReadonlyArray<object>): ReadonlyArray<LLMEvent> => {
+const hearStored = (store: boolean, events: readonly object[]): readonly LLMEvent[] => {
   const answer = new StreamLifecycle()
   const { step } = openAIResponses.read(answer, {
     providerOptions: { openai: { store } }
@@ -137,7 +137,7 @@ const hearStored = (store: boolean, events: ReadonlyArray<object>): ReadonlyArra
   for (const event of events) step(event)
   return answer.take()
 }
-const hear = (...events: ReadonlyArray<object>) => hearStored(false, events)
+const hear = (...events: readonly object[]) => hearStored(false, events)
 const item = (when: "added" | "done", type: string, members: object, output_index = 0) => {
   return { type: `response.output_item.${when}`, output_index, item: { type, ...members } }
 }
@@ -161,7 +161,7 @@ const summary = [
   { type: "summary_text", text: "Two." }
 ]
 
-it.each<[what: string, store: boolean, heard: ReadonlyArray<object>, expected: ReadonlyArray<object>]>([
+it.each<[what: string, store: boolean, heard: readonly object[], expected: readonly object[]]>([
   ["a thought whole", false, thought("e1"), [{ type: "reasoning", summary, encrypted_content: "e1" }]],
   ["a stored thought by its name", true, thought(null), [{ type: "item_reference", id: "rs_0" }]],
   ["nothing of a thought that nobody has kept", false, thought(null), []],
@@ -209,7 +209,7 @@ const call = item("done", "function_call", { id: "fc_1", call_id: "c1", name: "r
 const incomplete = (reason: string) => ({ type: "response.incomplete", response: { incomplete_details: { reason } } })
 const failed = { type: "provider-error", retryable: true }
 
-it.each<[what: string, heard: ReadonlyArray<object>, expected: object]>([
+it.each<[what: string, heard: readonly object[], expected: object]>([
   ["an answer", [text, completed], { reason: "stop" }],
   ["a call", [text, call, completed], { reason: "tool-calls" }],
   ["a refusal", [refusal, completed], { reason: "content-filter" }],

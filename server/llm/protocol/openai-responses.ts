@@ -1,11 +1,11 @@
 // Responses: OpenAI's newer protocol. An answer is a list of items, and so is the conversation that a request tells.
 
-import { type JsonRecord } from "#common/json.ts"
-import { type FinishReason } from "#server/llm/event.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { FinishReason } from "#server/llm/event.ts"
 import { mergeProviderOptions } from "#server/llm/merge-options.ts"
-import { type AssistantMessage, type MediaPart, type Message, type ToolResultPart } from "#server/llm/message.ts"
+import type { AssistantMessage, MediaPart, Message, ToolResultPart } from "#server/llm/message.ts"
 import { openAIOptions } from "#server/llm/protocol/openai-options.ts"
-import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
@@ -208,7 +208,7 @@ const mapUsage = (usage: NonNullable<Event["response"]>["usage"]) =>
   })
 
 /** Tools that run at the provider, by their items: the members that the model writes. The rest is the result. */
-const hostedTools: Readonly<Record<string, ReadonlyArray<string>>> = {
+const hostedTools: Readonly<Record<string, readonly string[]>> = {
   web_search_call: ["action"],
   file_search_call: ["queries"],
   code_interpreter_call: ["code", "container_id"],
@@ -231,8 +231,8 @@ const hostedCall = ({ type, id: itemId, ...members }: Item) => {
   }
 }
 
-const toItems = (messages: ReadonlyArray<Message>, isStored: boolean) => {
-  const items: Array<JsonRecord> = []
+const toItems = (messages: readonly Message[], isStored: boolean) => {
+  const items: JsonRecord[] = []
   for (const message of messages) {
     if (message.role === "assistant") items.push(...answerItems(message, isStored))
     else if (message.role === "tool") items.push(...message.content.map(toolOutput))
@@ -243,7 +243,7 @@ const toItems = (messages: ReadonlyArray<Message>, isStored: boolean) => {
 }
 
 /** The part goes on with the last message, if that is of the same kind. */
-const join = (items: Array<JsonRecord>, kind: { readonly role: string; readonly phase?: unknown }, part: object) => {
+const join = (items: JsonRecord[], kind: { readonly role: string; readonly phase?: unknown }, part: object) => {
   const { role, phase, content } = items.at(-1) ?? {}
   if (role === kind.role && phase === kind.phase && Array.isArray(content)) content.push(part)
   else items.push({ ...kind, content: [part] })
@@ -259,10 +259,10 @@ const inputPart = (part: { readonly type: "text"; readonly text: string } | Medi
 
 /** The provider is referred to what it has stored. The rest is told again, without the id that would make it look. */
 const answerItems = ({ content }: AssistantMessage, isStored: boolean) => {
-  const items: Array<JsonRecord> = []
+  const items: JsonRecord[] = []
   const referred = new Set<unknown>()
   /** The paragraphs so far of a thought. Its last one has the cipher, or says that there is none. */
-  let summary: ReadonlyArray<object> = []
+  let summary: readonly object[] = []
   const refer = (id: unknown) => {
     if (!isStored || id === undefined) return false
     if (!referred.has(id)) items.push({ type: "item_reference", id })

@@ -1,8 +1,8 @@
 // A provider's language: how a request is put into it, and how an answer is understood.
 
-import { type ProtocolRequest } from "#server/llm/model.ts"
-import { type StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
-import { type StringRecord } from "#server/llm/request.ts"
+import type { ProtocolRequest } from "#server/llm/model.ts"
+import type { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
+import type { StringRecord } from "#server/llm/request.ts"
 
 export interface Protocol {
   /** As messages call it. */

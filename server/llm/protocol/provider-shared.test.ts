@@ -7,7 +7,7 @@ import { google } from "#server/llm/facade/google.ts"
 import { openAI } from "#server/llm/facade/openai.ts"
 import { LLM, type RequestInput } from "#server/llm/llm.ts"
 import { Message, type MessageInput, ToolCallPart, ToolResultPart } from "#server/llm/message.ts"
-import { type Model } from "#server/llm/model.ts"
+import type { Model } from "#server/llm/model.ts"
 import { MAX_MEDIA_DECODED_BYTES, validateMedia } from "#server/llm/protocol/provider-shared.ts"
 import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
 
@@ -37,7 +37,7 @@ const news = "<system-update>\nIt is Monday.\n</system-update>"
 const update = Message.system("It is Monday.")
 const said = (type?: string) => ["Hi", news].map((text) => ({ ...(type && { type }), text }))
 
-it.effect.each<[name: string, model: Model, member: string, expected: ReadonlyArray<object>]>([
+it.effect.each<[name: string, model: Model, member: string, expected: readonly object[]]>([
   ["Messages", claude, "messages", [{ role: "user", content: said("text") }]],
   ["Converse", bedrock, "messages", [{ role: "user", content: said() }]],
   ["Chat", openAI.chat("m1"), "messages", [{ role: "user", content: `Hi\n${news}` }]],
@@ -71,7 +71,7 @@ it.effect("shows the pictures of tools after the last result, with the news that
   })
 )
 
-it.effect.each<[message: string, model: Model, messages: ReadonlyArray<MessageInput>]>([
+it.effect.each<[message: string, model: Model, messages: readonly MessageInput[]]>([
   [
     "Anthropic Messages system updates cannot split a local tool call from its tool result",
     claude,

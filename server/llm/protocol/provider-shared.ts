@@ -2,17 +2,11 @@
 // always a name for people.
 
 import { invalidRequest, unsupportedContent } from "#server/llm/error.ts"
-import {
-  type ContentPart,
-  type MediaPart,
-  type Message,
-  type SystemMessage,
-  type TextPart
-} from "#server/llm/message.ts"
-import { type ToolContent, type ToolResultValue } from "#server/llm/tool-output.ts"
+import type { ContentPart, MediaPart, Message, SystemMessage, TextPart } from "#server/llm/message.ts"
+import type { ToolContent, ToolResultValue } from "#server/llm/tool-output.ts"
 import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
 
-const kindsOf: Readonly<Record<Message["role"], ReadonlyArray<ContentPart["type"]>>> = {
+const kindsOf: Readonly<Record<Message["role"], readonly ContentPart["type"][]>> = {
   system: ["text"],
   user: ["text", "media"],
   assistant: ["text", "reasoning", "tool-call"],
@@ -20,7 +14,7 @@ const kindsOf: Readonly<Record<Message["role"], ReadonlyArray<ContentPart["type"
 }
 
 /** Refuses what a role can't say, so that no protocol has to. */
-export const checkContent = (protocol: string, messages: ReadonlyArray<Message>) => {
+export const checkContent = (protocol: string, messages: readonly Message[]) => {
   for (const { role, content } of messages) {
     const fits = (part: ContentPart) =>
       kindsOf[role].includes(part.type) ||
@@ -46,7 +40,7 @@ export const MAX_MEDIA_DECODED_BYTES = 20 * 1024 * 1024
 export const validateMedia = (
   protocol: string,
   { mediaType, data }: Pick<MediaPart, "mediaType" | "data">,
-  accepted: ReadonlyArray<string>
+  accepted: readonly string[]
 ) => {
   const refusal = (what: string) => invalidRequest(`${protocol} ${what}`)
   const tooLarge = () => refusal(`media exceeds the ${MAX_MEDIA_DECODED_BYTES} byte decoded limit`)
@@ -81,5 +75,5 @@ const toolResultText = ({ type, value }: ToolResultValue): string => {
 }
 
 /** What a tool has given, as the texts and files in it. */
-export const contentOf = (result: ToolResultValue): ReadonlyArray<ToolContent> =>
+export const contentOf = (result: ToolResultValue): readonly ToolContent[] =>
   result.type === "content" ? result.value : [{ type: "text", text: toolResultText(result) }]

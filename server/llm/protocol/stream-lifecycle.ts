@@ -3,8 +3,8 @@
 
 import { isContextOverflow } from "#server/llm/context-overflow.ts"
 import { isHopeless } from "#server/llm/error.ts"
-import { type FinishReason, type LLMEvent, type Usage } from "#server/llm/event.ts"
-import { type ProviderMetadata } from "#server/llm/tool-output.ts"
+import type { FinishReason, LLMEvent, Usage } from "#server/llm/event.ts"
+import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
 type Metadata = ProviderMetadata | undefined
 
@@ -28,7 +28,7 @@ export type ToolCall = Omit<Extract<LLMEvent, { readonly type: "tool-call" }>, "
 export class StreamLifecycle {
   /** Finished or failed: what still comes is not read. */
   isOver = false
-  #events: Array<LLMEvent> = []
+  #events: LLMEvent[] = []
   /** The open blocks, each with the metadata that was last told of it. It stands on the block's end. */
   readonly #texts = new Map<string, Metadata>()
   readonly #reasonings = new Map<string, Metadata>()
@@ -42,7 +42,7 @@ export class StreamLifecycle {
   }
 
   /** What has happened since this was last asked. */
-  take(): ReadonlyArray<LLMEvent> {
+  take(): readonly LLMEvent[] {
     const events = this.#events
     this.#events = []
     return events

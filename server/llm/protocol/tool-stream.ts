@@ -1,8 +1,8 @@
 // Tool calls whose arguments arrive in pieces. A key tells the calls of one answer apart: an index, or an item's id.
 
 import { eventError } from "#server/llm/error.ts"
-import { type StreamLifecycle, type ToolCall } from "#server/llm/protocol/stream-lifecycle.ts"
-import { type ProviderMetadata } from "#server/llm/tool-output.ts"
+import type { StreamLifecycle, ToolCall } from "#server/llm/protocol/stream-lifecycle.ts"
+import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
 type Key = string | number
 type NewCall = Omit<ToolCall, "input">

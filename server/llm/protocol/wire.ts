@@ -1,8 +1,8 @@
 // Checks of what a provider has sent, made where it is used. Whatever is not as it should be counts as not sent.
 
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { type Usage } from "#server/llm/event.ts"
-import { type ProviderMetadata } from "#server/llm/tool-output.ts"
+import type { Usage } from "#server/llm/event.ts"
+import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
 /** A text that says something. */
 export const textIn = (value: unknown): string | undefined =>
@@ -26,7 +26,7 @@ export const countsIn = (counts: unknown): JsonRecord | undefined =>
     : undefined
 
 /** For counts that are told in parts. */
-export const sumIn = (...values: ReadonlyArray<unknown>): number | undefined => {
+export const sumIn = (...values: readonly unknown[]): number | undefined => {
   const counts = values.map(countIn).filter((count) => count !== undefined)
   return counts.length > 0 ? counts.reduce((sum, count) => sum + count) : undefined
 }

@@ -2,8 +2,8 @@
 
 import { type Config, Data, Effect } from "effect"
 import { LLMError } from "#server/llm/error.ts"
-import { type StringRecord } from "#server/llm/request.ts"
-import { type HttpCall } from "#server/llm/transport/call.ts"
+import type { StringRecord } from "#server/llm/request.ts"
+import type { HttpCall } from "#server/llm/transport/call.ts"
 
 export class MissingCredentialError extends Data.TaggedError("LLM.MissingCredential")<{ readonly message: string }> {}
 

@@ -1,7 +1,7 @@
 // A request as it goes out, and what sends it.
 
 import { Context } from "effect"
-import { type StringRecord } from "#server/llm/request.ts"
+import type { StringRecord } from "#server/llm/request.ts"
 
 export interface HttpCall {
   readonly url: string

@@ -19,7 +19,7 @@ it("passes over frames that say nothing, and refuses damaged ones", async () => 
     frame({ ":message-type": "exception", ":exception-type": "throttlingException" }, '{"message":"慢一点","p":"a"}'),
     damaged
   ]
-  const events: Array<unknown> = []
+  const events: unknown[] = []
   const { push } = await eventStream((event) => events.push(event))
   assert.throws(() => push(Buffer.concat(frames)), /^Failed to decode Bedrock Converse event-stream frame: .*checksum/)
   assert.throws(() => push(event("metadata", "{")), "Failed to parse Bedrock Converse event-stream payload")

@@ -1,7 +1,7 @@
 // The frames of AWS: binary, each with its length, headers and checksums.
 
 import { errorText, eventError } from "#server/llm/error.ts"
-import { type Framer } from "#server/llm/transport/http.ts"
+import type { Framer } from "#server/llm/transport/http.ts"
 
 const name = "Bedrock Converse"
 const lengthBytes = 4

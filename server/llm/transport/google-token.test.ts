@@ -1,6 +1,6 @@
 import { once } from "node:events"
 import { createServer } from "node:http"
-import { type AddressInfo } from "node:net"
+import type { AddressInfo } from "node:net"
 import { inspect } from "node:util"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
@@ -13,7 +13,7 @@ import { googleAccount } from "#server/llm/transport/google-token.ts"
 
 it.live("fetches a token once for many requests, and says when there is none", () =>
   Effect.gen(function* () {
-    const answers: Array<readonly [status: number, body: object]> = [
+    const answers: (readonly [status: number, body: object])[] = [
       [400, { error: "invalid_grant" }],
       [200, { access_token: "token-1", expires_in: 3600 }]
     ]

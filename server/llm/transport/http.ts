@@ -1,7 +1,7 @@
 // The answer is the body of an HTTP response.
 
 import { Effect } from "effect"
-import { type Frame, type Transport } from "#server/llm/transport/transport.ts"
+import type { Frame, Transport } from "#server/llm/transport/transport.ts"
 
 /** Cuts bytes into frames, however they arrive. */
 export type Framing = (onFrame: (frame: Frame) => void) => Framer | Promise<Framer>

@@ -3,7 +3,7 @@ import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 
 const failure = { error: { message: "密钥无效" } }
 
-it.each<[what: string, text: string, events: ReadonlyArray<unknown>]>([
+it.each<[what: string, text: string, events: readonly unknown[]]>([
   [
     "other line ends, comments and fields",
     ': hi\r\nevent: x\r\ndata:{"a":1}\r\n\r\ndata: {"a":2}\r\n\r\n',
@@ -18,7 +18,7 @@ it.each<[what: string, text: string, events: ReadonlyArray<unknown>]>([
   ["the same in a frame", `data: ${JSON.stringify(failure, null, 2)}\n\n`, [failure]]
 ])("reads %s", (_, text, expected) => {
   for (const size of [1, 2, 1000]) {
-    const events: Array<unknown> = []
+    const events: unknown[] = []
     const { push, end } = serverSentEvents((frame) => events.push(JSON.parse(frame)))
     const bytes = Buffer.from(text)
     let canFollow = true

@@ -1,7 +1,7 @@
 // The frames of most providers: lines that begin with "data:", and an empty line after each event.
 
 import { StringDecoder } from "node:string_decoder"
-import { type Framer } from "#server/llm/transport/http.ts"
+import type { Framer } from "#server/llm/transport/http.ts"
 
 /** "[DONE]" is a frame too: some servers say in no other way that an answer is whole. */
 export const serverSentEvents = (onFrame: (frame: string) => void): Framer => {

@@ -1,16 +1,16 @@
 import { once } from "node:events"
 import { createServer, type Server } from "node:http"
-import { type AddressInfo } from "node:net"
-import { type Duplex } from "node:stream"
+import type { AddressInfo } from "node:net"
+import type { Duplex } from "node:stream"
 import { assert, it } from "@effect/vitest"
 import { Effect, Fiber, type Scope } from "effect"
 import { type WebSocket, WebSocketServer } from "ws"
-import { type LLMError } from "#server/llm/error.ts"
+import type { LLMError } from "#server/llm/error.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
 import { httpJson } from "#server/llm/transport/http.ts"
 import { RequestExecutor } from "#server/llm/transport/request-executor.ts"
 import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
-import { type Transport } from "#server/llm/transport/transport.ts"
+import type { Transport } from "#server/llm/transport/transport.ts"
 import { SocketPatience, WebSocketExecutor } from "#server/llm/transport/web-socket-executor.ts"
 import { webSocketJson as webSocket } from "#server/llm/transport/web-socket.ts"
 
@@ -27,7 +27,7 @@ const listening = (server: Server) =>
 
 const open = (transport: Transport, url: string, { body = "{}", authorization = `Bearer ${key}` } = {}) =>
   Effect.gen(function* () {
-    const events: Array<unknown> = []
+    const events: unknown[] = []
     const runtime = { http: yield* RequestExecutor, webSocket: yield* WebSocketExecutor }
     const call = { url, headers: { authorization }, body }
     const { read, release } = yield* transport.frames(call, runtime, (frame) => events.push(JSON.parse(`${frame}`)))
@@ -54,8 +54,8 @@ const run = <A, E>(test: Effect.Effect<A, E, Fetch | Scope.Scope | RequestExecut
 
 it.live("does not wait for the end of an exchange that is over, and cuts only one that goes on", () =>
   Effect.gen(function* () {
-    const signals: Array<AbortSignal> = []
-    const bodies: Array<ReadableStreamDefaultController> = []
+    const signals: AbortSignal[] = []
+    const bodies: ReadableStreamDefaultController[] = []
     const answer: typeof fetch = async (_, init) => {
       signals.push(init!.signal!)
       const body = new ReadableStream({ start: (body) => void bodies.push(body) })
@@ -103,7 +103,7 @@ it.live("holds the server back while nobody listens, and loses nothing", () =>
       yield* Effect.sleep(300)
       assert.isAbove(socket.bufferedAmount, 0)
       assert.deepStrictEqual(
-        (yield* hear).map((event) => (event as ReadonlyArray<unknown>)[0]),
+        (yield* hear).map((event) => (event as readonly unknown[])[0]),
         numbers
       )
     })

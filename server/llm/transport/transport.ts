@@ -1,10 +1,10 @@
 // How a request travels, and how the answer comes back.
 
-import { type Effect, type Scope } from "effect"
-import { type LLMError } from "#server/llm/error.ts"
-import { type Fetch, type HttpCall } from "#server/llm/transport/call.ts"
-import { type RequestExecutor } from "#server/llm/transport/request-executor.ts"
-import { type WebSocketExecutor } from "#server/llm/transport/web-socket-executor.ts"
+import type { Effect, Scope } from "effect"
+import type { LLMError } from "#server/llm/error.ts"
+import type { Fetch, HttpCall } from "#server/llm/transport/call.ts"
+import type { RequestExecutor } from "#server/llm/transport/request-executor.ts"
+import type { WebSocketExecutor } from "#server/llm/transport/web-socket-executor.ts"
 
 export interface Runtime {
   readonly http: RequestExecutor["Service"]

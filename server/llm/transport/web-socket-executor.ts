@@ -1,19 +1,19 @@
 // Opens a WebSocket to a provider, and keeps its messages until they are read.
 
-import { type IncomingMessage } from "node:http"
+import type { IncomingMessage } from "node:http"
 import { Context, Effect, Layer, type Scope } from "effect"
 import type { WebSocket } from "ws"
 import { errorText, invalidRequest, LLMError } from "#server/llm/error.ts"
 import { refusalError, refused } from "#server/llm/http-failure.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
-import { type HttpCall } from "#server/llm/transport/call.ts"
+import type { HttpCall } from "#server/llm/transport/call.ts"
 
 type Address = Pick<HttpCall, "url" | "headers">
 
 interface Connection {
   readonly sendText: (text: string) => Effect.Effect<void, LLMError>
   /** Waits for a sign of life and gives what has arrived, in order; nothing after a normal end. */
-  readonly messages: () => Promise<ReadonlyArray<string> | undefined>
+  readonly messages: () => Promise<readonly string[] | undefined>
   readonly close: () => void
 }
 
@@ -61,7 +61,7 @@ const open = Effect.fnUntraced(function* (address: Address) {
   const close = (socket: WebSocket) => socket.removeAllListeners("message").close(1000)
   const socket = yield* Effect.acquireRelease(connect(address), (socket) => Effect.sync(() => close(socket)))
 
-  const waiting: Array<string> = []
+  const waiting: string[] = []
   let isClosed = false
   let failure: LLMError | undefined
   let wake: (() => void) | undefined

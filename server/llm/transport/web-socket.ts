@@ -1,7 +1,7 @@
 // The request is one message, and each event of the answer is one.
 
 import { Effect } from "effect"
-import { type Transport } from "#server/llm/transport/transport.ts"
+import type { Transport } from "#server/llm/transport/transport.ts"
 import { socketError } from "#server/llm/transport/web-socket-executor.ts"
 
 export const webSocketJson: Transport = {

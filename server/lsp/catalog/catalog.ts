@@ -2,15 +2,10 @@
 
 import { dirname } from "node:path"
 import { Effect } from "effect"
-import { type BuiltinServerId } from "#common/config/server.ts"
-import { type JsonRecord } from "#common/json.ts"
-import { type Sign } from "#server/lsp/brought.ts"
-import {
-  type LanguageServerDefinition,
-  type Launch,
-  type Lookup,
-  type RootFinder
-} from "#server/lsp/catalog/definition.ts"
+import type { BuiltinServerId } from "#common/config/server.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { Sign } from "#server/lsp/brought.ts"
+import type { LanguageServerDefinition, Launch, Lookup, RootFinder } from "#server/lsp/catalog/definition.ts"
 import { firstOf } from "#server/lsp/catalog/first-of.ts"
 import {
   instanceRoot,
@@ -52,14 +47,14 @@ interface Row {
    * By what a project has the server run code of its own: "anything" where the server builds the project, or reads settings
    * that are programs.
    */
-  readonly runs: "nothing" | "anything" | ReadonlyArray<Sign>
+  readonly runs: "nothing" | "anything" | readonly Sign[]
   readonly launch: Lookup<Launch>
 }
 
 /** Options that are looked up come first: without them the server is neither fetched nor started. */
 const start = (
   source: Source,
-  args: ReadonlyArray<string> = [],
+  args: readonly string[] = [],
   options?: JsonRecord | Lookup<JsonRecord>
 ): Lookup<Launch> =>
   Effect.fnUntraced(function* (site) {
@@ -349,12 +344,12 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
   }
 }
 
-const signsOf = ({ runs, extensions }: Row): ReadonlyArray<Sign> => {
+const signsOf = ({ runs, extensions }: Row): readonly Sign[] => {
   if (runs === "anything") return extensions.split(" ").map((extension) => `*${extension}`)
   return runs === "nothing" ? [] : runs
 }
 
-export const catalog: ReadonlyArray<LanguageServerDefinition> = Object.entries(rows).map(([id, row]) => ({
+export const catalog: readonly LanguageServerDefinition[] = Object.entries(rows).map(([id, row]) => ({
   ...row,
   id,
   extensions: row.extensions.split(" "),

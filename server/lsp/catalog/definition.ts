@@ -1,14 +1,14 @@
 // What has to be known of a language server: for which files it is, in which folder it runs and how it is started.
 
-import { type Effect, type Scope } from "effect"
-import { type JsonRecord } from "#common/json.ts"
-import { type Npm } from "#server/config/npm/npm.ts"
-import { type Program } from "#server/lsp/brought.ts"
-import { type LSPError } from "#server/lsp/error.ts"
-import { type Command, type Environment } from "#server/lsp/program.ts"
-import { type FSUtil } from "#server/runtime/file/file-util.ts"
-import { type Instance } from "#server/runtime/instance/instance.ts"
-import { type RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import type { Effect, Scope } from "effect"
+import type { JsonRecord } from "#common/json.ts"
+import type { Npm } from "#server/config/npm/npm.ts"
+import type { Program } from "#server/lsp/brought.ts"
+import type { LSPError } from "#server/lsp/error.ts"
+import type { Command, Environment } from "#server/lsp/program.ts"
+import type { FSUtil } from "#server/runtime/file/file-util.ts"
+import type { Instance } from "#server/runtime/instance/instance.ts"
+import type { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
 export type Services = FSUtil | Npm | RuntimeFlags
 
@@ -33,7 +33,7 @@ export interface Launch {
 
 export interface LanguageServerDefinition extends Program {
   /** With their dots. A server without any is for every file. */
-  readonly extensions: ReadonlyArray<string>
+  readonly extensions: readonly string[]
   readonly root: RootFinder
   /** Finds the server, and installs it where that is allowed. */
   readonly launch: Lookup<Launch>

@@ -1,7 +1,7 @@
 // The catalogue as the configuration changes it.
 
 import { Effect } from "effect"
-import { type ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
 import { signsOfCommand } from "#server/lsp/brought.ts"
 import { catalog } from "#server/lsp/catalog/catalog.ts"
 import { instanceRoot } from "#server/lsp/catalog/root.ts"

@@ -2,8 +2,8 @@ import { Effect } from "effect"
 
 /** Tries the searches in their order, until one finds something. */
 export const firstOf =
-  <Input extends ReadonlyArray<unknown>, A, E, R>(
-    ...searches: ReadonlyArray<(...input: Input) => Effect.Effect<A | undefined, E, R>>
+  <Input extends readonly unknown[], A, E, R>(
+    ...searches: readonly ((...input: Input) => Effect.Effect<A | undefined, E, R>)[]
   ) =>
   (...input: Input) =>
     Effect.gen(function* () {

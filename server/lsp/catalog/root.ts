@@ -2,12 +2,12 @@
 
 import { dirname, join, relative } from "node:path"
 import { Effect } from "effect"
-import { type Folders, type RootFinder } from "#server/lsp/catalog/definition.ts"
+import type { Folders, RootFinder } from "#server/lsp/catalog/definition.ts"
 import { firstOf } from "#server/lsp/catalog/first-of.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
-type Markers = ReadonlyArray<string>
+type Markers = readonly string[]
 
 export const instanceRoot: RootFinder = (_, { directory }) => Effect.succeed(directory)
 

@@ -3,7 +3,7 @@
 import { mkdtemp } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
-import { type Launch, type Lookup } from "#server/lsp/catalog/definition.ts"
+import type { Launch, Lookup } from "#server/lsp/catalog/definition.ts"
 import { firstOf } from "#server/lsp/catalog/first-of.ts"
 import { fromRelease, fromTool, inProject, onPath, type Source } from "#server/lsp/catalog/source.ts"
 import { releases } from "#server/lsp/install/release.ts"

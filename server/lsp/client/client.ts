@@ -1,18 +1,18 @@
 // Our end of the connection to one language server for one root.
 
 import { Effect, type PlatformError } from "effect"
-import { type Launch } from "#server/lsp/catalog/definition.ts"
+import type { Launch } from "#server/lsp/catalog/definition.ts"
 import { connect, type Connection } from "#server/lsp/client/connection.ts"
 import { makeDocuments, type OpenDocument } from "#server/lsp/client/documents.ts"
 import { makeFindings, type WaitMode } from "#server/lsp/client/findings.ts"
 import { shakeHands } from "#server/lsp/client/handshake.ts"
-import { type Diagnostic } from "#server/lsp/diagnostic.ts"
+import type { Diagnostic } from "#server/lsp/diagnostic.ts"
 
 export interface LSPClient extends Pick<Connection, "request" | "lost"> {
   /** Shows the server the file. With a mode it returns when the file's diagnostics are current, or the time is over. */
   readonly touch: (path: string, mode?: WaitMode) => Effect.Effect<void, PlatformError.PlatformError>
   /** A path may occur twice. */
-  readonly diagnostics: () => Effect.Effect<ReadonlyArray<readonly [path: string, ReadonlyArray<Diagnostic>]>>
+  readonly diagnostics: () => Effect.Effect<readonly (readonly [path: string, readonly Diagnostic[]])[]>
 }
 
 /** Starts the server and shakes hands; it is shut down with the scope. */

@@ -1,10 +1,10 @@
 // The files that a server has been shown. It reads these from us and no longer from the disk, so we keep them current.
 
 import { Effect, type PlatformError } from "effect"
-import { type Connection } from "#server/lsp/client/connection.ts"
+import type { Connection } from "#server/lsp/client/connection.ts"
 import { languageOf } from "#server/lsp/client/language.ts"
 import { uriOf } from "#server/lsp/client/protocol.ts"
-import { type Position } from "#server/lsp/diagnostic.ts"
+import type { Position } from "#server/lsp/diagnostic.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
 import { type FileStat, FSUtil } from "#server/runtime/file/file-util.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"

@@ -1,9 +1,9 @@
 // The diagnostics of one server: those that it pushes, and those that it gives only when they are pulled.
 
 import { Effect, FiberSet, Queue } from "effect"
-import { type JsonRecord } from "#common/json.ts"
-import { type Connection } from "#server/lsp/client/connection.ts"
-import { type OpenDocument } from "#server/lsp/client/documents.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { Connection } from "#server/lsp/client/connection.ts"
+import type { OpenDocument } from "#server/lsp/client/documents.ts"
 import { diagnosticsIn, fieldsOf, getFilePath, recordsIn, uriOf } from "#server/lsp/client/protocol.ts"
 import { askCompiler } from "#server/lsp/client/typescript.ts"
 import { byFile, type Diagnostic, isError } from "#server/lsp/diagnostic.ts"
@@ -32,7 +32,7 @@ const pullMethod = "textDocument/diagnostic"
 /** The first push of this server holds only the errors of syntax; those of the types follow much later. */
 const shouldSeedDiagnosticsOnFirstPush = (serverID: string) => serverID === "typescript"
 
-type Report = readonly [path: string, ReadonlyArray<Diagnostic>]
+type Report = readonly [path: string, readonly Diagnostic[]]
 
 /** Listens from now on; servers register for pulls in the middle of the handshake. */
 export const makeFindings = Effect.fnUntraced(function* (
@@ -40,8 +40,8 @@ export const makeFindings = Effect.fnUntraced(function* (
   connection: Connection,
   files: ReadonlyMap<string, OpenDocument>
 ) {
-  const pushDiagnostics = new Map<string, ReadonlyArray<Diagnostic>>()
-  const pullDiagnostics = new Map<string, ReadonlyArray<Diagnostic>>()
+  const pushDiagnostics = new Map<string, readonly Diagnostic[]>()
+  const pullDiagnostics = new Map<string, readonly Diagnostic[]>()
   const published = new Map<string, { readonly at: number; readonly version: number | undefined }>()
   const registrations = new Map<unknown, JsonRecord>()
   let registrationChanges = 0
@@ -84,7 +84,7 @@ export const makeFindings = Effect.fnUntraced(function* (
   }
 
   /** Nothing when the server gives no answer that can be used. */
-  const ask = (method: string, params: object, read: (answer: JsonRecord) => ReadonlyArray<Report> | undefined) =>
+  const ask = (method: string, params: object, read: (answer: JsonRecord) => readonly Report[] | undefined) =>
     connection.request(method, params, DIAGNOSTICS_REQUEST_TIMEOUT_MS).pipe(
       Effect.map((answer) => (answer === null ? undefined : read(fieldsOf(answer)))),
       Effect.catch(({ message }) => Effect.as(Effect.logDebug("pull failed", { serverID, error: message }), undefined))
@@ -107,7 +107,7 @@ export const makeFindings = Effect.fnUntraced(function* (
 
     const asked = new Map(files)
     const isCurrent = (file: string) => files.get(file)?.version === asked.get(file)?.version
-    const gathered: Array<Report> = []
+    const gathered: Report[] = []
     const answers = yield* Queue.unbounded<boolean>()
     for (const request of requests) {
       fork(
@@ -193,13 +193,13 @@ export const makeFindings = Effect.fnUntraced(function* (
     /** For a server that has said in the handshake that it can be pulled. */
     registerStatic: () => register({ id: Symbol() }),
     forget: (path: string) => [pushDiagnostics, pullDiagnostics, published].forEach((store) => store.delete(path)),
-    all: (): ReadonlyArray<Report> => [...pushDiagnostics, ...pullDiagnostics]
+    all: (): readonly Report[] => [...pushDiagnostics, ...pullDiagnostics]
   }
 })
 
 /** A report that only says "unchanged" has no items. */
-const reportsIn = (reports: ReadonlyArray<JsonRecord>) =>
-  reports.flatMap(({ uri, items }): ReadonlyArray<Report> => {
+const reportsIn = (reports: readonly JsonRecord[]) =>
+  reports.flatMap(({ uri, items }): readonly Report[] => {
     const path = getFilePath(uri)
     return path === undefined || !Array.isArray(items) ? [] : [[path, diagnosticsIn(items)]]
   })

@@ -2,8 +2,8 @@
 
 import { basename } from "node:path"
 import { Effect } from "effect"
-import { type JsonRecord } from "#common/json.ts"
-import { type Connection } from "#server/lsp/client/connection.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { Connection } from "#server/lsp/client/connection.ts"
 import { fieldsOf, recordsIn, uriOf } from "#server/lsp/client/protocol.ts"
 import { compilerCommand } from "#server/lsp/client/typescript.ts"
 

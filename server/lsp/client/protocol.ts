@@ -3,7 +3,7 @@
 import { resolve } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type Diagnostic } from "#server/lsp/diagnostic.ts"
+import type { Diagnostic } from "#server/lsp/diagnostic.ts"
 import { normalizePath } from "#server/runtime/file/path.ts"
 
 export const uriOf = (path: string) => pathToFileURL(path).href
@@ -19,8 +19,7 @@ export const getFilePath = (uri: unknown) => {
 
 export const fieldsOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 
-export const recordsIn = (value: unknown): ReadonlyArray<JsonRecord> =>
-  Array.isArray(value) ? value.filter(isRecord) : []
+export const recordsIn = (value: unknown): readonly JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : [])
 
 export const diagnosticsIn = (value: unknown) => (Array.isArray(value) ? value.filter(isDiagnostic) : [])
 

@@ -2,15 +2,15 @@
 // not wait for the time limit, its compiler is asked through a command.
 
 import { Effect } from "effect"
-import { type JsonRecord } from "#common/json.ts"
-import { type Connection } from "#server/lsp/client/connection.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { Connection } from "#server/lsp/client/connection.ts"
 import { diagnosticsIn, fieldsOf, recordsIn, uriOf } from "#server/lsp/client/protocol.ts"
 import { LSPError } from "#server/lsp/error.ts"
 
 export const compilerCommand = "typescript.tsserverRequest"
 
 export const askCompiler = Effect.fnUntraced(function* (connection: Connection, path: string) {
-  const found: Array<JsonRecord> = []
+  const found: JsonRecord[] = []
   for (const question of ["syntacticDiagnosticsSync", "semanticDiagnosticsSync"]) {
     const params = { command: compilerCommand, arguments: [question, { file: uriOf(path) }] }
     const { body } = fieldsOf(yield* connection.request("workspace/executeCommand", params, "10 seconds"))

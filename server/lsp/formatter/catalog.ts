@@ -2,9 +2,9 @@
 
 import { Effect, type PlatformError } from "effect"
 import { isRecord } from "#common/json.ts"
-import { type Sign } from "#server/lsp/brought.ts"
-import { type Command, type Environment } from "#server/lsp/program.ts"
-import { type FSUtil } from "#server/runtime/file/file-util.ts"
+import type { Sign } from "#server/lsp/brought.ts"
+import type { Command, Environment } from "#server/lsp/program.ts"
+import type { FSUtil } from "#server/runtime/file/file-util.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { which } from "#server/runtime/process/which.ts"
 
@@ -12,7 +12,7 @@ export interface FormatterContext {
   readonly fs: FSUtil["Service"]
   readonly experimentalOxfmt: boolean
   /** The files of these names from the open folder up to the root of its working tree, nearest first. */
-  readonly findUp: (...names: ReadonlyArray<string>) => Effect.Effect<ReadonlyArray<string>>
+  readonly findUp: (...names: readonly string[]) => Effect.Effect<readonly string[]>
   /** The executable of a published package, fetched when needed. */
   readonly published: (name: string) => Effect.Effect<string | undefined>
   /** What a command prints; nothing when it fails. */
@@ -24,10 +24,10 @@ type Rule = (context: FormatterContext) => Effect.Effect<Command | false, Platfo
 
 export interface Formatter {
   readonly name: string
-  readonly extensions: ReadonlyArray<string>
+  readonly extensions: readonly string[]
   readonly enabled: Rule
   /** By what a project has it run code of its own. */
-  readonly signs: ReadonlyArray<Sign>
+  readonly signs: readonly Sign[]
   readonly environment?: Environment | undefined
 }
 
@@ -36,7 +36,7 @@ const onPath = (name: string) => which(name, commandEnvironment())
 const isListed = Effect.fnUntraced(function* (
   { fs, findUp }: FormatterContext,
   manifest: string,
-  sections: ReadonlyArray<string>,
+  sections: readonly string[],
   name: string
 ) {
   for (const path of yield* findUp(manifest)) {
@@ -72,7 +72,7 @@ const web = [...scripts, ".json", ".jsonc", ".css", ".graphql", ".gql"]
 const python = [".py", ".pyi"]
 
 /** The first that applies to a file formats it. */
-export const catalog: ReadonlyArray<Formatter> = [
+export const catalog: readonly Formatter[] = [
   {
     name: "prettier",
     extensions: [...web, ".scss", ".less", ".html", ".htm", ".vue", ".yaml", ".yml", ".md", ".mdx"],

@@ -2,8 +2,8 @@
 
 import { extname } from "node:path"
 import { Clock, Context, Effect, Fiber, FiberSet, Layer } from "effect"
-import { type ConfigInfo } from "#common/config/config.ts"
-import { type FormatterStatus } from "#common/lsp.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
+import type { FormatterStatus } from "#common/lsp.ts"
 import { Config } from "#server/config/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { makeGate, signsOfCommand } from "#server/lsp/brought.ts"
@@ -20,7 +20,7 @@ export class Formatters extends Context.Service<
   Formatters,
   {
     readonly init: () => Effect.Effect<void>
-    readonly status: () => Effect.Effect<ReadonlyArray<FormatterStatus>>
+    readonly status: () => Effect.Effect<readonly FormatterStatus[]>
     /** Runs the formatter of the file's kind; tells whether the file was rewritten. One that fails costs no text. */
     readonly file: (path: string) => Effect.Effect<boolean>
   }
@@ -121,7 +121,7 @@ const warn = (message: string, about: object) => (error: unknown) =>
   Effect.as(Effect.logWarning(message, { ...about, error: errorMessage(error) }), false as const)
 
 /** Those that the user has named come first. With a command of hers, a formatter applies whatever the project holds. */
-const configured = (setting: ConfigInfo["formatter"]): ReadonlyArray<Formatter> => {
+const configured = (setting: ConfigInfo["formatter"]): readonly Formatter[] => {
   if (!setting) return []
   const entries = setting === true ? {} : setting
   const named = Object.entries(entries).flatMap(([name, { disabled, command, environment, extensions }]) => {

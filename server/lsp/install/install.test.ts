@@ -3,7 +3,7 @@ import { createHash } from "node:crypto"
 import { once } from "node:events"
 import { readdirSync, rmSync } from "node:fs"
 import { createServer } from "node:http"
-import { type AddressInfo } from "node:net"
+import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import { crc32 } from "node:zlib"
 import { afterEach, assert, it } from "@effect/vitest"
@@ -33,9 +33,9 @@ const xz = Buffer.from(
   "base64"
 )
 
-const zipOf = (...entries: ReadonlyArray<readonly [name: string, content?: string, mode?: number]>) => {
-  const words = (...values: ReadonlyArray<number>) => Buffer.from(Uint32Array.from(values).buffer)
-  const [files, index]: [Array<Buffer>, Array<Buffer>] = [[], []]
+const zipOf = (...entries: readonly (readonly [name: string, content?: string, mode?: number])[]) => {
+  const words = (...values: readonly number[]) => Buffer.from(Uint32Array.from(values).buffer)
+  const [files, index]: [Buffer[], Buffer[]] = [[], []]
   for (const [path, text = script, mode = 0o100644] of entries) {
     const [name, content] = [Buffer.from(path), Buffer.from(text)]
     const head = Buffer.concat([Buffer.alloc(10), words(crc32(content), content.length, content.length, name.length)])
@@ -51,7 +51,7 @@ type Pages = Readonly<Record<string, string | Buffer | { readonly redirect: stri
 
 /** Stands in for all publishers, and gives the paths that were asked for. */
 const publish = Effect.fnUntraced(function* (pagesAt: (url: string) => Pages) {
-  const asked: Array<string> = []
+  const asked: string[] = []
   const server = createServer(({ url: path = "" }, response) => {
     asked.push(path)
     const page = pagesAt(url)[path]
@@ -93,7 +93,7 @@ const [kotlin, terraform] = [zipOf(["kotlin-lsp.sh"]), zipOf(["terraform-ls"], [
 const kotlinPath = "/jetbrains/kotlin-lsp/7/kotlin-lsp-7-linux-x64.zip"
 const tinymist = "tinymist-x86_64-unknown-linux-gnu"
 
-it.live.each<[keyof typeof releases, (url: string) => Pages, ReadonlyArray<string>]>([
+it.live.each<[keyof typeof releases, (url: string) => Pages, readonly string[]]>([
   ["texlab", texlab(tarOf("texlab")), ["texlab"]],
   ["zls", onGitHub("zigtools/zls", "zls-x86_64-linux.tar.xz", xz), ["zls"]],
   ["tinymist", onGitHub("Myriad-Dreamin/tinymist", `${tinymist}.tar.gz`, tarOf(`${tinymist}/tinymist`)), ["tinymist"]],

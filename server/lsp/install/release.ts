@@ -147,7 +147,7 @@ const latestOnGitHub = async (repository: string, read: Read) =>
 
 function onGitHub(
   repository: string,
-  choose: (tag: string, names: ReadonlyArray<string>) => Omit<Asset, "url" | "sha256">
+  choose: (tag: string, names: readonly string[]) => Omit<Asset, "url" | "sha256">
 ): Release["find"] {
   return async (read) => {
     const { tag_name: tag, assets } = await latestOnGitHub(repository, read)

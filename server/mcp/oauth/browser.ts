@@ -16,7 +16,7 @@ export class McpBrowser extends Context.Service<
 }
 
 /** None of them goes through a shell, which would read the "&" of an address. */
-const openers: Partial<Record<NodeJS.Platform, ReadonlyArray<string>>> = {
+const openers: Partial<Record<NodeJS.Platform, readonly string[]>> = {
   darwin: ["open"],
   win32: ["rundll32", "url.dll,FileProtocolHandler"]
 }

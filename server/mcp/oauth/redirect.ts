@@ -1,6 +1,6 @@
 // Where the browser is sent back to after a sign-in.
 
-import { type McpOAuthConfig } from "#common/config/server.ts"
+import type { McpOAuthConfig } from "#common/config/server.ts"
 
 export const OAUTH_CALLBACK_HOST = "127.0.0.1"
 const OAUTH_CALLBACK_PORT = 19876

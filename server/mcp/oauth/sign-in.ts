@@ -2,7 +2,7 @@
 
 import { Deferred, Effect } from "effect"
 import { Event } from "#common/event.ts"
-import { type McpAuthStart } from "#common/mcp.ts"
+import type { McpAuthStart } from "#common/mcp.ts"
 import { McpError, type McpNotFoundError } from "#server/mcp/error.ts"
 import { McpAuth } from "#server/mcp/oauth/auth.ts"
 import { McpBrowser } from "#server/mcp/oauth/browser.ts"

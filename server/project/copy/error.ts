@@ -1,5 +1,5 @@
 import { Schema } from "effect"
-import { type GitError } from "#server/project/git/run.ts"
+import type { GitError } from "#server/project/git/run.ts"
 
 const at = { directory: Schema.String }
 

@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import { type CopyError, DirectoryUnavailableError, ForceRequiredError } from "#server/project/copy/error.ts"
-import { type Git } from "#server/project/git/git.ts"
+import type { Git } from "#server/project/git/git.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 
 interface Strategy {
@@ -15,7 +15,7 @@ interface Strategy {
   /** The original and all copies that belong together with a directory. */
   readonly list: (
     directory: string
-  ) => Effect.Effect<ReadonlyArray<{ readonly directory: string; readonly type: "root" | "copy" }>, CopyError>
+  ) => Effect.Effect<readonly { readonly directory: string; readonly type: "root" | "copy" }[], CopyError>
 }
 
 export const makeGitWorktreeStrategy = (git: Git["Service"]): Strategy => {

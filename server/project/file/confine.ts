@@ -1,6 +1,6 @@
 import { resolve } from "node:path"
 import { Effect } from "effect"
-import { type FSUtil } from "#server/runtime/file/file-util.ts"
+import type { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
 /** The real path of something in a directory. Dies when the path leads out, as it is written or through a link. */

@@ -24,7 +24,7 @@ const using = <A, E>(operation: (files: Files) => Effect.Effect<A, E>) =>
 it.live("lists, reads and searches by paths relative to the folder", () =>
   using((files) =>
     Effect.gen(function* () {
-      const paths = (entries: ReadonlyArray<{ path: string }>) => entries.map(({ path }) => path)
+      const paths = (entries: readonly { path: string }[]) => entries.map(({ path }) => path)
       assert.deepStrictEqual(paths(yield* files.list()), ["章/", "A.tex", "b.tex"])
       assert.deepStrictEqual(paths(yield* files.list({ path: "chapters" })), ["chapters/一/"])
       assert.deepStrictEqual(paths(yield* files.find({ query: "一", type: "directory" })), ["章/一/"])

@@ -2,7 +2,7 @@
 
 import { join, relative, resolve, sep } from "node:path"
 import { Context, Effect, Layer, RcMap, type Scope } from "effect"
-import { type FileEntry } from "#common/file.ts"
+import type { FileEntry } from "#common/file.ts"
 import { compareNames } from "#common/name-order.ts"
 import { confine } from "#server/project/file/confine.ts"
 import { type Search, searchIn } from "#server/project/file/search.ts"
@@ -18,7 +18,7 @@ type FolderFiles = Search["Service"] & {
   }) => Effect.Effect<{ readonly content: Uint8Array; readonly mime: string }>
   readonly size: (input: { readonly path: string }) => Effect.Effect<number>
   /** Directories first, then files, each by name. */
-  readonly list: (input?: { readonly path?: string }) => Effect.Effect<ReadonlyArray<FileEntry>>
+  readonly list: (input?: { readonly path?: string }) => Effect.Effect<readonly FileEntry[]>
 }
 
 export class FileSystem extends Context.Service<

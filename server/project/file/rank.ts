@@ -5,12 +5,12 @@ import { slashed } from "#server/runtime/file/path.ts"
 
 /** The entries whose paths hold the characters of every word of the query in their order; the best first. */
 export const rank = <Entry extends { readonly path: string }>(
-  entries: ReadonlyArray<Entry>,
+  entries: readonly Entry[],
   query: string,
   limit: number
-): ReadonlyArray<Entry> => {
+): readonly Entry[] => {
   const words = slashed(fold(query)).split(/\s+/).filter(Boolean)
-  const best: Array<{ readonly entry: Entry; readonly cost: number }> = []
+  const best: { readonly entry: Entry; readonly cost: number }[] = []
   for (const entry of entries) {
     const path = slashed(fold(entry.path))
     // Of paths that match equally well, the shorter is the likelier.

@@ -2,7 +2,7 @@
 
 import { basename, dirname, join, relative, resolve, sep } from "node:path"
 import { Context, Duration, Effect, Exit, Layer } from "effect"
-import { type FileEntry, type FileMatch, type FindInput, type GlobInput, type GrepInput } from "#common/file.ts"
+import type { FileEntry, FileMatch, FindInput, GlobInput, GrepInput } from "#common/file.ts"
 import { confine } from "#server/project/file/confine.ts"
 import { rank } from "#server/project/file/rank.ts"
 import { Ripgrep, type SearchError } from "#server/project/ripgrep/ripgrep.ts"
@@ -24,9 +24,9 @@ export class Search extends Context.Service<
   Search,
   {
     /** Files, and the directories that hold some, whose paths resemble the query; the best first. */
-    readonly find: (input: FindInput) => Effect.Effect<ReadonlyArray<FileEntry>, SearchError>
-    readonly glob: (input: GlobInput & Choice) => Effect.Effect<ReadonlyArray<FileEntry>, SearchError>
-    readonly grep: (input: GrepInput & Choice) => Effect.Effect<ReadonlyArray<FileMatch>, SearchError>
+    readonly find: (input: FindInput) => Effect.Effect<readonly FileEntry[], SearchError>
+    readonly glob: (input: GlobInput & Choice) => Effect.Effect<readonly FileEntry[], SearchError>
+    readonly grep: (input: GrepInput & Choice) => Effect.Effect<readonly FileMatch[], SearchError>
   }
 >()("@kestrune/v2/FileSystem/Search") {
   static readonly layer = Layer.effect(
@@ -79,7 +79,7 @@ export const searchIn = Effect.fnUntraced(function* (directory: string) {
   })
 })
 
-const withDirectories = (files: ReadonlyArray<FileEntry>): ReadonlyArray<FileEntry> => {
+const withDirectories = (files: readonly FileEntry[]): readonly FileEntry[] => {
   const folders = new Set(["."])
   for (const { path } of files) {
     for (let folder = dirname(path); !folders.has(folder); folder = dirname(folder)) folders.add(folder)

@@ -55,9 +55,9 @@ export const removeOriginals = Effect.fnUntraced(function* (
   worktree: string,
   scope: string,
   carried: Carried
-): Effect.fn.Return<ReadonlyArray<string>, GitError> {
+): Effect.fn.Return<readonly string[], GitError> {
   const place = { cwd: worktree }
-  const list = (args: ReadonlyArray<string>) =>
+  const list = (args: readonly string[]) =>
     Effect.map(gitOutput([...args, "-z", "--", scope], { ...place, config: onlyRealChanges }), (output) =>
       splitNames(output).filter((name) => carried.has(name))
     )

@@ -38,7 +38,7 @@ export interface Scope {
   readonly worktree: string
   readonly path: string
   /** In place of the path: these files as they lie on the disk, whatever the index says of them. */
-  readonly files?: ReadonlyArray<string>
+  readonly files?: readonly string[]
 }
 
 type Asked<A> = Effect.Effect<A, GitError>
@@ -53,22 +53,18 @@ export class GitCommands extends Context.Service<
     readonly hasHead: (directory: string) => Asked<boolean>
     readonly mergeBase: (directory: string, ref: string) => Asked<string | undefined>
     /** Without the files that this program is just writing. */
-    readonly status: (scope: Scope) => Asked<ReadonlyArray<StatusItem>>
+    readonly status: (scope: Scope) => Asked<readonly StatusItem[]>
     /** The tracked files that differ between a commit and the working tree. */
-    readonly diff: (scope: Scope, ref: string) => Asked<ReadonlyArray<StatusItem>>
+    readonly diff: (scope: Scope, ref: string) => Asked<readonly StatusItem[]>
     readonly stats: (scope: Scope, ref: string) => Asked<Counts>
     readonly patch: (scope: Scope, ref: string, options?: PatchOptions) => Asked<PatchOutput>
-    readonly statUntracked: (worktree: string, files: ReadonlyArray<string>) => Asked<Counts>
-    readonly patchUntracked: (
-      worktree: string,
-      files: ReadonlyArray<string>,
-      options?: PatchOptions
-    ) => Asked<PatchOutput>
+    readonly statUntracked: (worktree: string, files: readonly string[]) => Asked<Counts>
+    readonly patchUntracked: (worktree: string, files: readonly string[], options?: PatchOptions) => Asked<PatchOutput>
     /** The changes of those files that are texts in UTF-16, which all others take for binary. */
     readonly utf16: (
       worktree: string,
       ref: string | undefined,
-      files: ReadonlyArray<StatusItem>,
+      files: readonly StatusItem[],
       options?: PatchOptions
     ) => Asked<ReadonlyMap<string, TextChange>>
   }
@@ -137,7 +133,7 @@ function make() {
 
 const within = <A>(
   { worktree, path, files }: Scope,
-  ask: (paths: ReadonlyArray<string>, place: GitOptions) => Asked<A>
+  ask: (paths: readonly string[], place: GitOptions) => Asked<A>
 ): Asked<A> =>
   files === undefined
     ? ask([path], { cwd: worktree })
@@ -168,7 +164,7 @@ const statusItem = (line: string): StatusItem => {
   return { file: line.slice(3), code, status: isAdded ? "added" : isDeleted ? "deleted" : "modified" }
 }
 
-const countLines = (compared: ReadonlyArray<string>, place: GitOptions) => {
+const countLines = (compared: readonly string[], place: GitOptions) => {
   const output = gitOutput([...plainDiff, "--numstat", "-z", ...compared], withoutHuge(place))
   return Effect.map(whileFilesVanish(output), parseCounts)
 }

@@ -53,7 +53,7 @@ export const plainDiff = [
 export const onlyRealChanges = ["diff.autoRefreshIndex=true"]
 
 /** The output of "--raw -z". */
-export const parseChanges = (output: Buffer): Array<Change> => {
+export const parseChanges = (output: Buffer): Change[] => {
   const fields = splitNames(output)
   return Array.from({ length: fields.length / 2 }, (_, index) => {
     const [oldMode = "", mode = "", oldID = "", id = "", letter] = fields[2 * index]!.slice(1).split(" ")
@@ -85,7 +85,7 @@ export const whileFilesVanish = <A>(comparing: Effect.Effect<A, GitError>) =>
 
 /** `compared` are the arguments that say what is compared with what. */
 export const readPatch = Effect.fnUntraced(function* (
-  compared: ReadonlyArray<string>,
+  compared: readonly string[],
   place: GitOptions,
   { context = 3, maxOutputBytes }: PatchOptions = {}
 ): Effect.fn.Return<PatchOutput, GitError> {

@@ -29,7 +29,7 @@ export const encodeName = (name: string): Buffer => {
 }
 
 /** The fields of an output that was asked for with "-z". */
-export const splitNames = (output: Buffer): Array<string> => {
+export const splitNames = (output: Buffer): string[] => {
   const fields = isUtf8(output)
     ? output.toString().split("\0")
     : output
@@ -39,7 +39,7 @@ export const splitNames = (output: Buffer): Array<string> => {
   return fields.filter((field) => field !== "")
 }
 
-export const joinNames = (names: ReadonlyArray<string>) => encodeName(names.map((name) => `${name}\0`).join(""))
+export const joinNames = (names: readonly string[]) => encodeName(names.map((name) => `${name}\0`).join(""))
 
 /** A name of a working tree, as the file system takes it. On Windows, only texts may be longer than 260 characters. */
 export const pathOf = (worktree: string, name: string) => {

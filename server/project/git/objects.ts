@@ -3,7 +3,7 @@ import { encodeName } from "#server/project/git/name.ts"
 import { type GitOptions, gitOutput } from "#server/project/git/run.ts"
 
 /** The ids and sizes of those of the named blobs that are there. */
-export const findBlobs = Effect.fnUntraced(function* (names: ReadonlyArray<string>, place: GitOptions) {
+export const findBlobs = Effect.fnUntraced(function* (names: readonly string[], place: GitOptions) {
   const output = yield* catFile("--batch-check", names, place)
   const lines = output.toString().split("\n")
   return new Map(
@@ -15,7 +15,7 @@ export const findBlobs = Effect.fnUntraced(function* (names: ReadonlyArray<strin
 })
 
 /** The contents of those of the blobs that are there. */
-export const readBlobs = Effect.fnUntraced(function* (ids: ReadonlyArray<string>, place: GitOptions) {
+export const readBlobs = Effect.fnUntraced(function* (ids: readonly string[], place: GitOptions) {
   const output = yield* catFile("--batch", ids, place)
   const blobs = new Map<string, Buffer>()
   let at = 0
@@ -28,5 +28,5 @@ export const readBlobs = Effect.fnUntraced(function* (ids: ReadonlyArray<string>
   return blobs
 })
 
-const catFile = (mode: string, names: ReadonlyArray<string>, place: GitOptions) =>
+const catFile = (mode: string, names: readonly string[], place: GitOptions) =>
   gitOutput(["cat-file", mode], { ...place, stdin: encodeName(names.map((name) => `${name}\n`).join("")) })

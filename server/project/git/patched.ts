@@ -46,7 +46,7 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
   }
   const deleted = names.filter((name) => contentOf(copies, name) === "")
   const written = names.filter((name) => !deleted.includes(name))
-  const placed: Array<string> = []
+  const placed: string[] = []
   const exchange = Effect.try({
     try: () => {
       deleted.forEach(take)

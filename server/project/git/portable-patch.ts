@@ -10,7 +10,7 @@ import { pathOf } from "#server/project/git/name.ts"
 import { GitError, type GitOptions } from "#server/project/git/run.ts"
 
 /** Of a comparison with the working tree, which is the `cwd` of the place. */
-export const readPortablePatch = Effect.fnUntraced(function* (compared: ReadonlyArray<string>, place: GitOptions) {
+export const readPortablePatch = Effect.fnUntraced(function* (compared: readonly string[], place: GitOptions) {
   const args = ["--binary", "--full-index", ...compared]
   const plain = yield* readPatch(args, place)
   // A name in GBK has to be escaped.

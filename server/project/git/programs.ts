@@ -10,7 +10,7 @@ import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 
 /** Runs git without the restrictions, and gives what it prints when it succeeds. Only for what starts no program. */
-type Ask = (args: ReadonlyArray<string>, cwd: string) => Effect.Effect<Buffer | undefined, Error>
+type Ask = (args: readonly string[], cwd: string) => Effect.Effect<Buffer | undefined, Error>
 
 interface Setting {
   readonly name: string
@@ -71,7 +71,7 @@ const rootOf = async (folder: string): Promise<string | undefined> => {
 }
 
 /** In the place of each program comes what the user's own settings say, or else none. */
-const overrides = (settings: ReadonlyArray<Setting>) => {
+const overrides = (settings: readonly Setting[]) => {
   // These make git-lfs start further programs, also where it is the user who has installed it.
   const isExtended = settings.some(
     ({ name, isUsers }) => !isUsers && /^lfs\.(extension\.|customtransfer\.|standalonetransferagent)/.test(name)
@@ -94,7 +94,7 @@ const overrides = (settings: ReadonlyArray<Setting>) => {
 }
 
 interface Known {
-  readonly settings: ReadonlyArray<Setting>
+  readonly settings: readonly Setting[]
   /** The state of each file that they depend on; undefined when there may be others. */
   readonly stamps: ReadonlyMap<string, string> | undefined
 }

@@ -12,7 +12,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { freePort } from "#test/free-port.ts"
 import { folderWith } from "#test/tool.ts"
 
-const git = (cwd: string, ...args: ReadonlyArray<string>) =>
+const git = (cwd: string, ...args: readonly string[]) =>
   execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", ...args], { cwd, stdio: "pipe" }).toString()
 
 /** Serves the repositories of a folder until the test has ended. */

@@ -15,7 +15,7 @@ import {
   RepositoryCache,
   ResetFailedError
 } from "#server/config/v2/reference/cache.ts"
-import { type RepositoryReference } from "#server/config/v2/reference/repository.ts"
+import type { RepositoryReference } from "#server/config/v2/reference/repository.ts"
 import { gitOutput } from "#server/project/git/run.ts"
 import { Flock, FlockError } from "#server/runtime/file/directory-lock.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"

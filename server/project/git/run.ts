@@ -21,7 +21,7 @@ export interface GitOptions {
   readonly stdin?: string | Uint8Array
   readonly environment?: NodeJS.ProcessEnv
   /** Settings for this run only, each as "key=value". */
-  readonly config?: ReadonlyArray<string>
+  readonly config?: readonly string[]
   /** Git is stopped once it has printed more. */
   readonly maxOutputBytes?: number | undefined
   readonly timeout?: Duration.Input
@@ -38,7 +38,7 @@ interface GitResult {
 export const withPatterns = { GIT_LITERAL_PATHSPECS: undefined }
 
 /** An exit code other than 0 is a result, not a failure. */
-export const runGit = (args: ReadonlyArray<string>, options: GitOptions): Effect.Effect<GitResult, GitError> =>
+export const runGit = (args: readonly string[], options: GitOptions): Effect.Effect<GitResult, GitError> =>
   Effect.flatMap(restrict(args, options), (restricted) => runFreely(args, restricted)).pipe(
     Effect.timeoutOrElse({
       duration: options.timeout ?? "10 minutes",
@@ -47,7 +47,7 @@ export const runGit = (args: ReadonlyArray<string>, options: GitOptions): Effect
   )
 
 /** Only the user's own settings may start programs in a folder that may be a stranger's. */
-const restrict = Effect.fnUntraced(function* ([action]: ReadonlyArray<string>, options: GitOptions) {
+const restrict = Effect.fnUntraced(function* ([action]: readonly string[], options: GitOptions) {
   const gitDirectory = options.environment?.["GIT_DIR"]
   // The storage repositories are the server's own.
   if (gitDirectory !== undefined && contains(Path.data, gitDirectory)) return options
@@ -62,13 +62,13 @@ const restrict = Effect.fnUntraced(function* ([action]: ReadonlyArray<string>, o
   }
 })
 
-const ask = (args: ReadonlyArray<string>, cwd: string) =>
+const ask = (args: readonly string[], cwd: string) =>
   Effect.map(runFreely(args, { cwd }), ({ exitCode, stdout }) => (exitCode === 0 ? stdout : undefined))
 
 /** What the repository of a folder would start or fetch by itself, and does not before the user has agreed to it. */
 export const heldInRepository = (folder: string) => heldIn(folder, ask)
 
-const runFreely = (args: ReadonlyArray<string>, options: GitOptions): Effect.Effect<GitResult, GitError> =>
+const runFreely = (args: readonly string[], options: GitOptions): Effect.Effect<GitResult, GitError> =>
   Effect.acquireUseRelease(
     Effect.tryPromise({ try: () => start(args, options), catch: notStarted(options) }),
     ({ result }) => Effect.tryPromise({ try: () => result, catch: notStarted(options) }),
@@ -83,7 +83,7 @@ const runFreely = (args: ReadonlyArray<string>, options: GitOptions): Effect.Eff
   )
 
 /** What git prints when it succeeds; else a failure with git's own message, or with `otherwise` when it gave none. */
-export const gitOutput = (args: ReadonlyArray<string>, options: GitOptions, otherwise = `git ${args[0]} failed`) =>
+export const gitOutput = (args: readonly string[], options: GitOptions, otherwise = `git ${args[0]} failed`) =>
   Effect.flatMap(runGit(args, options), (result) =>
     result.exitCode === 0
       ? Effect.succeed(result.stdout)
@@ -91,12 +91,12 @@ export const gitOutput = (args: ReadonlyArray<string>, options: GitOptions, othe
   )
 
 /** The single value that git prints; nothing when it has none to give. */
-export const gitValue = (args: ReadonlyArray<string>, options: GitOptions) =>
+export const gitValue = (args: readonly string[], options: GitOptions) =>
   Effect.map(runGit(args, options), ({ exitCode, stdout }) => (exitCode === 0 && stdout.toString().trim()) || undefined)
 
 export const gitMessage = ({ stderr, stdout }: GitResult) => stderr.trim() || stdout.toString().trim()
 
-const start = async (args: ReadonlyArray<string>, options: GitOptions) => {
+const start = async (args: readonly string[], options: GitOptions) => {
   const { cwd, stdin, environment, config = [], maxOutputBytes = Infinity } = options
   const child = await startGroup({
     command: "git",
@@ -111,7 +111,7 @@ const start = async (args: ReadonlyArray<string>, options: GitOptions) => {
     if (isRunning) signalGroup(child.pid, signal)
   }
 
-  const chunks: Array<Buffer> = []
+  const chunks: Buffer[] = []
   let size = 0
   let stderr = ""
   child.stdout.on("data", (chunk: Buffer) => {

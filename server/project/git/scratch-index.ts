@@ -22,7 +22,7 @@ export const scratchIndex = (place: GitOptions, folder: string) =>
   )
 
 /** Enters names into an index without reading their files; git looks at the disk when it is asked about them. */
-export const enterNames = Effect.fnUntraced(function* (place: GitOptions, names: ReadonlyArray<string>) {
+export const enterNames = Effect.fnUntraced(function* (place: GitOptions, names: readonly string[]) {
   const emptyTree = (yield* gitOutput(["hash-object", "-t", "tree", "--stdin"], place)).toString().trim()
   const stdin = joinNames(names.map((name) => `100644 ${emptyTree}\t${name}`))
   yield* gitOutput(["update-index", "-z", "--index-info"], { ...place, stdin })
@@ -30,7 +30,7 @@ export const enterNames = Effect.fnUntraced(function* (place: GitOptions, names:
 })
 
 /** What makes one `git diff` show any number of files as new. Nothing is written into the repository. */
-export const asNewFiles = Effect.fnUntraced(function* (worktree: string, names: ReadonlyArray<string>) {
+export const asNewFiles = Effect.fnUntraced(function* (worktree: string, names: readonly string[]) {
   const place = yield* scratchIndex({ cwd: worktree }, Path.tmp)
   // A repository inside the working tree is listed as its folder.
   const files = names.filter((name) => !name.endsWith("/"))

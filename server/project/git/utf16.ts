@@ -27,7 +27,7 @@ const MAX_BYTES = 20_000_000
 
 /** Leaves out the files that are no texts in UTF-16. */
 export const utf16Changes = Effect.fnUntraced(function* (
-  files: ReadonlyArray<Sides>,
+  files: readonly Sides[],
   place: GitOptions,
   { context = 3, maxOutputBytes }: PatchOptions = {}
 ) {
@@ -64,7 +64,7 @@ export const readUtf16 = async (path: string | Buffer) => {
 
 const isUtf16 = (bytes: Uint8Array) => guessEncoding(bytes.subarray(0, 2)).startsWith("utf-16")
 
-const readTexts = Effect.fnUntraced(function* (files: ReadonlyArray<Sides>, place: GitOptions) {
+const readTexts = Effect.fnUntraced(function* (files: readonly Sides[], place: GitOptions) {
   const names = files.flatMap(({ before, after }) => [before, after].filter((side) => typeof side === "string"))
   const found = yield* findBlobs(names, place)
   let room = MAX_BYTES

@@ -2,7 +2,7 @@
 
 import { resolve } from "node:path"
 import { Effect } from "effect"
-import { type Repository } from "#server/project/git/repository.ts"
+import type { Repository } from "#server/project/git/repository.ts"
 import { gitOutput, withPatterns } from "#server/project/git/run.ts"
 
 export interface WorktreeEntry {
@@ -42,7 +42,7 @@ const list = ({ worktree }: Of) =>
 export const worktree = { create, remove, list }
 
 /** Paths are not trimmed: "论文 " is another folder than "论文". */
-const parseWorktreeList = (text: string): ReadonlyArray<WorktreeEntry> =>
+const parseWorktreeList = (text: string): readonly WorktreeEntry[] =>
   text
     .split(/^worktree /m)
     .slice(1)

@@ -1,7 +1,7 @@
 // The directories that are known for each project: its clones, working trees and copies.
 
 import { Clock, Context, Effect, Layer } from "effect"
-import { type ProjectDirectory } from "#common/project.ts"
+import type { ProjectDirectory } from "#common/project.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -23,7 +23,7 @@ export class ProjectDirectories extends Context.Service<
     readonly create: (entry: NewEntry) => Effect.Effect<boolean>
     readonly remove: (entry: Entry) => Effect.Effect<boolean>
     /** Newest first. */
-    readonly list: (projectID: string) => Effect.Effect<ReadonlyArray<ProjectDirectory>>
+    readonly list: (projectID: string) => Effect.Effect<readonly ProjectDirectory[]>
     readonly get: (entry: Entry) => Effect.Effect<ProjectDirectory | undefined>
     /** The project that a directory was last registered for. */
     readonly projectOf: (directory: string) => Effect.Effect<string | undefined>

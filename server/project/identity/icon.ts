@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { Effect } from "effect"
 import { splitNames } from "#server/project/git/name.ts"
 import { gitOutput, withPatterns } from "#server/project/git/run.ts"
-import { type FSUtil } from "#server/runtime/file/file-util.ts"
+import type { FSUtil } from "#server/runtime/file/file-util.ts"
 import { mimeType } from "#server/runtime/file/path.ts"
 
 /** The record goes to every window with every change of the project. */

@@ -1,7 +1,7 @@
 // A repository whose identifier changes, since it got another remote, takes its project along.
 
 import { Effect } from "effect"
-import { type SqlClient } from "effect/sql"
+import type { SqlClient } from "effect/sql"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
@@ -11,7 +11,7 @@ interface Migration {
   /** The working tree that is being opened. */
   readonly sandbox: string
   /** Folders of other clones, which still go by the old identifier. As long as there is one, the old project stays. */
-  readonly staying: ReadonlyArray<string>
+  readonly staying: readonly string[]
   readonly now: number
 }
 
@@ -19,7 +19,7 @@ interface Migration {
 export const foldersElsewhere = Effect.fnUntraced(function* (
   db: SqlClient.SqlClient,
   projectID: string,
-  worktrees: ReadonlyArray<string>
+  worktrees: readonly string[]
 ) {
   const rows = yield* db<{ directory: string }>`
     SELECT directory FROM project_directory WHERE project_id = ${projectID}

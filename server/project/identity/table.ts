@@ -1,8 +1,8 @@
 // The stored side of a project: its row, and what one opening of a folder changes in it.
 
 import { Effect } from "effect"
-import { type SqlClient } from "effect/sql"
-import { type Project } from "#common/project.ts"
+import type { SqlClient } from "effect/sql"
+import type { Project } from "#common/project.ts"
 import { joiningTransaction } from "#server/runtime/database/database.ts"
 
 export const globalID = "global"

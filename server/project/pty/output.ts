@@ -8,7 +8,7 @@ export class Output {
   start = 0
   /** The position of the text that comes next. */
   end = 0
-  private readonly chunks: Array<string> = []
+  private readonly chunks: string[] = []
   private readonly keptLength: number
 
   constructor(keptLength = 2 * 1024 * 1024) {

@@ -4,7 +4,7 @@ import { resolve } from "node:path"
 import { Context, Effect, Exit, FiberSet, Layer, Schema, Scope } from "effect"
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import { type Pty as PtyRecord, type PtyCreateInput, type PtyUpdateInput } from "#common/pty.ts"
+import type { Pty as PtyRecord, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
 import { Config } from "#server/config/config.ts"
 import { loadSpawn } from "#server/project/pty/spawn.ts"
 import { Terminal } from "#server/project/pty/terminal.ts"
@@ -28,7 +28,7 @@ export class Pty extends Context.Service<
   Pty,
   {
     /** Also those that have ended: they stay until they are removed. */
-    readonly list: () => Effect.Effect<ReadonlyArray<PtyRecord>>
+    readonly list: () => Effect.Effect<readonly PtyRecord[]>
     /** Without a command, the user's shell. */
     readonly create: (input: PtyCreateInput) => Effect.Effect<PtyRecord, PtyStartError>
     readonly get: (ptyID: string) => Effect.Effect<PtyRecord, PtyNotFoundError>

@@ -1,9 +1,9 @@
 // A program under a pseudo-terminal, of whose input and output nothing is lost.
 
 import { readSync, writeSync } from "node:fs"
-import { type Socket } from "node:net"
+import type { Socket } from "node:net"
 import { StringDecoder } from "node:string_decoder"
-import { type ReadStream } from "node:tty"
+import type { ReadStream } from "node:tty"
 import type { spawn as LibrarySpawn } from "@lydell/node-pty"
 
 interface SpawnOptions {
@@ -24,7 +24,7 @@ export interface PtyProcess {
   readonly resume: () => void
 }
 
-export type Spawn = (file: string, args: ReadonlyArray<string>, options: SpawnOptions) => PtyProcess
+export type Spawn = (file: string, args: readonly string[], options: SpawnOptions) => PtyProcess
 
 export const loadSpawn = async (platform = process.platform): Promise<Spawn> => {
   const { spawn } = await import("@lydell/node-pty")
@@ -131,7 +131,7 @@ const readSome = (fd: number, into: Buffer) => {
 
 /** The library's own write stops the whole server until the program has read a long paste. */
 const makeWriter = ({ fd, _socket: socket }: Master) => {
-  const waiting: Array<Buffer> = []
+  const waiting: Buffer[] = []
   const flush = () => {
     try {
       while (waiting[0] !== undefined && !socket.destroyed) {

@@ -1,8 +1,8 @@
 // One terminal: its program, its output, and those who watch it.
 
-import { type Pty } from "#common/pty.ts"
+import type { Pty } from "#common/pty.ts"
 import { Output } from "#server/project/pty/output.ts"
-import { type PtyProcess, type Spawn } from "#server/project/pty/spawn.ts"
+import type { PtyProcess, Spawn } from "#server/project/pty/spawn.ts"
 import { descendants, endTree, killAtExit } from "#server/runtime/process/tree.ts"
 
 export interface Subscriber {
@@ -31,7 +31,7 @@ export class Terminal {
   /** Those who are behind with their reading. */
   private readonly holders = new Set<Subscriber>()
   /** What still ran in the program's session when it ended. */
-  private orphans = Promise.resolve<ReadonlyArray<number>>([])
+  private orphans = Promise.resolve<readonly number[]>([])
   private readonly onSubscriberFailure: Start["onSubscriberFailure"]
 
   constructor(record: Omit<Pty, "status" | "pid">, { spawn, env, onExit, onSubscriberFailure }: Start) {

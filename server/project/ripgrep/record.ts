@@ -2,7 +2,7 @@
 
 import { isUtf8 } from "node:buffer"
 import { normalize } from "node:path"
-import { type FileMatch, type Submatch } from "#common/file.ts"
+import type { FileMatch, Submatch } from "#common/file.ts"
 
 /** Stands before and behind each match. */
 const mark = "\x1E\x01\x1F"
@@ -30,7 +30,7 @@ export const readMatch = (record: string): FileMatch | undefined => {
   const bytes = pieces.join("").replace(/\r$/, "")
   const decode = decoderOf(bytes)
 
-  const submatches: Array<Submatch> = []
+  const submatches: Submatch[] = []
   let start = 0
   for (const [index, piece] of pieces.slice(0, 2 * maxSubmatches).entries()) {
     const end = Math.min(start + piece.length, bytes.length)

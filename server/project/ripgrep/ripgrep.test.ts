@@ -23,7 +23,7 @@ describe("glob", () => {
   })
   symlinkSync(folderWith({ "outside.md": "" }), join(cwd, "link"))
 
-  it.live.each<[string, ReadonlyArray<string>]>([
+  it.live.each<[string, readonly string[]]>([
     ["*.md", ["notes.md", "论文/第一章.md"]],
     ["**/*", ["notes.md", "论文/图/说明 1.txt", "论文/第一章.md"]],
     ["论文/**", ["论文/图/说明 1.txt", "论文/第一章.md"]],
@@ -49,7 +49,7 @@ describe("glob", () => {
     )
   )
 
-  it.live.each<[string, ReadonlyArray<string>]>([
+  it.live.each<[string, readonly string[]]>([
     ["[1] Müller.pdf", ["文献/[1] Mu\u0308ller.pdf"]],
     ["**/[1] Mü*.pdf", ["文献/[1] Mu\u0308ller.pdf"]],
     ["**/*müller*", ["文献/[1] Mu\u0308ller.pdf"]],
@@ -117,7 +117,7 @@ describe("grep", () => {
     })
   )
 
-  it.live.each<[string, ReadonlyArray<string>]>([
+  it.live.each<[string, readonly string[]]>([
     ["引(言|文) A", ["国标.txt"]],
     ["引[言文]", ["论文/正文.md", "国标.txt"]],
     ["引言.[A-C]+", ["国标.txt"]],

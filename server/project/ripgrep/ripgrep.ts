@@ -2,7 +2,7 @@
 
 import { isAbsolute, relative } from "node:path"
 import { Context, Effect, Glob, Layer } from "effect"
-import { type FileEntry, type FileMatch } from "#common/file.ts"
+import type { FileEntry, FileMatch } from "#common/file.ts"
 import { inGb18030 } from "#server/project/ripgrep/pattern.ts"
 import { lineFormat, readMatch, readName } from "#server/project/ripgrep/record.ts"
 import { type InvalidPatternError, type RipgrepError, runRipgrep } from "#server/project/ripgrep/run.ts"
@@ -29,11 +29,11 @@ export class Ripgrep extends Context.Service<
      * Files whose path matches; hidden ones only where the pattern names them. A pattern without a slash matches names
      * in every folder; one that begins with "!" matches the others.
      */
-    readonly glob: (query: Query) => Effect.Effect<ReadonlyArray<FileEntry>, SearchError>
+    readonly glob: (query: Query) => Effect.Effect<readonly FileEntry[], SearchError>
     /** As `glob`, with a say on hidden files and symbolic links. Interrupting it stops the program. */
     readonly find: (
       query: Query & { readonly hidden?: boolean; readonly follow?: boolean }
-    ) => Effect.Effect<ReadonlyArray<FileEntry>, SearchError>
+    ) => Effect.Effect<readonly FileEntry[], SearchError>
     /** Lines that match a regular expression, without their line ends. Those of one file come together. */
     readonly grep: (
       query: Query & {
@@ -41,7 +41,7 @@ export class Ripgrep extends Context.Service<
         /** A single file instead of the whole folder. */
         readonly file?: string
       }
-    ) => Effect.Effect<ReadonlyArray<FileMatch>, SearchError>
+    ) => Effect.Effect<readonly FileMatch[], SearchError>
   }
 >()("@kestrune/Ripgrep") {
   static readonly layer = Layer.effect(Ripgrep, Effect.gen(make))
@@ -73,7 +73,7 @@ function* make() {
         return match && wanted.matches(match.entry.path) && accept(match.entry.path) ? match : undefined
       }
       const where = file === undefined ? [...anyFile, "."] : ["--", `./${file}`]
-      const find = (...patterns: ReadonlyArray<string>) => {
+      const find = (...patterns: readonly string[]) => {
         // Patterns that the fast engine doesn't know go to the full one.
         const regexps = ["--engine=auto", "--crlf", ...patterns.map((one) => `--regexp=${one}`)]
         const args = [...lineFormat, ...wanted.args, ...regexps, ...where]
@@ -94,10 +94,7 @@ const anyFile = ["--no-messages"]
  * Ripgrep's own "--glob" would also bring back the ignored files that match, so it is not used. Case doesn't count:
  * cameras and measuring devices write "IMG_1.JPG" and "DATA.CSV".
  */
-const pathFilter = (
-  cwd: string,
-  pattern: string
-): { args: ReadonlyArray<string>; matches: (path: string) => boolean } => {
+const pathFilter = (cwd: string, pattern: string): { args: readonly string[]; matches: (path: string) => boolean } => {
   if (pattern === "*") return { args: [], matches: () => true }
   if (pattern.startsWith("!")) {
     const { matches } = pathFilter(cwd, pattern.slice(1))

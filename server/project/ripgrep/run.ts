@@ -2,7 +2,7 @@
 
 import { Effect, Fiber, Schema, Stream } from "effect"
 import { ChildProcess } from "effect/process"
-import { type AppProcess } from "#server/runtime/process/child-process.ts"
+import type { AppProcess } from "#server/runtime/process/child-process.ts"
 
 export class RipgrepError extends Schema.TaggedError<RipgrepError>()("RipgrepError", {
   message: Schema.String,
@@ -15,7 +15,7 @@ export class InvalidPatternError extends Schema.TaggedError<InvalidPatternError>
 
 interface RipgrepRun<Item> {
   readonly cwd: string
-  readonly args: ReadonlyArray<string>
+  readonly args: readonly string[]
   /** What ends each record of the output. */
   readonly separator: string
   /** Reads a record, in which every character is one byte; gives nothing for what doesn't count. */
@@ -30,13 +30,13 @@ export const runRipgrep = <Item>(
   spawn: AppProcess["Service"]["spawn"],
   { cwd, args, separator, parse }: RipgrepRun<Item>,
   limit: number
-): Effect.Effect<ReadonlyArray<Item>, RipgrepError | InvalidPatternError> =>
+): Effect.Effect<readonly Item[], RipgrepError | InvalidPatternError> =>
   Effect.gen(function* () {
     const { rgPath } = yield* Effect.promise(() => import("@vscode/ripgrep"))
     const child = yield* spawn(ChildProcess.make(rgPath, [...always, ...args], { cwd, stdin: "ignore" }))
     const complaint = yield* Effect.forkScoped(Stream.mkString(Stream.decodeText(child.stderr)))
 
-    const items: Array<Item> = []
+    const items: Item[] = []
     let rest = ""
     const read = (chunk: Uint8Array) => {
       const records = (rest + Buffer.from(chunk).toString("latin1")).split(separator)

@@ -3,7 +3,7 @@
 import { win32 } from "node:path"
 
 /** Where it may be, the first before the others. `git` is the path of git, if that was found. */
-export const gitBashPlaces = (environment: NodeJS.ProcessEnv, git?: string): ReadonlyArray<string> => {
+export const gitBashPlaces = (environment: NodeJS.ProcessEnv, git?: string): readonly string[] => {
   const named = environment["KESTRUNE_GIT_BASH_PATH"]
   const folders = [
     // Git starts from "cmd", or from "mingw64\bin".
@@ -16,7 +16,7 @@ export const gitBashPlaces = (environment: NodeJS.ProcessEnv, git?: string): Rea
   return [...(named ? [named] : []), ...new Set(folders.map((folder) => win32.join(folder, "bin", "bash.exe")))]
 }
 
-const inFolder = (folder: string | undefined, ...names: ReadonlyArray<string>) =>
+const inFolder = (folder: string | undefined, ...names: readonly string[]) =>
   folder ? win32.join(folder, ...names) : undefined
 
 /** The "bash" of Windows itself works in a Linux beside it, which has other files and knows no variable of ours. */

@@ -78,12 +78,12 @@ describe("on Windows", () => {
   ]
   const always = [linux, powershell, cmd]
   /** Finds programs by their path, or by their bare name in the order of the list. */
-  const machine = (...programs: ReadonlyArray<string>) => ({
+  const machine = (...programs: readonly string[]) => ({
     platform: "win32" as const,
     find: (command: string) => programs.find((path) => path === command || Shell.name(path) === Shell.name(command))
   })
 
-  it.each<[string, ReadonlyArray<string>, string, string]>([
+  it.each<[string, readonly string[], string, string]>([
     ["", always, powershell, powershell],
     ["", [...always, pwsh], pwsh, pwsh],
     ["", [...always, pwsh, gitBash], gitBash, pwsh],
@@ -113,7 +113,7 @@ describe("on Windows", () => {
         { cwd: tmpdir(), env: process.env, asUser },
         "win32"
       )
-      const { stdout } = spawnSync(command, args as ReadonlyArray<string>, {
+      const { stdout } = spawnSync(command, args as readonly string[], {
         env: options.env as NodeJS.ProcessEnv,
         encoding: "utf8"
       })

@@ -1,7 +1,7 @@
 // Which shell runs the commands of the user and of the agent, and its arguments.
 
 import { readFileSync, realpathSync } from "node:fs"
-import { type ShellItem } from "#common/shell.ts"
+import type { ShellItem } from "#common/shell.ts"
 import { gitBashPlaces, isLinuxLauncher } from "#server/project/shell/git-bash.ts"
 import { windowsPath } from "#server/runtime/file/path.ts"
 import { which } from "#server/runtime/process/which.ts"
@@ -11,7 +11,7 @@ type ShellKind = "posix" | "powershell" | "cmd" | "other"
 interface KnownShell {
   readonly kind: ShellKind
   /** Reads the user's start files, which a shell that is not interactive would leave out. */
-  readonly startScript?: ReadonlyArray<string>
+  readonly startScript?: readonly string[]
 }
 
 const source = (file: string) => `[ -f ${file} ] && source ${file} >/dev/null 2>&1 || true`
@@ -66,7 +66,7 @@ const full = (shell: string, environment = process.env, { platform, find } = thi
 
 /** The configured shell, else the user's, else what the machine has. */
 const choose =
-  (fits: (shell: string) => boolean, onWindows: ReadonlyArray<string>) =>
+  (fits: (shell: string) => boolean, onWindows: readonly string[]) =>
   (configured: string | undefined, environment = process.env, machine = thisMachine) => {
     const isWindows = machine.platform === "win32"
     for (const shell of [configured, environment["SHELL"], ...(isWindows ? onWindows : ["bash", "zsh"])]) {
@@ -99,7 +99,7 @@ const plainArgs = (shell: string, command: string) => {
 }
 
 /** The shells of this machine. "/bin/bash" and "/usr/bin/bash" are often one file, which is listed once. */
-const list = (environment = process.env, register = "/etc/shells"): ReadonlyArray<ShellItem> => {
+const list = (environment = process.env, register = "/etc/shells"): readonly ShellItem[] => {
   const found = new Map<string, ShellItem>()
   for (const shell of [...shells.keys(), preferred(undefined, environment), ...registered(register)]) {
     const path = which(full(shell, environment), environment)

@@ -2,7 +2,7 @@
 
 import { lstatSync, readdirSync } from "node:fs"
 
-export type Fingerprint = ReadonlyArray<string | number>
+export type Fingerprint = readonly (string | number)[]
 
 /** Synchronous calls are several times faster here; a folder that takes longer than this is left to git. */
 const budgetMs = 20
@@ -11,7 +11,7 @@ const budgetMs = 20
 export const takeFingerprint = (directory: string, isSkipped: (path: string) => boolean): Fingerprint | undefined => {
   const deadline = performance.now() + budgetMs
   const now = Date.now()
-  const facts: Array<string | number> = []
+  const facts: (string | number)[] = []
   const folders = [directory]
   try {
     for (const folder of folders) {

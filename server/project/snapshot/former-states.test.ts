@@ -12,7 +12,7 @@ it.live("keeps what a large file holds, and the newest of what it held before", 
     const { storage } = yield* Git
     const worktree = newFolder()
     const repository = yield* storage.create({ worktree, gitDirectory: join(newFolder(), "store") })
-    const saved: Array<string> = []
+    const saved: string[] = []
     const save = Effect.fnUntraced(function* (text: string) {
       sh(worktree, `(head -c 3000000 /dev/zero; echo ${text}) > 论文.docx; echo ${text} > 笔记.md`)
       yield* storage.refresh({ repository, scope: "." })

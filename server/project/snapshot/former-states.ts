@@ -39,7 +39,7 @@ export const dropFormerStates = Effect.fnUntraced(function* (
 })
 
 const largeStates = async (objects: string) => {
-  const states: Array<State> = []
+  const states: State[] = []
   // There are none where the first snapshot has failed.
   for (const folder of await readdir(objects).catch(() => [])) {
     if (folder.length !== 2) continue

@@ -26,14 +26,14 @@ export const listLeftOut = Effect.fnUntraced(function* (repository: Repository, 
 export const mayHaveExisted = ({ files, folders, unknown }: LeftOut, name: string) =>
   files.has(name) || folders.has(name) || [...foldersOf(name), name].some((folder) => unknown.has(folder))
 
-export const stampsOf = (worktree: string, names: ReadonlyArray<string>) =>
+export const stampsOf = (worktree: string, names: readonly string[]) =>
   Effect.promise(async () => {
     const found = await Promise.all(names.map((name) => lookAt(worktree, name)))
     return new Map(names.map((name, index) => [name, `${found[index]?.size} ${found[index]?.mtimeMs}`]))
   })
 
 /** Git names a folder without any indexed file as a whole, but a file that is put into it later is new all the same. */
-const expand = async (worktree: string, names: ReadonlyArray<string>): Promise<LeftOut> => {
+const expand = async (worktree: string, names: readonly string[]): Promise<LeftOut> => {
   const files = new Set(names.filter((name) => !name.endsWith("/")))
   const folders = new Set<string>()
   const unknown = new Set<string>()

@@ -1,11 +1,11 @@
 // The permissions of files and folders. A git tree knows only whether a file is executable.
 
-import { type Stats } from "node:fs"
+import type { Stats } from "node:fs"
 import { readFile, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { move } from "#common/held.ts"
 import { foldersOf, lookAt } from "#server/project/git/name.ts"
-import { type Repository } from "#server/project/git/repository.ts"
+import type { Repository } from "#server/project/git/repository.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
 
 /** Only those other than 644 and 755, by name in the working tree; a folder's ends in "/". */
@@ -15,18 +15,18 @@ export type Modes = ReadonlyMap<string, number>
 export const usualMode = 0o644
 
 interface Stored {
-  readonly modes: ReadonlyArray<readonly [string, number]>
+  readonly modes: readonly (readonly [string, number])[]
   /** Git tells times apart by whole seconds, so it would miss the next chmod of these. */
-  readonly recent: ReadonlyArray<string>
+  readonly recent: readonly string[]
 }
 
 /** Looks at the names that git has found changed, and gives the modes of all. Needs the store's lock. */
-export const updateModes = async ({ worktree, gitDirectory }: Repository, changed: ReadonlyArray<string>) => {
+export const updateModes = async ({ worktree, gitDirectory }: Repository, changed: readonly string[]) => {
   const file = join(gitDirectory, "modes.json")
   const text = await readFile(file, "utf8").catch(() => "")
   const stored = parse(text)
   const modes = new Map(stored.modes)
-  const recent: Array<string> = []
+  const recent: string[] = []
   const queue = new Set([...stored.recent, ...withFolders(changed)]).values()
   const work = async () => {
     for (const name of queue) {
@@ -47,7 +47,7 @@ export const updateModes = async ({ worktree, gitDirectory }: Repository, change
 const modeOf = ({ mode }: Stats) => (hasModes ? mode & 0o7777 : usualMode)
 
 /** What a patch has to remember so that its files, and the folders that they need, get their permissions back. */
-export const modesBefore = (names: ReadonlyArray<string>, before: Modes, after: Modes) => {
+export const modesBefore = (names: readonly string[], before: Modes, after: Modes) => {
   const entries = withFolders(names).flatMap((name) =>
     before.has(name) || (after.has(name) && !name.endsWith("/")) ? [[name, before.get(name) ?? usualMode] as const] : []
   )
@@ -59,7 +59,7 @@ export const withExecution = (mode: number, isExecutable: boolean) => {
   return isExecutable ? mode | ((mode & 0o444) >> 2) : mode & ~0o111
 }
 
-const withFolders = (names: ReadonlyArray<string>) =>
+const withFolders = (names: readonly string[]) =>
   names.flatMap((name) => [name, ...foldersOf(name).map((folder) => `${folder}/`)])
 
 /** A power cut can leave the file empty. */

@@ -2,25 +2,25 @@
 
 import { join } from "node:path"
 import { Effect } from "effect"
-import { type Change } from "#server/project/git/diff.ts"
+import type { Change } from "#server/project/git/diff.ts"
 import { lookAt } from "#server/project/git/name.ts"
 import { mayHaveExisted } from "#server/project/snapshot/left-out.ts"
 import { modesBefore } from "#server/project/snapshot/modes.ts"
-import { type Capture } from "#server/project/snapshot/store.ts"
+import type { Capture } from "#server/project/snapshot/store.ts"
 
 export interface Patch {
   /** The snapshot before the changes. */
   readonly hash: string
   /** Absolute paths. One that the snapshot lacks did not exist. */
-  readonly files: ReadonlyArray<string>
+  readonly files: readonly string[]
   /** Those of the files that the user may have written. A revert copies them aside before it replaces or deletes them. */
-  readonly doubtful?: ReadonlyArray<string>
+  readonly doubtful?: readonly string[]
   /** Absolute paths of folders that did not exist. */
-  readonly folders?: ReadonlyArray<string>
+  readonly folders?: readonly string[]
   /** Permissions before the changes, where the snapshot does not tell them. */
   readonly modes?: Readonly<Record<string, number>>
   /** Absolute paths of files that have changed too, but are too large for snapshots. */
-  readonly large?: ReadonlyArray<string>
+  readonly large?: readonly string[]
   /** The snapshot after the changes. */
   readonly after?: string
 }
@@ -30,7 +30,7 @@ export const patchBetween = Effect.fnUntraced(function* (
   worktree: string,
   before: Capture,
   after: Capture,
-  changes: ReadonlyArray<Change>
+  changes: readonly Change[]
 ): Effect.fn.Return<Patch> {
   const known = changes.filter(({ path, status }) => status !== "added" || !mayHaveExisted(before.leftOut, path))
   const files = known.filter((change) => !isFolder(change))
@@ -69,7 +69,7 @@ const isFolder = ({ before, after }: Change) => before.mode === folderMode || af
  * After `mv results.log results.txt` the new name is the only copy of a file that no snapshot holds. So when something
  * left out is gone, a new name with an old content is not ours to delete.
  */
-const movedFromOutside = async (worktree: string, before: Capture, after: Capture, added: ReadonlyArray<string>) => {
+const movedFromOutside = async (worktree: string, before: Capture, after: Capture, added: readonly string[]) => {
   if (added.length === 0) return new Set<string>()
   const look = (name: string) => lookAt(worktree, name)
   const { files, unknown } = before.leftOut

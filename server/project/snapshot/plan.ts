@@ -2,12 +2,12 @@
 
 import { join } from "node:path"
 import { Effect } from "effect"
-import { type Change } from "#server/project/git/diff.ts"
-import { type Git } from "#server/project/git/git.ts"
+import type { Change } from "#server/project/git/diff.ts"
+import type { Git } from "#server/project/git/git.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
 import { type Modes, usualMode } from "#server/project/snapshot/modes.ts"
-import { type Patch } from "#server/project/snapshot/patch.ts"
-import { type Capture, type Store } from "#server/project/snapshot/store.ts"
+import type { Patch } from "#server/project/snapshot/patch.ts"
+import type { Capture, Store } from "#server/project/snapshot/store.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
 /** A file that stays as it is. */
@@ -23,17 +23,17 @@ export interface Kept {
 
 export interface Plan {
   /** From the present state to the wanted one. */
-  readonly changes: ReadonlyArray<Change & { readonly size: number }>
+  readonly changes: readonly (Change & { readonly size: number })[]
   readonly modes: Modes
   /** Files of which only the permissions change. */
-  readonly chmods: ReadonlyArray<string>
+  readonly chmods: readonly string[]
   /** Removed where they are empty afterwards. */
-  readonly folders: ReadonlyArray<string>
-  readonly kept: ReadonlyArray<Kept>
+  readonly folders: readonly string[]
+  readonly kept: readonly Kept[]
 }
 
 /** The snapshot that each file returns to: that of the first patch that lists it. */
-export const targetsOf = (store: Store, patches: ReadonlyArray<Patch>) => {
+export const targetsOf = (store: Store, patches: readonly Patch[]) => {
   const targets = new Map<string, string>()
   for (const { hash, files } of patches) {
     for (const name of namesIn(store, files)) if (!targets.has(name)) targets.set(name, hash)
@@ -45,7 +45,7 @@ export const planRevert = Effect.fnUntraced(function* (
   storage: Git["Service"]["storage"],
   store: Store,
   present: Capture,
-  patches: ReadonlyArray<Patch>
+  patches: readonly Patch[]
 ) {
   const { repository } = store
   const targets = targetsOf(store, patches)
@@ -88,7 +88,7 @@ export const planRevert = Effect.fnUntraced(function* (
 })
 
 /** A file that an earlier patch holds goes back, however large it has become. */
-const tooLarge = (patches: ReadonlyArray<Patch>) => {
+const tooLarge = (patches: readonly Patch[]) => {
   const held = new Set<string>()
   const found = new Set<string>()
   for (const { files, large = [] } of patches) {
@@ -102,7 +102,7 @@ const blobsOf = ({ status, before, after }: Change) =>
   status === "added" ? [after.id] : status === "deleted" ? [before.id] : [before.id, after.id]
 
 /** Clients can change stored parts: nothing outside of the open folder is ever touched. */
-export const namesIn = ({ repository, directory }: Store, paths: ReadonlyArray<string>) =>
+export const namesIn = ({ repository, directory }: Store, paths: readonly string[]) =>
   paths
     .filter((path) => contains(directory, path))
     .map((path) => scopeOf(repository.worktree, path))

@@ -30,7 +30,7 @@ const step = Effect.fnUntraced(function* (folder: string, script: string) {
   return patch === undefined ? [] : [patch]
 })
 
-const revert = Effect.fnUntraced(function* (patches: ReadonlyArray<Patch>) {
+const revert = Effect.fnUntraced(function* (patches: readonly Patch[]) {
   const { undo, kept } = yield* (yield* Snapshot).revert(patches, () => Effect.void)
   return { undo, kept: kept.map(({ file, reason }) => `${file.split("/").at(-1)} ${reason}`) }
 })
@@ -39,7 +39,7 @@ const storeOf = (folder: string) => join(Path.data, "snapshot", Hash.fast(`${fol
 const large = "head -c 2097153 /dev/zero"
 const oddNames = String.raw`论文.tex 'a[1]' '*' ':(top)x' -f '说"明' ' b/ ' $'a\nb' $'\xc2\xdb\xce\xc4'`
 
-const roundTrips: Record<string, readonly [before: string, ...steps: Array<string>]> = {
+const roundTrips: Record<string, readonly [before: string, ...steps: string[]]> = {
   "line ends and encodings, whatever the attributes say": [
     String.raw`printf '* text=auto ident\n' > .gitattributes; printf 'a\r\n$Id: 1 $\r\n' > crlf; printf '\xc2\xdb\n' > gbk
       touch -d yesterday crlf gbk`,
@@ -214,7 +214,7 @@ it.live("keeps what the user has put in the place of a file, however large, and 
   )
 })
 
-it.live.each<[string, ReadonlyArray<string>, string]>([
+it.live.each<[string, readonly string[], string]>([
   ["written anew what the agent has deleted", ["rm 一.tex", "echo 2 > b"], "一"],
   ["done so after the last step", ["rm 一.tex"], "一"],
   ["changed what the agent then moves", ["echo 2 > 一.tex", "mv 一.tex 二.tex"], "二"]

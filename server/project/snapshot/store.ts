@@ -76,7 +76,7 @@ export const makeStore = Effect.gen(function* () {
   )
 
   /** Needs the lock. The named files are kept however large or ignored they are. */
-  const scan = Effect.fnUntraced(function* (including: ReadonlyArray<string>) {
+  const scan = Effect.fnUntraced(function* (including: readonly string[]) {
     const time = Date.now()
     // Taken first, so that a change during the scan shows in the next one.
     const before = fingerprint()
@@ -96,7 +96,7 @@ export const makeStore = Effect.gen(function* () {
     return last.capture
   })
 
-  const stage = Effect.fnUntraced(function* (project: Repository | undefined, including: ReadonlyArray<string>) {
+  const stage = Effect.fnUntraced(function* (project: Repository | undefined, including: readonly string[]) {
     yield* Effect.try(() => {
       // Whoever made it is dead, since we hold the lock.
       rmSync(`${index}.lock`, { force: true })

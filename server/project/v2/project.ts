@@ -2,9 +2,9 @@
 
 import { dirname, join, parse } from "node:path"
 import { Context, Effect, Layer } from "effect"
-import { type ProjectDirectory } from "#common/project.ts"
+import type { ProjectDirectory } from "#common/project.ts"
 import { Git } from "#server/project/git/git.ts"
-import { type Repository } from "#server/project/git/repository.ts"
+import type { Repository } from "#server/project/git/repository.ts"
 import { ProjectDirectories } from "#server/project/identity/directories.ts"
 import { normalizeRemote } from "#server/project/identity/remote-address.ts"
 import { globalID } from "#server/project/identity/table.ts"
@@ -28,7 +28,7 @@ export class ProjectV2 extends Context.Service<
     readonly resolve: (directory: string) => Effect.Effect<Resolution>
     /** Stores the identifier in the repository, which keeps it when its remote goes away. */
     readonly commit: (input: { readonly store: string; readonly id: string }) => Effect.Effect<void>
-    readonly directories: (input: { readonly projectID: string }) => Effect.Effect<ReadonlyArray<ProjectDirectory>>
+    readonly directories: (input: { readonly projectID: string }) => Effect.Effect<readonly ProjectDirectory[]>
   }
 >()("@kestrune/ProjectV2") {
   static readonly layer = Layer.effect(ProjectV2, Effect.gen(make))

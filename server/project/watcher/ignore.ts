@@ -18,8 +18,8 @@ const folders = words(`
   node_modules bower_components .pnpm-store vendor .npm dist build out .next target bin obj .git .svn .hg .vscode .idea
   .turbo .output desktop .sst .cache .webkit-cache __pycache__ .pytest_cache mypy_cache .history .gradle`)
 
-const protectedPaths = (platform: NodeJS.Platform): ReadonlyArray<string> => {
-  const inHome = (names: ReadonlyArray<string>, folder = "") => names.map((name) => join(Path.home, folder, name))
+const protectedPaths = (platform: NodeJS.Platform): readonly string[] => {
+  const inHome = (names: readonly string[], folder = "") => names.map((name) => join(Path.home, folder, name))
   if (platform === "win32") return inHome(words("AppData Downloads Desktop Documents Pictures Music Videos OneDrive"))
   if (platform !== "darwin") return []
   return [
@@ -34,7 +34,7 @@ const protectedPaths = (platform: NodeJS.Platform): ReadonlyArray<string> => {
 }
 
 /** A protected folder that the user has opened herself is watched. */
-export const ignoreList = (directory: string, configured: ReadonlyArray<string>, platform = process.platform) => [
+export const ignoreList = (directory: string, configured: readonly string[], platform = process.platform) => [
   ...patterns,
   ownTemporaryFiles,
   ...folders,

@@ -3,7 +3,7 @@
 import { access, readdir } from "node:fs/promises"
 import type ParcelWatcher from "@parcel/watcher"
 import { Effect, Latch, Schedule } from "effect"
-import { type Event, type EventData } from "#common/event.ts"
+import type { Event, EventData } from "#common/event.ts"
 
 export type Change = EventData<typeof Event.FileChanged>
 
@@ -17,7 +17,7 @@ const kinds = { create: "add", update: "change", delete: "unlink" } as const
 /** Runs until it is interrupted. */
 export const watchTree = Effect.fnUntraced(function* (
   directory: string,
-  ignore: Array<string>,
+  ignore: string[],
   report: (change: Change) => void
 ) {
   const { platform } = process

@@ -3,7 +3,7 @@ import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join, relative } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { ConfigProvider, Effect, Layer, References } from "effect"
-import { type Change } from "#server/project/watcher/tree.ts"
+import type { Change } from "#server/project/watcher/tree.ts"
 import { FileWatcher } from "#server/project/watcher/watcher.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -14,9 +14,9 @@ import { folderWith } from "#test/tool.ts"
 /** A watched repository. */
 const watched = Effect.fnUntraced(function* (switches: object, files: Readonly<Record<string, string>> = {}) {
   const directory = folderWith(files)
-  const git = (...args: ReadonlyArray<string>) => execFileSync("git", args, { cwd: directory, stdio: "ignore" })
+  const git = (...args: readonly string[]) => execFileSync("git", args, { cwd: directory, stdio: "ignore" })
   git("init")
-  const seen: Array<string> = []
+  const seen: string[] = []
   const events = Layer.mock(EventV2Bridge, {
     publish: ({ type }, data, options) =>
       Effect.sync(() => {

@@ -55,7 +55,7 @@ function* make() {
   )
 
   /** Every folder that is opened has this watch, so it does without the native package. */
-  const watchHead = Effect.fnUntraced(function* (ignored: ReadonlyArray<string>) {
+  const watchHead = Effect.fnUntraced(function* (ignored: readonly string[]) {
     if (vcs === undefined) yield* repositoryMade
     const found = (yield* git.repo.discover(directory))?.gitDirectory
     if (found === undefined) return

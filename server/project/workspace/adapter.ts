@@ -1,9 +1,9 @@
 // The kinds of workspaces that a project knows: those of its plugins, and git worktrees.
 
 import { Context, Effect, Layer } from "effect"
-import { type WorkspaceAdapterEntry } from "#common/workspace.ts"
+import type { WorkspaceAdapterEntry } from "#common/workspace.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
-import { type WorkspaceAdapter } from "#server/config/plugin/workspace-hook.ts"
+import type { WorkspaceAdapter } from "#server/config/plugin/workspace-hook.ts"
 import { worktreeAdapter } from "#server/project/workspace/worktree.ts"
 import { Worktree } from "#server/project/worktree/worktree.ts"
 import { Database } from "#server/runtime/database/database.ts"
@@ -22,7 +22,7 @@ export class WorkspaceAdapters extends Context.Service<
   {
     /** Opens the project's folder where it isn't open: only its plugins know their adapters. */
     readonly of: (projectID: string) => Effect.Effect<ProjectAdapters, Error>
-    readonly list: (projectID: string) => Effect.Effect<ReadonlyArray<WorkspaceAdapterEntry>, Error>
+    readonly list: (projectID: string) => Effect.Effect<readonly WorkspaceAdapterEntry[], Error>
   }
 >()("@kestrune/WorkspaceAdapters") {
   static readonly layer = Layer.effect(WorkspaceAdapters, Effect.gen(make))

@@ -1,13 +1,13 @@
 // How this server is connected with the places in which conversations live.
 
 import { Effect, FiberMap } from "effect"
-import { type Workspace } from "#common/workspace.ts"
-import { type WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
-import { type RemoteTarget } from "#server/project/workspace/remote.ts"
+import type { Workspace } from "#common/workspace.ts"
+import type { WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
+import type { RemoteTarget } from "#server/project/workspace/remote.ts"
 import { makeStatuses } from "#server/project/workspace/status.ts"
 import { syncWorkspaceLoop } from "#server/project/workspace/sync/loop.ts"
 import { makeReplica, type Replica } from "#server/project/workspace/sync/replica.ts"
-import { type Copy } from "#server/project/workspace/sync/rewind.ts"
+import type { Copy } from "#server/project/workspace/sync/rewind.ts"
 import { type SyncState, waitUntilSynced } from "#server/project/workspace/sync/state.ts"
 import { waitUntil } from "#server/project/workspace/wait.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"

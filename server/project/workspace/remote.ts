@@ -1,7 +1,7 @@
 // Requests to the agent server that a workspace lives on.
 
 import { Effect, Schema } from "effect"
-import { type WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
+import type { WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { send } from "#server/runtime/send.ts"
 

@@ -2,15 +2,14 @@
 
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import { type ConnectionStatus } from "#common/workspace.ts"
+import type { ConnectionStatus } from "#common/workspace.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
 export const makeStatuses = () => {
   const statuses = new Map<string, ConnectionStatus["status"]>()
   return {
     of: (workspaceID: string) => statuses.get(workspaceID),
-    all: (): ReadonlyArray<ConnectionStatus> =>
-      Array.from(statuses, ([workspaceID, status]) => ({ workspaceID, status })),
+    all: (): readonly ConnectionStatus[] => Array.from(statuses, ([workspaceID, status]) => ({ workspaceID, status })),
     forget: (workspaceID: string) => void statuses.delete(workspaceID),
     /** Announces a change, and nothing else. */
     set: (workspaceID: string, status: ConnectionStatus["status"]) => {

@@ -1,8 +1,8 @@
 // The stored side of a workspace.
 
 import { Effect } from "effect"
-import { type SqlClient } from "effect/sql"
-import { type Workspace } from "#common/workspace.ts"
+import type { SqlClient } from "effect/sql"
+import type { Workspace } from "#common/workspace.ts"
 import { joiningTransaction } from "#server/runtime/database/database.ts"
 
 interface Row {

@@ -1,7 +1,7 @@
 // Waits for what the server announces.
 
 import { Effect } from "effect"
-import { type GlobalEvent } from "#common/event.ts"
+import type { GlobalEvent } from "#common/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
 /** Looks at once, and again after every event that `concerns` it. */

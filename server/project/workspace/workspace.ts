@@ -2,9 +2,9 @@
 
 import { Clock, Context, Effect, Layer, type Stream } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { type ConnectionStatus, type Workspace, type WorkspaceCreateInput } from "#common/workspace.ts"
+import type { ConnectionStatus, Workspace, WorkspaceCreateInput } from "#common/workspace.ts"
 import { Auth } from "#server/config/auth.ts"
-import { type WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
+import type { WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Slug } from "#server/history/session/slug.ts"
@@ -12,13 +12,13 @@ import { isOfSecondRuntime } from "#server/history/v2/used.ts"
 import { globalID, readProject } from "#server/project/identity/table.ts"
 import { WorkspaceAdapters } from "#server/project/workspace/adapter.ts"
 import { makeConnections } from "#server/project/workspace/connections.ts"
-import { type RemoteTarget } from "#server/project/workspace/remote.ts"
+import type { RemoteTarget } from "#server/project/workspace/remote.ts"
 import { type KnownEvents, unknownEvents } from "#server/project/workspace/sync/history.ts"
 import { type Delivery, receiveEvents } from "#server/project/workspace/sync/receive.ts"
-import { type SyncState } from "#server/project/workspace/sync/state.ts"
+import type { SyncState } from "#server/project/workspace/sync/state.ts"
 import { workspaceTable } from "#server/project/workspace/table.ts"
 import { Database } from "#server/runtime/database/database.ts"
-import { type NotFoundError } from "#server/runtime/error/not-found.ts"
+import type { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { InstanceRef, projectRoot } from "#server/runtime/instance/instance.ts"
@@ -35,7 +35,7 @@ interface Theft {
 export class WorkspaceService extends Context.Service<
   WorkspaceService,
   {
-    readonly list: (projectID: string) => Effect.Effect<ReadonlyArray<Workspace>>
+    readonly list: (projectID: string) => Effect.Effect<readonly Workspace[]>
     readonly get: (workspaceID: string) => Effect.Effect<Workspace | undefined>
     /** Returns when the workspace is connected, or can't be. */
     readonly create: (input: WorkspaceCreateInput & { readonly projectID: string }) => Effect.Effect<Workspace, Error>
@@ -43,7 +43,7 @@ export class WorkspaceService extends Context.Service<
     readonly syncList: (projectID: string) => Effect.Effect<void, Error>
     /** With its sessions. */
     readonly remove: (workspaceID: string) => Effect.Effect<Workspace | undefined>
-    readonly status: () => ReadonlyArray<ConnectionStatus>
+    readonly status: () => readonly ConnectionStatus[]
 
     /** What another server that follows this one doesn't know yet, as JSON. */
     readonly history: (known: KnownEvents, projectID?: string) => Stream.Stream<string>
@@ -52,7 +52,7 @@ export class WorkspaceService extends Context.Service<
     readonly steal: (theft: Theft) => Effect.Effect<void, NotFoundError>
 
     /** The project's working trees on this computer, its own checkout first. */
-    readonly folders: (projectID: string) => Effect.Effect<ReadonlyArray<string>>
+    readonly folders: (projectID: string) => Effect.Effect<readonly string[]>
     /** Lets this server change its copy of a conversation that is nobody else's any more. */
     readonly disown: (sessionID: string) => Effect.Effect<void>
     readonly target: (workspace: Workspace) => Effect.Effect<WorkspaceTarget, Error>

@@ -1,7 +1,7 @@
 // Workspaces that are further checkouts of the project.
 
 import { Effect, Schema } from "effect"
-import { type WorkspaceAdapter } from "#server/config/plugin/workspace-hook.ts"
+import type { WorkspaceAdapter } from "#server/config/plugin/workspace-hook.ts"
 import { Worktree } from "#server/project/worktree/worktree.ts"
 import { type Instance, InstanceRef } from "#server/runtime/instance/instance.ts"
 

@@ -2,7 +2,7 @@
 
 import { resolve } from "node:path"
 import { Effect } from "effect"
-import { type DefaultBranch } from "#server/project/git/commands.ts"
+import type { DefaultBranch } from "#server/project/git/commands.ts"
 import { unquoteGitPath } from "#server/project/git/name.ts"
 import { gitOutput, runGit, withPatterns } from "#server/project/git/run.ts"
 import { ResetFailedError } from "#server/project/worktree/error.ts"

@@ -3,14 +3,14 @@
 import { Effect } from "effect"
 import { shellCommand } from "#server/project/shell/command.ts"
 import { Shell } from "#server/project/shell/shell.ts"
-import { type AppProcess } from "#server/runtime/process/child-process.ts"
+import type { AppProcess } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
 
 interface StartScripts {
   readonly directory: string
   /** As it is configured. */
   readonly shell: string | undefined
-  readonly commands: ReadonlyArray<string | undefined>
+  readonly commands: readonly (string | undefined)[]
 }
 
 /** In the user's own shell, one after the other; one that fails is logged and ends the rest. */

@@ -4,14 +4,14 @@ import { existsSync } from "node:fs"
 import { basename, dirname, isAbsolute, join } from "node:path"
 import { Cause, Context, Effect, FiberMap, Layer, Semaphore } from "effect"
 import { Event } from "#common/event.ts"
-import { type WorktreeCreateInput, type WorktreeInfo, type WorktreeTarget } from "#common/worktree.ts"
+import type { WorktreeCreateInput, WorktreeInfo, WorktreeTarget } from "#common/worktree.ts"
 import { Config } from "#server/config/config.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import { Slug } from "#server/history/session/slug.ts"
 import { GitCommands } from "#server/project/git/commands.ts"
 import { Git } from "#server/project/git/git.ts"
 import { gitOutput, gitValue } from "#server/project/git/run.ts"
-import { type WorktreeEntry } from "#server/project/git/worktree.ts"
+import type { WorktreeEntry } from "#server/project/git/worktree.ts"
 import { ProjectDirectories } from "#server/project/identity/directories.ts"
 import { Project } from "#server/project/project.ts"
 import {
@@ -39,7 +39,7 @@ export class Worktree extends Context.Service<
   Worktree,
   {
     /** All but the primary checkout. */
-    readonly list: () => Effect.Effect<ReadonlyArray<WorktreeInfo>, ListFailedError>
+    readonly list: () => Effect.Effect<readonly WorktreeInfo[], ListFailedError>
     /** The name, folder and branch that a new worktree would get. */
     readonly makeWorktreeInfo: (input: {
       readonly name?: string

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs"
 import { createServer } from "node:http"
-import { type AddressInfo } from "node:net"
+import type { AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
@@ -34,7 +34,7 @@ const startCatalogue = Effect.acquireRelease(
     })
 ).pipe(Effect.map(({ catalogue }) => catalogue))
 
-const published: Array<string> = []
+const published: string[] = []
 const publish = ({ type }: { readonly type: string }) => Effect.sync(() => published.push(type) as never)
 const services = Layer.merge(FSUtil.layer, Layer.mock(EventV2, { publish }))
 

@@ -2,9 +2,9 @@
 
 import { Option, Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type ProviderCost, type ProviderInfo, type ProviderModalities, type ProviderModel } from "#common/provider.ts"
+import type { ProviderCost, ProviderInfo, ProviderModalities, ProviderModel } from "#common/provider.ts"
 import { isServedBy, Package } from "#server/provider/package.ts"
-import { type Target } from "#server/provider/variant/dialect.ts"
+import type { Target } from "#server/provider/variant/dialect.ts"
 import { reasoningVariants, variants } from "#server/provider/variant/variant.ts"
 
 const text = Schema.String
@@ -148,7 +148,7 @@ const cloudflareGatewayNpm = (providerID: string, modelID: string) => {
 }
 
 /** Each mode of a model, such as a faster one, is offered as a model of its own. */
-const modesOf = (base: ProviderModel, model: FeedModel): ReadonlyArray<ProviderModel> =>
+const modesOf = (base: ProviderModel, model: FeedModel): readonly ProviderModel[] =>
   Object.entries(model.experimental?.modes ?? {}).map(([name, { cost: prices, provider }]) => ({
     ...base,
     id: `${model.id}-${name}`,
@@ -183,7 +183,7 @@ export const pricesOf = ({ input = 0, output = 0, cache_read = 0, cache_write = 
   cache: { read: cache_read, write: cache_write }
 })
 
-const modalities = (named: ReadonlyArray<string> = []): ProviderModalities => ({
+const modalities = (named: readonly string[] = []): ProviderModalities => ({
   text: named.includes("text"),
   audio: named.includes("audio"),
   image: named.includes("image"),

@@ -54,8 +54,8 @@ const thinkingIn = (reply: any, member: "message" | "delta"): Thinking => {
 
 const isText = (value: unknown): value is string => typeof value === "string" && value !== ""
 
-const withThinking = (said: ReadonlyArray<LanguageModelV4Content>, { text, reasoningOpaque }: Thinking) => {
-  const content: Array<LanguageModelV4Content> = text === undefined ? [...said] : [{ type: "reasoning", text }, ...said]
+const withThinking = (said: readonly LanguageModelV4Content[], { text, reasoningOpaque }: Thinking) => {
+  const content: LanguageModelV4Content[] = text === undefined ? [...said] : [{ type: "reasoning", text }, ...said]
   if (reasoningOpaque === undefined) return content
   const [first = { type: "reasoning", text: "" }, ...rest] = content
   return [withMetadata<LanguageModelV4Content>(first, { reasoningOpaque }), ...rest]

@@ -10,7 +10,7 @@ const wireCall = { id: "c", type: "function", function: { name: "read", argument
 const result = { type: "tool-result" as const, toolCallId: "c", toolName: "read" }
 const bytes = { type: "data" as const, data: new Uint8Array([1, 2, 3]) }
 
-it.each<readonly [what: string, message: LanguageModelV4Message, wire: ReadonlyArray<object>]>([
+it.each<readonly [what: string, message: LanguageModelV4Message, wire: readonly object[]]>([
   [
     "one text, with its fields",
     { role: "user", content: [{ ...text("你好"), ...copilot({ mark: "m" }) }] },

@@ -14,8 +14,8 @@ import {
 
 type Content<Role> = Extract<LanguageModelV4Message, { role: Role }>["content"]
 
-export const chatMessages = (prompt: LanguageModelV4Prompt): ReadonlyArray<object> =>
-  prompt.flatMap((message): ReadonlyArray<object> => {
+export const chatMessages = (prompt: LanguageModelV4Prompt): readonly object[] =>
+  prompt.flatMap((message): readonly object[] => {
     const { role } = message
     const extra = extraFields(message)
     if (role === "system") return [{ role, content: message.content, ...extra }]

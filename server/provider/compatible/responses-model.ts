@@ -9,7 +9,7 @@ import type {
   SharedV4ProviderOptions,
   SharedV4Warning
 } from "@ai-sdk/provider"
-import { type Calls, type Endpoint } from "#server/provider/compatible/endpoint.ts"
+import type { Calls, Endpoint } from "#server/provider/compatible/endpoint.ts"
 
 export const responsesModel = (id: string, endpoint: Endpoint): Calls => ({
   async doGenerate(options) {
@@ -48,7 +48,7 @@ const prepare = (id: string, endpoint: Endpoint, options: LanguageModelV4CallOpt
   const isRefused =
     (serviceTier === "flex" && !traits.supportsFlexProcessing) ||
     (serviceTier === "priority" && !traits.supportsPriorityProcessing)
-  const warnings: ReadonlyArray<SharedV4Warning> = isRefused
+  const warnings: readonly SharedV4Warning[] = isRefused
     ? [{ type: "unsupported", feature: "serviceTier", details: `${id} has no ${serviceTier} processing` }]
     : []
   const settings = {

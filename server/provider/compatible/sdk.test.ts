@@ -15,10 +15,7 @@ const prompt: LanguageModelV4CallOptions["prompt"] = [
   { role: "system", content: "Be short." },
   { role: "user", content: [{ type: "text", text: "你好" }] }
 ]
-const stream = async (
-  model: LanguageModelV4,
-  options: Partial<LanguageModelV4CallOptions> = {}
-): Promise<Array<any>> => {
+const stream = async (model: LanguageModelV4, options: Partial<LanguageModelV4CallOptions> = {}): Promise<any[]> => {
   const parts = []
   for await (const part of (await model.doStream({ prompt, ...options })).stream) parts.push(part)
   return parts
@@ -54,7 +51,7 @@ describe("the chat model", () => {
   const token = { reasoning_opaque: "t" }
   const call = { index: 0, id: "c", function: { name: "read", arguments: "{}" } }
 
-  it.live.each<readonly [when: string, said: ReadonlyArray<Said>, ends: string]>([
+  it.live.each<readonly [when: string, said: readonly Said[], ends: string]>([
     [
       "with a thought",
       [delta({ reasoning_text: "嗯" }), delta({ reasoning_text: "哦", ...token }), "好"],
@@ -112,7 +109,7 @@ describe("the chat model", () => {
 })
 
 describe("the responses model", () => {
-  it.live.each<readonly [id: string, firstRole: string, thinks: boolean, tiers: ReadonlyArray<string>]>([
+  it.live.each<readonly [id: string, firstRole: string, thinks: boolean, tiers: readonly string[]]>([
     ["gpt-5-chat-latest", "system", false, []],
     ["gpt-5-nano", "developer", true, ["flex"]],
     ["gpt-5.9-new", "developer", true, ["flex", "priority"]],

@@ -1,7 +1,7 @@
 // Azure: the customer's resource is part of the address, and older deployments only speak Chat Completions.
 
 import { firstText, type Loader, stored } from "#server/provider/loader/loader.ts"
-import { type ModelLoader } from "#server/provider/sdk/sdk.ts"
+import type { ModelLoader } from "#server/provider/sdk/sdk.ts"
 
 export const azure: Loader = ({ options, credential, environment }) => {
   const { api, oauth } = stored(credential)

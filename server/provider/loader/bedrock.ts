@@ -42,7 +42,7 @@ const credentialChain = (profile: string | undefined) => {
 }
 
 /** The first row that fits gives the prefix. */
-const prefixes: ReadonlyArray<readonly [prefix: string, regions: RegExp, models: RegExp]> = [
+const prefixes: readonly (readonly [prefix: string, regions: RegExp, models: RegExp])[] = [
   ["us.", /^us-(?!gov)/, /nova-(micro|lite|pro|premier|2)|claude|deepseek\.r1/],
   ["eu.", /^eu-(west-[123]|north-1|central-1|south-[12])/, /claude|nova-(lite|micro)|llama3|pixtral/],
   ["au.", /^ap-southeast-[24]$/, /anthropic\.claude-(sonnet-4-5|haiku)/],

@@ -2,14 +2,14 @@ import { execFileSync } from "node:child_process"
 import { once } from "node:events"
 import { existsSync, mkdtempSync } from "node:fs"
 import { createServer } from "node:http"
-import { type AddressInfo } from "node:net"
+import type { AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterEach, assert, it, vi } from "@effect/vitest"
 import { Effect } from "effect"
 import { WebSocketServer } from "ws"
-import { type ConfigInfo } from "#common/config/config.ts"
-import { type PermissionRequest } from "#common/permission.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
+import type { PermissionRequest } from "#common/permission.ts"
 import { gitlab } from "#server/provider/loader/gitlab.ts"
 import { startServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
@@ -19,7 +19,7 @@ afterEach(() => vi.unstubAllGlobals())
 /** An instance whose workflow takes the next of `actions` at each message that it gets. */
 const startInstance = Effect.acquireRelease(
   Effect.promise(async () => {
-    const instance = { url: "", status: 200, actions: [] as Array<object>, heard: [] as Array<any> }
+    const instance = { url: "", status: 200, actions: [] as object[], heard: [] as any[] }
     const http = createServer((_, response) => {
       const access = { gitlab_rails: { base_url: instance.url, token: "t" }, duo_workflow_service: { token: "t" } }
       response.writeHead(instance.status, { "content-type": "application/json" })
@@ -82,7 +82,7 @@ it.live("runs the tools of a workflow, asks for their approval once, and lets it
       const turn = server.prompt(session, "它们吃什么？")
 
       const ask = await vi.waitUntil(
-        async () => (await server.request<ReadonlyArray<PermissionRequest>>("GET", "/permission"))[0],
+        async () => (await server.request<readonly PermissionRequest[]>("GET", "/permission"))[0],
         { timeout: 20_000 }
       )
       assert.deepInclude(ask, { permission: "workflow_tool_approval", patterns: ["read: 白鹭"] })

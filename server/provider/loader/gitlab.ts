@@ -1,14 +1,14 @@
 // GitLab Duo: chat models behind GitLab's gateway, and workflow models, of which each project has its own.
 
 import type { DiscoveredWorkflowModel, GitLabProvider, GitLabWorkflowLanguageModel } from "gitlab-ai-provider"
-import { type ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import { fromCataloxModel } from "#server/provider/catalox/record.ts"
 import { fetchOverride, limitedFetch } from "#server/provider/http.ts"
 import { firstText, type Loader, stored, userAgent } from "#server/provider/loader/loader.ts"
 import { Package } from "#server/provider/package.ts"
 import { upToDate } from "#server/provider/sdk/older.ts"
-import { type ModelLoader } from "#server/provider/sdk/sdk.ts"
-import { type WorkflowModel } from "#server/provider/workflow.ts"
+import type { ModelLoader } from "#server/provider/sdk/sdk.ts"
+import type { WorkflowModel } from "#server/provider/workflow.ts"
 import { send } from "#server/runtime/send.ts"
 
 export const gitlab: Loader = ({ options, credential, environment, directory }) => {

@@ -1,10 +1,10 @@
 // What a provider's loader is: the rule of one provider that needs more than a key and an address.
 
 import { arch, platform, release } from "node:os"
-import { type AuthInfo } from "#common/auth.ts"
-import { type JsonRecord } from "#common/json.ts"
-import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
-import { type ModelLoader } from "#server/provider/sdk/sdk.ts"
+import type { AuthInfo } from "#common/auth.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
+import type { ModelLoader } from "#server/provider/sdk/sdk.ts"
 import { version } from "#server/runtime/version.ts"
 
 /** It runs for every folder, so it loads no package and asks no server: the functions that it returns do. */
@@ -29,11 +29,11 @@ export interface Findings {
   readonly getModel?: ModelLoader
   /** Values for the placeholders in base URLs. */
   readonly vars?: Variables
-  readonly discoverModels?: () => Promise<ReadonlyArray<ProviderModel>>
+  readonly discoverModels?: () => Promise<readonly ProviderModel[]>
 }
 
 /** The first text that says something. */
-export const firstText = (...values: ReadonlyArray<unknown>) =>
+export const firstText = (...values: readonly unknown[]) =>
   values.find((value): value is string => typeof value === "string" && value.trim() !== "")
 
 /** A stored credential as the kind that it is; the other kind is absent. */

@@ -3,7 +3,7 @@
 import { afterEach, assert, describe, it, vi } from "@effect/vitest"
 import { Effect } from "effect"
 import { GoogleAuth } from "google-auth-library"
-import { type JsonRecord } from "#common/json.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { inferenceProfile } from "#server/provider/loader/bedrock.ts"
 import { snowflake } from "#server/provider/loader/snowflake.ts"
 import { Package, type PackageName } from "#server/provider/package.ts"
@@ -33,7 +33,7 @@ const azure = { provider: "azure", npm: "azure", model: "gpt-5", env: { AZURE_RE
 const vertex = { provider: "google-vertex", env: { GCP_PROJECT: "heron", VERTEX_LOCATION: "eu" } }
 const cloudflare = { provider: "cloudflare-ai-gateway", npm: "cloudflare", env: gateway } as const
 
-const cases: ReadonlyArray<Case> = [
+const cases: readonly Case[] = [
   { ...azure, options: { apiKey: "k" }, expected: /^https:..lab.openai.azure.com.openai.v1.responses/ },
   { ...azure, options: { apiKey: "k", useCompletionUrls: true }, expected: /^https:..lab.openai\S+chat.completions/ },
   {
@@ -111,7 +111,7 @@ const cases: ReadonlyArray<Case> = [
 it.live.each(cases)("$provider calls $model", ({ provider, npm, model, api = "", options, env = {}, expected }) =>
   Effect.gen(function* () {
     for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value)
-    const requests: Array<string> = []
+    const requests: string[] = []
     const fetch: typeof globalThis.fetch = async (url, init) => {
       requests.push(`${url} ${JSON.stringify(Object.fromEntries(new Headers(init?.headers)))} ${init?.body}`)
       return new Response("{}", { status: 400 })

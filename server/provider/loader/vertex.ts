@@ -1,8 +1,8 @@
 // Google Vertex AI: a project and a location make the address, and the computer's Google account gives the token.
 
 import { Effect } from "effect"
-import { type JsonRecord } from "#common/json.ts"
-import { type ProviderModel } from "#common/provider.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import { googleAccount } from "#server/llm/transport/google-token.ts"
 import { fetchOverride } from "#server/provider/http.ts"
 import { firstText, type Loader } from "#server/provider/loader/loader.ts"

@@ -1,14 +1,14 @@
 import type { SharedV4ProviderOptions } from "@ai-sdk/provider"
 import type { ModelMessage } from "ai"
-import { type ProviderModel } from "#common/provider.ts"
-import { type GenerationOptions, type ToolDefinition } from "#server/llm/request.ts"
+import type { ProviderModel } from "#common/provider.ts"
+import type { GenerationOptions, ToolDefinition } from "#server/llm/request.ts"
 
 /** All that is asked of a model, whichever client makes the call. Everything fits the model already. */
 export interface ModelCall {
   readonly model: ProviderModel
   /** Those of the system stand first. */
-  readonly messages: ReadonlyArray<ModelMessage>
-  readonly tools: ReadonlyArray<ToolDefinition>
+  readonly messages: readonly ModelMessage[]
+  readonly tools: readonly ToolDefinition[]
   readonly toolChoice?: "required"
   readonly generation: Pick<GenerationOptions, "maxTokens" | "temperature" | "topP" | "topK">
   readonly providerOptions: SharedV4ProviderOptions

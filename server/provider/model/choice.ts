@@ -1,6 +1,6 @@
 // Which model is taken where nobody named one, and which one somebody may have meant.
 
-import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
+import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 
 /** Services list all that they serve, also what can hold no conversation or use no tools. */
 const otherUse =
@@ -17,7 +17,7 @@ const priorities = (
 const priorityOf = (id: string) => priorities.findIndex((part) => id.includes(part))
 
 /** The most wanted model first. */
-export const sort = (models: ReadonlyArray<ProviderModel>) =>
+export const sort = (models: readonly ProviderModel[]) =>
   models
     .map((model) => {
       const id = model.id.toLowerCase()
@@ -68,7 +68,7 @@ const smallFamiliesOf = (providerID: string) => {
 }
 
 /** The first word of a Bedrock model's id can say where it may be called from. */
-const reachableFrom = (region: string, models: ReadonlyArray<ProviderModel>) => {
+const reachableFrom = (region: string, models: readonly ProviderModel[]) => {
   const placeOf = ({ id }: ProviderModel) => /^(global|us|eu)\./.exec(id)?.[1]
   const places = ["global", region.split("-")[0], undefined]
   return places.flatMap((place) => models.filter((model) => placeOf(model) === place))[0]
@@ -79,7 +79,7 @@ export const modelSuggestions = (
   provider: ProviderInfo | undefined,
   requested: string,
   enableExperimentalModels: boolean
-): ReadonlyArray<string> => {
+): readonly string[] => {
   const candidates = Object.values(provider?.models ?? {})
     .filter(({ status }) => status !== "deprecated" && (status !== "alpha" || enableExperimentalModels))
     .map(({ id }) => id)
@@ -95,7 +95,7 @@ export const modelSuggestions = (
 }
 
 /** Names that hold the letters asked for in their order, the tightest first. */
-export const fuzzyMatches = (names: ReadonlyArray<string>, requested: string): ReadonlyArray<string> =>
+export const fuzzyMatches = (names: readonly string[], requested: string): readonly string[] =>
   names
     .flatMap((name) => {
       const spread = spreadOf(name.toLowerCase(), requested.toLowerCase())

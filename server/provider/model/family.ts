@@ -1,6 +1,6 @@
 // Families and generations of models, as their names tell them.
 
-import { type ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/provider.ts"
 
 export const isKimiFamily = ({ providerID, api }: Pick<ProviderModel, "providerID" | "api">) =>
   /kimi|moonshot/i.test(`${providerID} ${api.id}`) || /api\.(kimi\.com|moonshot\.(ai|cn)|moonshotai\.cn)/i.test(api.url)

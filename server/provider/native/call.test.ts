@@ -1,7 +1,7 @@
 import type { ModelMessage } from "ai"
 import { assert, describe, it } from "vitest"
-import { type AuthInfo } from "#common/auth.ts"
-import { type ProviderInfo } from "#common/provider.ts"
+import type { AuthInfo } from "#common/auth.ts"
+import type { ProviderInfo } from "#common/provider.ts"
 import { fromCataloxModel } from "#server/provider/catalox/record.ts"
 import { request } from "#server/provider/native/request.ts"
 import { statusWithFetch } from "#server/provider/native/support.ts"
@@ -34,8 +34,8 @@ describe("whether our client takes a call", () => {
 
 describe("the request", () => {
   const baseURL = "http://lab.test/v1"
-  const ask = (...messages: ReadonlyArray<unknown>) =>
-    request({ model: modelOf(Package.openai.npm), system: ["first"], messages: messages as Array<ModelMessage> })
+  const ask = (...messages: readonly unknown[]) =>
+    request({ model: modelOf(Package.openai.npm), system: ["first"], messages: messages as ModelMessage[] })
 
   it("goes the way of the model's package", () => {
     const routeOf = (npm: string) => request({ model: modelOf(npm), baseURL, messages: [] }).model.route.id

@@ -2,15 +2,15 @@
 
 import { Effect, Stream } from "effect"
 import { asCallError } from "#server/llm/call-error.ts"
-import { type LLMClient } from "#server/llm/client.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
-import { type LLMRequest } from "#server/llm/model.ts"
+import type { LLMClient } from "#server/llm/client.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
+import type { LLMRequest } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
 import { fetchOverride, limitedFetch } from "#server/provider/http.ts"
-import { type ModelCall } from "#server/provider/model/call.ts"
+import type { ModelCall } from "#server/provider/model/call.ts"
 import { request } from "#server/provider/native/request.ts"
 import { type NativeStatus, type NativeTarget, statusWithFetch } from "#server/provider/native/support.ts"
-import { type Access } from "#server/provider/sdk/access.ts"
+import type { Access } from "#server/provider/sdk/access.ts"
 
 interface NativeCall extends ModelCall, NativeTarget {
   readonly access: Access

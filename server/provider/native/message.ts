@@ -3,7 +3,7 @@
 import type { FilePart, ModelMessage, ToolResultPart } from "ai"
 import { isRecord } from "#common/json.ts"
 import { type ContentPart, Message } from "#server/llm/message.ts"
-import { type ProviderMetadata, type ToolContent, type ToolResultValue } from "#server/llm/tool-output.ts"
+import type { ProviderMetadata, ToolContent, ToolResultValue } from "#server/llm/tool-output.ts"
 
 type Part = Exclude<ModelMessage["content"], string>[number]
 type Output = ToolResultPart["output"]

@@ -2,7 +2,7 @@
 
 import type { ModelMessage } from "ai"
 import { withoutAbsent } from "#common/json.ts"
-import { type ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import { amazonBedrock } from "#server/llm/facade/amazon-bedrock.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
 import { azure } from "#server/llm/facade/azure.ts"
@@ -10,11 +10,11 @@ import { google } from "#server/llm/facade/google.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { openAI } from "#server/llm/facade/openai.ts"
 import { openRouter } from "#server/llm/facade/openrouter.ts"
-import { type Facade, type FacadeSettings } from "#server/llm/facade/settings.ts"
+import type { Facade, FacadeSettings } from "#server/llm/facade/settings.ts"
 import { LLM, type RequestInput } from "#server/llm/llm.ts"
 import { SystemPart } from "#server/llm/message.ts"
-import { type LLMRequest, type Model } from "#server/llm/model.ts"
-import { type StringRecord } from "#server/llm/request.ts"
+import type { LLMRequest, Model } from "#server/llm/model.ts"
+import type { StringRecord } from "#server/llm/request.ts"
 import { nativeMessage } from "#server/provider/native/message.ts"
 import { isServedBy, Package } from "#server/provider/package.ts"
 
@@ -27,8 +27,8 @@ interface NativeRequestInput extends Sampling, Pick<RequestInput, "tools" | "too
   /** They hold over the model's. */
   readonly headers?: StringRecord
   /** It stands before the system messages. */
-  readonly system?: ReadonlyArray<string>
-  readonly messages: ReadonlyArray<ModelMessage>
+  readonly system?: readonly string[]
+  readonly messages: readonly ModelMessage[]
 }
 
 /** Throws for content or a package that our client has no words for. */

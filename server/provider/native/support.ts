@@ -1,7 +1,7 @@
 // Which calls our own client takes. All others stay with the toolkit.
 
-import { type AuthInfo } from "#common/auth.ts"
-import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
+import type { AuthInfo } from "#common/auth.ts"
+import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 import { isServedBy } from "#server/provider/package.ts"
 
 export interface NativeTarget {

@@ -1,7 +1,7 @@
 // A provider as the configuration describes it, laid over what the catalogue knows of it.
 
-import { type ConfigInfo } from "#common/config/config.ts"
-import { type ProviderInfo } from "#common/provider.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
+import type { ProviderInfo } from "#common/provider.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import {
   type FeedModel,
@@ -54,7 +54,7 @@ const shown = (npm: string | undefined) =>
   [Package.openai, Package.anthropic, Package.google].some((own) => own.npm === npm) ? ["image", "pdf"] : ["image"]
 
 /** What holds of a model as long as nobody says more. An output of 0 leaves that limit to the provider. */
-const unknownModel = (name: string, input: ReadonlyArray<string>): Omit<FeedModel, "id"> => ({
+const unknownModel = (name: string, input: readonly string[]): Omit<FeedModel, "id"> => ({
   name,
   limit: { context: 128_000, output: 0 },
   modalities: { input, output: text }

@@ -1,12 +1,12 @@
 // The table of providers while it is being built, and what it is built from.
 
-import { type AuthInfo } from "#common/auth.ts"
-import { type ConfigInfo } from "#common/config/config.ts"
-import { type ProviderInfo } from "#common/provider.ts"
-import { type Hooks } from "#server/config/plugin/hooks.ts"
+import type { AuthInfo } from "#common/auth.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
+import type { ProviderInfo } from "#common/provider.ts"
+import type { Hooks } from "#server/config/plugin/hooks.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import { type Feed, fromCataloxProvider } from "#server/provider/catalox/record.ts"
-import { type Findings, type Variables } from "#server/provider/loader/loader.ts"
+import type { Findings, Variables } from "#server/provider/loader/loader.ts"
 
 export interface Sources {
   readonly feed: Feed
@@ -15,7 +15,7 @@ export interface Sources {
   /** Reads a credential anew, for plugins that renew tokens. */
   readonly readCredential: (providerID: string) => Promise<AuthInfo | undefined>
   readonly environment: Variables
-  readonly hooks: ReadonlyArray<Hooks>
+  readonly hooks: readonly Hooks[]
   readonly directory: string
   readonly enableExperimentalModels: boolean
 }

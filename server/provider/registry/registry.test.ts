@@ -1,11 +1,11 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Effect, Fiber } from "effect"
 import { TestClock } from "effect/testing"
-import { type ConfigInfo } from "#common/config/config.ts"
-import { type ProviderInfo } from "#common/provider.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
+import type { ProviderInfo } from "#common/provider.ts"
 import { readFeed } from "#server/provider/catalox/record.ts"
 import { toPublicInfo } from "#server/provider/public-info.ts"
-import { type Sources } from "#server/provider/registry/draft.ts"
+import type { Sources } from "#server/provider/registry/draft.ts"
 import { usableProviders } from "#server/provider/registry/registry.ts"
 
 const model = (id: string, more: object = {}) => ({
@@ -58,7 +58,7 @@ describe("what can be used", () => {
   const credentials = { two: { type: "api", key: "k-two" } } as const
   const environment = { ONE_ACCOUNT: "me", ONE_API_KEY: "k-one" }
   const one = "one: new new-fast"
-  const cases: ReadonlyArray<readonly [what: string, sources: Partial<Sources>, expected: ReadonlyArray<string>]> = [
+  const cases: readonly (readonly [what: string, sources: Partial<Sources>, expected: readonly string[]])[] = [
     ["nothing without a key", { environment: { ONE_ACCOUNT: "me" } }, []],
     ["a key in the environment", { environment }, [one]],
     ["stored keys come first", { environment, credentials }, ["two: m", one]],

@@ -47,7 +47,7 @@ const fromEnvironment = atOnce((draft, sources) => {
 })
 
 /** The catalogue also lists variables that name an account, a region or a file. Those are for the loaders. */
-const holdsKey = (name: string, _: number, all: ReadonlyArray<string>) =>
+const holdsKey = (name: string, _: number, all: readonly string[]) =>
   (all.length === 1 || isSensitiveName(name) || /_(KEY|PAT)$/i.test(name)) &&
   !/^AWS_(ACCESS_KEY_ID|SECRET_ACCESS_KEY|SESSION_TOKEN)$|_CREDENTIALS$/.test(name)
 

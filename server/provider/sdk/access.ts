@@ -1,6 +1,6 @@
 // Where a model is found and how we prove who we are, and what can be seen to be wrong with that before any request.
 
-import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
+import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 import { fetchOverride } from "#server/provider/http.ts"
 import { isServedBy } from "#server/provider/package.ts"
 

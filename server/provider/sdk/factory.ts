@@ -1,9 +1,9 @@
 // Where a provider's client comes from: a package that this program brings along, or one that the user names.
 
 import { Effect } from "effect"
-import { type Npm } from "#server/config/npm/npm.ts"
+import type { Npm } from "#server/config/npm/npm.ts"
 import { isListed, packageOf } from "#server/provider/package.ts"
-import { type Factory } from "#server/provider/sdk/sdk.ts"
+import type { Factory } from "#server/provider/sdk/sdk.ts"
 import { importModule } from "#server/runtime/import-module.ts"
 
 /** `named` are the packages that may be installed or read from disk. */

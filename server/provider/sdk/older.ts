@@ -8,7 +8,7 @@ import type {
   LanguageModelV4ToolResultOutput,
   SharedV4FileData
 } from "@ai-sdk/provider"
-import { type PackageModel } from "#server/provider/sdk/sdk.ts"
+import type { PackageModel } from "#server/provider/sdk/sdk.ts"
 
 export const upToDate = (model: PackageModel): LanguageModelV4 => {
   if (model.specificationVersion === "v4") return model

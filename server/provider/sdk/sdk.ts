@@ -1,8 +1,8 @@
 // A provider's client as its package makes it, and which of its makers gives a model.
 
 import type { LanguageModelV3, LanguageModelV4 } from "@ai-sdk/provider"
-import { type JsonRecord } from "#common/json.ts"
-import { type ProviderModel } from "#common/provider.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { ProviderModel } from "#common/provider.ts"
 
 /** Some packages still have the toolkit's previous interface. */
 export type PackageModel = LanguageModelV4 | LanguageModelV3

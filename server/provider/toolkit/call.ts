@@ -6,9 +6,9 @@ import type { ModelMessage } from "ai"
 import { Effect, Stream } from "effect"
 import { asCallError } from "#server/llm/call-error.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
-import { type ModelCall } from "#server/provider/model/call.ts"
+import type { ModelCall } from "#server/provider/model/call.ts"
 import { hasTrait } from "#server/provider/package.ts"
-import { type Access } from "#server/provider/sdk/access.ts"
+import type { Access } from "#server/provider/sdk/access.ts"
 import { toEvents } from "#server/provider/toolkit/events.ts"
 
 /** Ending the stream closes the connection. The toolkit only hears of the tools; it runs none. */
@@ -18,7 +18,7 @@ export const toolkitAnswer = (language: LanguageModelV4, call: ModelCall, access
       const { maxTokens, ...sampling } = call.generation
       const abortSignal = yield* Effect.abortSignal
       const log = Effect.runForkWith(yield* Effect.context())
-      const warn = (warnings: ReadonlyArray<SharedV4Warning>) => void log(Effect.logDebug("model call", { warnings }))
+      const warn = (warnings: readonly SharedV4Warning[]) => void log(Effect.logDebug("model call", { warnings }))
       const failure = (error: unknown) => withoutKeys(error, access)
 
       const { stream } = yield* Effect.tryPromise({

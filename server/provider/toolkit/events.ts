@@ -3,18 +3,18 @@
 import type { LanguageModelV4StreamPart, SharedV4Warning } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
 import { asCallError, brokenOff, endedInError, streamError } from "#server/llm/call-error.ts"
-import { type FinishReason, type LLMEvent } from "#server/llm/event.ts"
+import type { FinishReason, LLMEvent } from "#server/llm/event.ts"
 import { finishReasons } from "#server/llm/protocol/chat-chunk.ts"
 import { reasonInSubstance } from "#server/llm/protocol/stream-lifecycle.ts"
 import { argumentsOf } from "#server/llm/protocol/tool-stream.ts"
-import { type ProviderMetadata } from "#server/llm/tool-output.ts"
+import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 import { usage } from "#server/provider/usage.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 
 /** Throws what the answer failed with. The toolkit runs none of our tools; the results are those of the provider's. */
 export async function* toEvents(
   parts: Pick<ReadableStreamDefaultReader<LanguageModelV4StreamPart>, "read">,
-  warn: (warnings: ReadonlyArray<SharedV4Warning>) => void
+  warn: (warnings: readonly SharedV4Warning[]) => void
 ): AsyncGenerator<LLMEvent> {
   const toolNames = new Map<string, string>()
   /** The last metadata that was told of a block stands on its end: a signature comes as a piece without words. */

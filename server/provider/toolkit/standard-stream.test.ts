@@ -9,17 +9,17 @@ import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
 const said = (delta: object, finish_reason: string | null = null) => ({ choices: [{ delta, finish_reason }] })
 const half = said({ content: "白" })
 const rest = said({ content: "鹭" }, "stop")
-const calls = (...tool_calls: ReadonlyArray<object>) => said({ tool_calls })
+const calls = (...tool_calls: readonly object[]) => said({ tool_calls })
 
 type Maker = (settings: { baseURL: string; apiKey: string; fetch: typeof fetch }) => (id: string) => LanguageModelV4
 const compatible: Maker = (settings) => createOpenAICompatible({ name: "lab", ...settings })
 
 /** What the toolkit makes of an answer: its words, its calls, and how it ends. */
-const hear = async (chunks: ReadonlyArray<object | "[DONE]">, make = compatible, body?: ReadableStream) => {
+const hear = async (chunks: readonly (object | "[DONE]")[], make = compatible, body?: ReadableStream) => {
   const text = chunks.map((chunk) => `data: ${chunk === "[DONE]" ? chunk : JSON.stringify(chunk)}\n\n`).join("")
   const response = new Response(body ?? text, { headers: { "content-type": "text/plain" } })
   const sdk = make({ baseURL: "http://lab/v1", apiKey: "k", fetch: withStandardEvents(async () => response) })
-  const heard: Array<string> = []
+  const heard: string[] = []
   try {
     const { stream } = await sdk("m1").doStream({
       prompt: [{ role: "user", content: [{ type: "text", text: "你好" }] }]
@@ -35,7 +35,7 @@ const hear = async (chunks: ReadonlyArray<object | "[DONE]">, make = compatible,
   return heard.join(" ")
 }
 
-it.each<[what: string, chunks: ReadonlyArray<object | "[DONE]">, heard: string]>([
+it.each<[what: string, chunks: readonly (object | "[DONE]")[], heard: string]>([
   ["counts without choices", [half, rest, { choices: null, usage: { prompt_tokens: 1 } }, { usage: {} }], "白 鹭 stop"],
   ["an empty failure with every word", [half, rest].map((chunk) => ({ error: null, ...chunk })), "白 鹭 stop"],
   ["a whole message", [{ choices: [{ message: { content: "白鹭" }, finish_reason: "stop" }] }], "白鹭 stop"],
@@ -81,7 +81,7 @@ it.each<[what: string, chunks: ReadonlyArray<object | "[DONE]">, heard: string]>
   ],
   ["a success in every event", [half, rest, { code: 0, message: "Success", usage: {} }], "白 鹭 stop"],
   ["the end of a censor", [half, said({}, "sensitive")], "白 content-filter"],
-  ...["insufficient_system_resource", "network_error"].map((reason): [string, ReadonlyArray<object>, string] => [
+  ...["insufficient_system_resource", "network_error"].map((reason): [string, readonly object[], string] => [
     `the end "${reason}"`,
     [half, said({}, reason)],
     `白 failed: The provider ended the answer in an error: ${reason}`
@@ -105,7 +105,7 @@ const words = (type: string, member: string, text: string) => [
 ]
 const end = (stop_reason: string) => [{ type: "message_delta", delta: { stop_reason } }, { type: "message_stop" }]
 
-it.each<[what: string, events: ReadonlyArray<object>, heard: string]>([
+it.each<[what: string, events: readonly object[], heard: string]>([
   [
     "no counts, empty beginnings and unknown events",
     [

@@ -1,8 +1,8 @@
-import { type LanguageModelV4 } from "@ai-sdk/provider"
+import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { assert, it } from "@effect/vitest"
 import { Effect, Exit, Scope } from "effect"
-import { type Npm } from "#server/config/npm/npm.ts"
-import { type ConfigInfoV2 } from "#server/config/v2/schema.ts"
+import type { Npm } from "#server/config/npm/npm.ts"
+import type { ConfigInfoV2 } from "#server/config/v2/schema.ts"
 import { AISDK, prepareOptions } from "#server/provider/v2/aisdk.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
@@ -18,7 +18,7 @@ const toolkitModel = (npm: string, api: object = {}, fields: object = {}) => {
 }
 
 /** The two plugins that know the provider packages. */
-const withPackages = Effect.fnUntraced(function* (...infos: ReadonlyArray<ConfigInfoV2>) {
+const withPackages = Effect.fnUntraced(function* (...infos: readonly ConfigInfoV2[]) {
   const { hook: aisdk } = yield* AISDK
   const host = { aisdk, catalog: yield* CatalogV2, integration: yield* Integration }
   const entries = () => Effect.succeed(infos.map((info) => ({ type: "document" as const, info })))
@@ -69,7 +69,7 @@ it.effect("asks every hook in turn, as long as its plugin is there", () =>
   Effect.gen(function* () {
     const { hook, language } = yield* AISDK
     const plugin = yield* Scope.make()
-    const seen: Array<unknown> = []
+    const seen: unknown[] = []
     yield* Scope.provide(
       hook.sdk((event) => void (event.sdk = { languageModel: (id) => id })),
       plugin
@@ -96,7 +96,7 @@ it.live.each<[npm: string, body: object, sent: object]>([
   [compatible, { input: [{ id: "a" }] }, { input: [{ id: "a" }] }]
 ])("%s looks for no item that was not stored: %j", ([npm, body, sent]) =>
   Effect.promise(async () => {
-    const bodies: Array<unknown> = []
+    const bodies: unknown[] = []
     const fetch = async (_: unknown, init: RequestInit) => {
       bodies.push(JSON.parse(String(init.body)))
       return new Response()

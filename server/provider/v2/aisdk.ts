@@ -2,19 +2,14 @@
 
 import { Cause, Context, Effect, Layer, Schema, type Scope } from "effect"
 import { isRecord, parseJson } from "#common/json.ts"
-import { type ModelV2 } from "#common/v2/provider.ts"
+import type { ModelV2 } from "#common/v2/provider.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
-import {
-  type LanguageEvent,
-  type SDKEvent,
-  type ToolkitHook,
-  type ToolkitSDK
-} from "#server/config/v2/plugin/provider-host.ts"
+import type { LanguageEvent, SDKEvent, ToolkitHook, ToolkitSDK } from "#server/config/v2/plugin/provider-host.ts"
 import { limitedFetch } from "#server/provider/http.ts"
 import { Package } from "#server/provider/package.ts"
 import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { type Registration } from "#server/runtime/registry/state.ts"
+import type { Registration } from "#server/runtime/registry/state.ts"
 
 class InitError extends Schema.TaggedError<InitError>()("AISDK.InitError", {
   providerID: Schema.String,
@@ -90,7 +85,7 @@ function make() {
 const refuse = (message: string) => Effect.fail(new Error(message))
 
 const hookList = <Event>() => {
-  let hooks: ReadonlyArray<ToolkitHook<Event>> = []
+  let hooks: readonly ToolkitHook<Event>[] = []
   const add: AddHook<Event> = (hook) =>
     Effect.gen(function* () {
       hooks = [...hooks, hook]

@@ -1,14 +1,14 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { type ModelV2 } from "#common/v2/provider.ts"
-import { type CatalogDraft } from "#server/config/v2/plugin/provider-host.ts"
+import type { ModelV2 } from "#common/v2/provider.ts"
+import type { CatalogDraft } from "#server/config/v2/plugin/provider-host.ts"
 import { Policy } from "#server/config/v2/policy.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { smallModel } from "#server/provider/v2/catalog/small-model.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
 import { catalogue, eventTypes, modelWith } from "#test/catalogue.ts"
 
-const ids = (records: ReadonlyArray<{ readonly id: string }>) => records.map(({ id }) => id)
+const ids = (records: readonly { readonly id: string }[]) => records.map(({ id }) => id)
 
 it.effect("offers what can be called with the credentials at hand, the newest first", () =>
   Effect.gen(function* () {
@@ -122,7 +122,7 @@ describe("the model for side work", () => {
       ...fields
     })
 
-  it.each<[chosen: string | undefined, models: ReadonlyArray<ModelV2>, provider?: string]>([
+  it.each<[chosen: string | undefined, models: readonly ModelV2[], provider?: string]>([
     [undefined, [model("gpt-mini", 1)], "azure"],
     ["gpt-5-nano", [model("a-mini", 0.1), model("gpt-5-nano", 5)], "kestrune"],
     ["a-mini", [model("a-mini", 0.1), model("gpt-5-nano", 0.2, { status: "beta" })], "kestrune"],

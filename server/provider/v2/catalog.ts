@@ -2,8 +2,8 @@
 
 import { Clock, Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
-import { type IntegrationInfo, type ModelV2, type ProviderV2 } from "#common/v2/provider.ts"
-import { type CatalogDraft } from "#server/config/v2/plugin/provider-host.ts"
+import type { IntegrationInfo, ModelV2, ProviderV2 } from "#common/v2/provider.ts"
+import type { CatalogDraft } from "#server/config/v2/plugin/provider-host.ts"
 import { Policy } from "#server/config/v2/policy.ts"
 import { type CatalogValue, catalogDraft, emptyCatalog } from "#server/provider/v2/catalog/draft.ts"
 import { hasOwnKey } from "#server/provider/v2/catalog/key.ts"
@@ -21,14 +21,14 @@ export class CatalogV2 extends Context.Service<
   Registry<CatalogDraft> & {
     readonly provider: {
       readonly get: (providerID: string) => Effect.Effect<ProviderV2 | undefined>
-      readonly all: () => Effect.Effect<ReadonlyArray<ProviderV2>>
+      readonly all: () => Effect.Effect<readonly ProviderV2[]>
       /** Those that can be called with the credentials at hand. */
-      readonly available: () => Effect.Effect<ReadonlyArray<ProviderV2>>
+      readonly available: () => Effect.Effect<readonly ProviderV2[]>
     }
     readonly model: {
       readonly get: (providerID: string, modelID: string) => Effect.Effect<ModelV2 | undefined>
-      readonly all: () => Effect.Effect<ReadonlyArray<ModelV2>>
-      readonly available: () => Effect.Effect<ReadonlyArray<ModelV2>>
+      readonly all: () => Effect.Effect<readonly ModelV2[]>
+      readonly available: () => Effect.Effect<readonly ModelV2[]>
       /** The configured one, if it can be used; else the newest. */
       readonly default: () => Effect.Effect<ModelV2 | undefined>
       /** A quick and cheap one for side work. */

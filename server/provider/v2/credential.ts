@@ -17,8 +17,8 @@ export interface CredentialInfo {
 export class Credential extends Context.Service<
   Credential,
   {
-    readonly all: () => Effect.Effect<ReadonlyArray<CredentialInfo>>
-    readonly list: (integrationID: string) => Effect.Effect<ReadonlyArray<CredentialInfo>>
+    readonly all: () => Effect.Effect<readonly CredentialInfo[]>
+    readonly list: (integrationID: string) => Effect.Effect<readonly CredentialInfo[]>
     readonly get: (id: string) => Effect.Effect<CredentialInfo | undefined>
     /** Takes the place of every other credential of the integration. */
     readonly create: (input: {
@@ -45,7 +45,7 @@ function* make() {
   const { db } = yield* Database
   const order = db`ORDER BY time_created, rowid`
   const known = db`SELECT id, integration_id, label, value FROM credential WHERE integration_id IS NOT NULL`
-  const read = (rows: Effect.Effect<ReadonlyArray<unknown>, unknown>) =>
+  const read = (rows: Effect.Effect<readonly unknown[], unknown>) =>
     Effect.flatMap(Effect.orDie(rows), decodeRows).pipe(
       // The decoder's own complaint would quote the credential.
       Effect.catch(() => Effect.die(new Error("A stored credential cannot be read"))),

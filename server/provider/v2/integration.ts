@@ -11,7 +11,7 @@ import type {
   IntegrationInputs,
   OAuthCredential
 } from "#common/v2/provider.ts"
-import { type IntegrationDraft, type OAuthImplementation } from "#server/config/v2/plugin/provider-host.ts"
+import type { IntegrationDraft, OAuthImplementation } from "#server/config/v2/plugin/provider-host.ts"
 import { isSensitiveName } from "#server/llm/sensitive-name.ts"
 import { Credential, type CredentialInfo, decodeOAuth } from "#server/provider/v2/credential.ts"
 import { type AttemptFailed, type CodeRequired, makeAttempts } from "#server/provider/v2/integration/attempts.ts"
@@ -40,7 +40,7 @@ export class Integration extends Context.Service<
   Integration,
   Registry<IntegrationDraft> & {
     /** Also what nobody declares, if there is a credential for it. */
-    readonly list: () => Effect.Effect<ReadonlyArray<IntegrationInfo>>
+    readonly list: () => Effect.Effect<readonly IntegrationInfo[]>
     readonly get: (integrationID: string) => Effect.Effect<IntegrationInfo | undefined>
     readonly connection: {
       readonly key: (input: Target & { readonly key: string }) => Effect.Effect<void>
@@ -86,10 +86,10 @@ function* make() {
     draft: integrationDraft
   })
 
-  const infoOf = (id: string, stored: ReadonlyArray<CredentialInfo>): IntegrationInfo => {
+  const infoOf = (id: string, stored: readonly CredentialInfo[]): IntegrationInfo => {
     const { ref = { id, name: id }, methods = [] } = get().get(id) ?? {}
     const variables = methods.flatMap((method) => (method.type === "env" ? method.names : []))
-    const connections: ReadonlyArray<Connection> = [
+    const connections: readonly Connection[] = [
       ...stored.toReversed().map(({ id, label }) => ({ type: "credential" as const, id, label })),
       ...variables.filter((name) => process.env[name]).map((name) => ({ type: "env" as const, name }))
     ]

@@ -2,9 +2,9 @@ import { assert, it } from "@effect/vitest"
 import { Deferred, Effect, Fiber } from "effect"
 import { TestClock } from "effect/testing"
 import { Event } from "#common/event.ts"
-import { type IntegrationMethod, type ModelCost } from "#common/v2/provider.ts"
-import { type ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
-import { type ConfigInfoV2 } from "#server/config/v2/schema.ts"
+import type { IntegrationMethod, ModelCost } from "#common/v2/provider.ts"
+import type { ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
+import type { ConfigInfoV2 } from "#server/config/v2/schema.ts"
 import { type Feed, type FeedCost, readFeed } from "#server/provider/catalox/record.ts"
 import { AISDK } from "#server/provider/v2/aisdk.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
@@ -33,7 +33,7 @@ const withFeed = Effect.fnUntraced(function* (providers: Record<string, object>)
   return feed
 })
 
-const withDocuments = (...infos: ReadonlyArray<ConfigInfoV2>) =>
+const withDocuments = (...infos: readonly ConfigInfoV2[]) =>
   run(configurationPlugin({ entries: () => Effect.succeed(infos.map((info) => ({ type: "document", info }))) }))
 
 it.effect("takes providers, models and their modes from the feed, and follows it", () =>
@@ -73,7 +73,7 @@ it.effect("takes providers, models and their modes from the feed, and follows it
       status: "beta",
       api: { ...api, id: "y", url: "http://y.test", settings: {} }
     })
-    const methods: ReadonlyArray<IntegrationMethod> = [{ type: "key" }, { type: "env", names: ["QUORVEL_LAB_KEY"] }]
+    const methods: readonly IntegrationMethod[] = [{ type: "key" }, { type: "env", names: ["QUORVEL_LAB_KEY"] }]
     assert.deepStrictEqual(yield* integrations.list(), [{ id: "lab", name: "Lab", methods, connections: [] }])
     assert.deepStrictEqual(
       (yield* provider.available()).map(({ id }) => id),
@@ -195,7 +195,7 @@ const price = (input: number, output: number, read = 0): ModelCost => ({ input, 
 const tier = (size: number, input: number) => ({ tier: { type: "context", size } as const, input })
 const above = (size: number, cost: ModelCost) => ({ ...tier(size, 0), ...cost })
 
-it.each<[model: FeedCost | undefined, mode: FeedCost | undefined, expected: ReadonlyArray<ModelCost>]>([
+it.each<[model: FeedCost | undefined, mode: FeedCost | undefined, expected: readonly ModelCost[]]>([
   [undefined, undefined, [price(0, 0)]],
   [
     { input: 1, output: 2, cache_read: 0.1, context_over_200k: { input: 2, output: 4 } },

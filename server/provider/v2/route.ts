@@ -1,12 +1,12 @@
 // From a model of the catalogue to one that our own client can call.
 
 import { Effect, Schema, Struct } from "effect"
-import { type CredentialValue, type ModelV2 } from "#common/v2/provider.ts"
+import type { CredentialValue, ModelV2 } from "#common/v2/provider.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { openAI } from "#server/llm/facade/openai.ts"
-import { type Facade, type FacadeSettings } from "#server/llm/facade/settings.ts"
-import { type Model } from "#server/llm/model.ts"
+import type { Facade, FacadeSettings } from "#server/llm/facade/settings.ts"
+import type { Model } from "#server/llm/model.ts"
 import { limitedFetch } from "#server/provider/http.ts"
 import { Package } from "#server/provider/package.ts"
 import { configuredKey } from "#server/provider/v2/catalog/key.ts"

@@ -1,7 +1,7 @@
 // How each package is told how much to think. Where it has no words for something, there are no settings.
 
-import { type JsonRecord } from "#common/json.ts"
-import { type ProviderModel } from "#common/provider.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import { INCLUDE_ENCRYPTED_REASONING } from "#server/provider/call-options.ts"
 import { anthropicOpus45, anthropicUsesModernAdaptiveThinking, isKimiFamily } from "#server/provider/model/family.ts"
 import { type Dialect, packageOf } from "#server/provider/package.ts"

@@ -2,7 +2,7 @@
 
 import { anthropicUsesModernAdaptiveThinking, isLegacyGemini } from "#server/provider/model/family.ts"
 
-export type Efforts = ReadonlyArray<string>
+export type Efforts = readonly string[]
 
 export const WIDELY_SUPPORTED_EFFORTS = ["low", "medium", "high"]
 const OPENAI_EFFORTS = ["none", "minimal", ...WIDELY_SUPPORTED_EFFORTS, "xhigh"]

@@ -9,7 +9,7 @@ const variantsOf = (name: PackageName, id: string, more: Partial<FeedModel> = {}
   return fromCataloxProvider(feed["p"]!).models["m"]!.variants
 }
 
-const efforts = (...values: ReadonlyArray<unknown>) => ({ type: "effort", values })
+const efforts = (...values: readonly unknown[]) => ({ type: "effort", values })
 const budget = (bounds: object = {}) => ({ type: "budget_tokens", ...bounds })
 const toggle = { type: "toggle" }
 const thinking = (budgetTokens: number) => ({ thinking: { type: "enabled", budgetTokens } })
@@ -20,7 +20,7 @@ const openai = (reasoningEffort: string) => ({
 })
 const shown = { type: "adaptive", display: "summarized" }
 
-it.each<readonly [PackageName, id: string, declared: ReadonlyArray<object>, expected: object]>([
+it.each<readonly [PackageName, id: string, declared: readonly object[], expected: object]>([
   ["openai", "gpt-5", [], {}],
   ["openai", "m", [toggle, efforts("low", null, 7)], { low: openai("low"), none: openai("none") }],
   ["alibaba", "qwen", [efforts("low"), toggle], {}],

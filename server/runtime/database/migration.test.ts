@@ -47,7 +47,7 @@ const laterTables = `
   UPDATE session SET workspace_id = 'w'`
 
 /** Opens a database that holds what the statements make, brings it to the present, and looks at it. */
-const migrated = <A, E>(statements: ReadonlyArray<string>, look: (db: SqlClient.SqlClient) => Effect.Effect<A, E>) =>
+const migrated = <A, E>(statements: readonly string[], look: (db: SqlClient.SqlClient) => Effect.Effect<A, E>) =>
   SqlClient.SqlClient.use((db) =>
     Effect.gen(function* () {
       for (const statement of statements.join(";").split(";")) if (statement.trim()) yield* db.unsafe(statement)

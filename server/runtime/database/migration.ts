@@ -4,16 +4,16 @@
 // A table that others refer to is never made anew, only given columns: dropping it would delete the rows below it.
 
 import { Effect } from "effect"
-import { type SqlClient, type SqlError } from "effect/sql"
+import type { SqlClient, SqlError } from "effect/sql"
 import { indexes, type Table, type TableName, tables } from "#server/runtime/database/schema.ts"
 
 type Database = SqlClient.SqlClient
 
 /** Oldest first. New tables, columns and indexes need no entry: they follow from the list of the present ones. */
-const migrations: ReadonlyArray<{
+const migrations: readonly {
   readonly id: string
   readonly change?: (db: Database) => Effect.Effect<unknown, SqlError.SqlError>
-}> = [
+}[] = [
   { id: "20260127222353_familiar_lady_ursula" },
   { id: "20260410174513_workspace-name" },
   { id: "20260427172553_slow_nightmare", change: (db) => db`DROP TABLE IF EXISTS session_entry` },
@@ -52,7 +52,7 @@ const columnsOf = (db: Database, table: string) =>
   Effect.map(db<{ name: string }>`SELECT name FROM pragma_table_info(${table})`, (rows) => rows.map(({ name }) => name))
 
 /** Other programs have tables of these names too. Every version of ours has had the columns that need a value. */
-const refuseForeignTables = Effect.fnUntraced(function* (db: Database, found: ReadonlyArray<string>) {
+const refuseForeignTables = Effect.fnUntraced(function* (db: Database, found: readonly string[]) {
   for (const name of ["session", "project", "message", "part", "todo"] as const) {
     if (!found.includes(name)) continue
     const present = yield* columnsOf(db, name)
@@ -78,7 +78,7 @@ const complete = Effect.fnUntraced(function* (db: Database, name: TableName) {
 })
 
 /** An earlier migration tool kept its records in a table of its own, by name or only by time. */
-const doneBefore = Effect.fnUntraced(function* (db: Database, found: ReadonlyArray<string>) {
+const doneBefore = Effect.fnUntraced(function* (db: Database, found: readonly string[]) {
   const done = (yield* db<{ id: string }>`SELECT id FROM migration`).map(({ id }) => id)
   const formerTable = found.find((name) => name.endsWith("migrations"))
   if (done.length > 0 || formerTable === undefined) return done

@@ -218,7 +218,7 @@ export const tables = {
   }
 } satisfies Record<string, Table>
 
-export const indexes: ReadonlyArray<{ readonly name: string; readonly on: string; readonly unique?: true }> = [
+export const indexes: readonly { readonly name: string; readonly on: string; readonly unique?: true }[] = [
   { name: "session_project_idx", on: "session (project_id)" },
   { name: "session_workspace_idx", on: "session (workspace_id)" },
   { name: "session_parent_idx", on: "session (parent_id)" },

@@ -4,9 +4,9 @@ import { Context, Effect, Latch, Schedule } from "effect"
 import { SqlClient, SqlError } from "effect/sql"
 
 interface Turn {
-  readonly work: Array<Effect.Effect<void>>
+  readonly work: Effect.Effect<void>[]
   /** What the transaction has left last, and at which of its savepoints. */
-  newest?: { readonly savepoint: unknown; readonly work: Array<Effect.Effect<void>> }
+  newest?: { readonly savepoint: unknown; readonly work: Effect.Effect<void>[] }
   /** Opens when the work of every earlier commit is done. */
   readonly first: Latch.Latch
   over: boolean
@@ -28,7 +28,7 @@ export const whileLocked = {
  */
 export const inCommitOrder = (client: SqlClient.SqlClient): SqlClient.SqlClient => {
   const { withTransaction, afterCommit, transactionService } = client
-  const queue: Array<Turn> = []
+  const queue: Turn[] = []
 
   const end = (turn: Turn) => {
     turn.over = true

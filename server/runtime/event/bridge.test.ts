@@ -13,7 +13,7 @@ const bridge = EventV2Bridge.layer.pipe(Layer.provideMerge(EventV2.layer), Layer
 /** Everything that reaches the server-wide channel. */
 const received = Effect.acquireRelease(
   Effect.sync(() => {
-    const items: Array<GlobalEvent> = []
+    const items: GlobalEvent[] = []
     const handler = (item: GlobalEvent) => void items.push(item)
     GlobalBus.on(handler)
     return { items, handler }

@@ -3,7 +3,7 @@
 
 import { Context, Effect, Layer } from "effect"
 import { versionedType } from "#common/event.ts"
-import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { type EventBus, EventV2 } from "#server/runtime/event/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { InstanceRef, WorkspaceRef } from "#server/runtime/instance/instance.ts"

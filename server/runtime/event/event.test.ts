@@ -2,7 +2,7 @@ import { assert, describe, it } from "@effect/vitest"
 import { Deferred, Effect, Fiber, Layer, Stream } from "effect"
 import { Event } from "#common/event.ts"
 import { Database } from "#server/runtime/database/database.ts"
-import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { latestSequence } from "#server/runtime/event/stored.ts"
 
@@ -14,7 +14,7 @@ const removed = (messageID: string) => ({ sessionID: "s", messageID })
 const setUp = Effect.gen(function* () {
   const events = yield* EventV2
   const { db } = yield* Database
-  const heard: Array<PublishedEvent<any>> = []
+  const heard: PublishedEvent<any>[] = []
   yield* events.listen((event) => Effect.sync(() => heard.push(event)))
   const storedNumbers = Effect.map(db<{ seq: number }>`SELECT seq FROM event ORDER BY rowid`, (rows) =>
     rows.map(({ seq }) => seq)
@@ -28,7 +28,7 @@ describe("durable events", () => {
   it.effect("of many publishers arrive in the order of their numbers, without gaps", () =>
     Effect.gen(function* () {
       const { events, db, heard, storedNumbers } = yield* setUp
-      const afterwards: Array<number> = []
+      const afterwards: number[] = []
       // The first announcement takes longer than all the other commits.
       const longWork = yield* Deferred.make<void>()
       yield* events.listen(({ durable }) =>
@@ -132,7 +132,7 @@ describe("a listener", () => {
   it.effect("that fails undoes no stored event and keeps it from nobody, but fails a live one", () =>
     Effect.gen(function* () {
       const events = yield* EventV2
-      const calls: Array<string> = []
+      const calls: string[] = []
       const listen = (name: string, then: Effect.Effect<void>) =>
         events.listen(() =>
           Effect.andThen(
@@ -175,7 +175,7 @@ describe("a copy of another server's events", () => {
   })
   const ofOwner = (ownerID: string, strictOwner = false) => ({ ownerID, strictOwner })
 
-  const refusals: ReadonlyArray<[string, ReadonlyArray<ReturnType<typeof message>>, object?]> = [
+  const refusals: readonly [string, readonly ReturnType<typeof message>[], object?][] = [
     ["Sequence mismatch for aggregate s: expected 2, got 3", [message(3)]],
     ["Replay diverged at aggregate s sequence 1", [message(1, "other")]],
     ["Event evt_m0 already exists at aggregate s sequence 0", [{ ...message(2), id: "evt_m0" }]],

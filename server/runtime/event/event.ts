@@ -4,7 +4,7 @@ import { Cause, Context, Effect, Layer, Stream } from "effect"
 import { type EventData, type EventDefinition, versionedType } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { Database, joiningTransaction } from "#server/runtime/database/database.ts"
-import { type PublishedEvent, type SerializedEvent } from "#server/runtime/event/envelope.ts"
+import type { PublishedEvent, SerializedEvent } from "#server/runtime/event/envelope.ts"
 import {
   codecOf,
   definitionOf,
@@ -71,10 +71,7 @@ export interface EventBus {
   /** Takes over an event of another server. One that is there already changes nothing; one that doesn't fit is a defect. */
   readonly replay: (event: SerializedEvent, options?: ReplayOptions) => Effect.Effect<void>
   /** Takes over successive events of one aggregate, and returns which. A failure leaves those before it in place. */
-  readonly replayAll: (
-    events: ReadonlyArray<SerializedEvent>,
-    options?: ReplayOptions
-  ) => Effect.Effect<string | undefined>
+  readonly replayAll: (events: readonly SerializedEvent[], options?: ReplayOptions) => Effect.Effect<string | undefined>
   /** Runs before an event of an unknown type is taken over: what it belongs to may not be loaded yet. */
   readonly whenUnknown: (load: Effect.Effect<unknown>) => Effect.Effect<void>
   /** From now on only this owner's events are taken over; without one, the next owner's. Returns the one before. */
@@ -105,9 +102,9 @@ export class EventV2 extends Context.Service<EventV2, EventBus>()("@kestrune/Eve
 
 function* make() {
   const { db } = yield* Database
-  const projectors = new Map<string, ReadonlyArray<Projector>>()
+  const projectors = new Map<string, readonly Projector[]>()
   const followedOwners = new Set<string | null>()
-  let listeners: ReadonlyArray<Listener> = []
+  let listeners: readonly Listener[] = []
   const subscriptions = makeSubscriptions<PublishedEvent>()
   /** Tells the aggregate of each new stored event. */
   const commits = makeSubscriptions<string>()

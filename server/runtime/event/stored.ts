@@ -2,8 +2,8 @@
 
 import { isDeepStrictEqual } from "node:util"
 import { Effect, Option, Stream } from "effect"
-import { type SqlClient, type SqlError } from "effect/sql"
-import { type PublishedEvent, type SerializedEvent } from "#server/runtime/event/envelope.ts"
+import type { SqlClient, SqlError } from "effect/sql"
+import type { PublishedEvent, SerializedEvent } from "#server/runtime/event/envelope.ts"
 import { codecOf, definitionOf, type DurableDefinition, durableEvents } from "#server/runtime/event/registry.ts"
 
 /** The number of the aggregate's last event; -1 when it has none. */

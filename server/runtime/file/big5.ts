@@ -3,7 +3,7 @@
 /** A text in Big5. A character that it lacks becomes a question mark. */
 export const encodeBig5 = (text: string): Buffer => {
   table ??= makeTable()
-  const bytes: Array<number> = []
+  const bytes: number[] = []
   for (const character of text) {
     const code = character <= "\x7F" ? character.charCodeAt(0) : (table.get(character) ?? 0x3f)
     if (code > 0xff) bytes.push(code >> 8)
@@ -16,7 +16,7 @@ let table: ReadonlyMap<string, number> | undefined
 
 /** Read off the platform's decoder: every pair of bytes, each in a line of its own. */
 const makeTable = () => {
-  const codes: Array<number> = []
+  const codes: number[] = []
   for (let lead = 0x81; lead <= 0xfe; lead++) {
     for (let trail = 0x40; trail <= 0xfe; trail++) if (trail < 0x7f || trail > 0xa0) codes.push((lead << 8) | trail)
   }

@@ -198,7 +198,7 @@ const isAbandoned = (folder: string, staleMs: number) =>
   isStale(staleMs, join(folder, "heartbeat"), join(folder, "meta.json"), folder) && !isLocked(join(folder, "owner"))
 
 /** Judged by the first of the files that is there. */
-const isStale = (staleMs: number, ...files: ReadonlyArray<string>) => {
+const isStale = (staleMs: number, ...files: readonly string[]) => {
   const file = files.map((path) => statSync(path, { throwIfNoEntry: false })).find((stat) => stat !== undefined)
   return file !== undefined && Date.now() - file.mtimeMs > staleMs
 }

@@ -27,7 +27,7 @@ const chunkSize = 64 * 1024
 
 /** Tells a file's encoding by its first two pieces that are more than ASCII; a long English beginning says nothing. */
 export const makeSniffer = () => {
-  const evidence: Array<Uint8Array> = []
+  const evidence: Uint8Array[] = []
   const guess = () => judge(Buffer.concat(evidence))
   return {
     add: (chunk: Uint8Array) => {
@@ -52,7 +52,7 @@ const judge = (bytes: Buffer): Guess => {
 }
 
 /** Nearly every character of a text is a sign or one of the common characters, which stand together in each encoding. */
-const judgeChinese = (characters: ReadonlyArray<string>): Guess => {
+const judgeChinese = (characters: readonly string[]): Guess => {
   const share = (common: RegExp) => characters.filter((bytes) => common.test(bytes)).length / characters.length
   const simplified = share(/^[\xA1-\xA3\xB0-\xD7][\xA1-\xFE]/)
   const traditional = share(/^[\xA1-\xC6][\x40-\x7E\xA1-\xFE]/)

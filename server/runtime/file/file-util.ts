@@ -39,7 +39,7 @@ export class FSUtil extends Context.Service<
     ) => Stream.Stream<Uint8Array, PlatformError.PlatformError>
     readonly readDirectoryEntries: (
       path: string
-    ) => FileEffect<ReadonlyArray<{ readonly name: string; readonly type: "file" | "directory" | "symlink" | "other" }>>
+    ) => FileEffect<readonly { readonly name: string; readonly type: "file" | "directory" | "symlink" | "other" }[]>
     /**
      * Writes a whole file and creates missing folders. The new text is written beside the old one and moved into place,
      * so that a crash leaves either of them; links are followed, and an existing file keeps its mode unless one is given.
@@ -63,15 +63,15 @@ export class FSUtil extends Context.Service<
     readonly copyFile: FileSystem.FileSystem["copyFile"]
     readonly readDirectory: FileSystem.FileSystem["readDirectory"]
     readonly open: FileSystem.FileSystem["open"]
-    readonly glob: (pattern: string, options?: GlobOptions) => FileEffect<ReadonlyArray<string>>
+    readonly glob: (pattern: string, options?: GlobOptions) => FileEffect<readonly string[]>
     /** A missing file is no failure. */
     readonly remove: (path: string, options?: { readonly recursive?: boolean }) => FileEffect<void>
     /** Every existing entry of one of the names, from `start` up to and including `stop`, innermost first. */
     readonly up: (input: {
-      readonly targets: ReadonlyArray<string>
+      readonly targets: readonly string[]
       readonly start: string
       readonly stop?: string
-    }) => Effect.Effect<ReadonlyArray<string>>
+    }) => Effect.Effect<readonly string[]>
   }
 >()("@kestrune/FSUtil") {
   static readonly layer = Layer.effect(FSUtil, Effect.gen(make)).pipe(Layer.provide(NodeFileSystem.layer))

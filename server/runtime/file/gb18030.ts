@@ -26,7 +26,7 @@ let table: Uint32Array | undefined
 
 /** Read off the platform's decoder: all sequences of two and of four bytes, in their order, as one text. */
 const makeTable = () => {
-  const pairs: Array<number> = []
+  const pairs: number[] = []
   for (let lead = 0x81; lead <= 0xfe; lead++) {
     for (let trail = 0x40; trail <= 0xfe; trail++) if (trail !== 0x7f) pairs.push((lead << 8) | trail)
   }

@@ -9,7 +9,7 @@ symlinkSync(join(cwd, "other"), join(cwd, "agent/linked"))
 symlinkSync(cwd, join(cwd, "other/circle"))
 symlinkSync("nowhere", join(cwd, "agent/broken.md"))
 
-it.each<[string, GlobOptions, ReadonlyArray<string>]>([
+it.each<[string, GlobOptions, readonly string[]]>([
   ["{agent,agents}/**/*.md", {}, ["agent/审稿.md", "agents/deep/b.md"]],
   ["agent/*.md", { dot: true }, ["agent/.hidden.md", "agent/审稿.md"]],
   ["agent/**/*.md", { symlink: true }, ["agent/linked/c.md", "agent/审稿.md"]],

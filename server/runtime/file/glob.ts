@@ -16,14 +16,14 @@ export interface GlobOptions {
 }
 
 /** The matching paths below `cwd`, sorted. A folder that can't be read counts as empty. */
-const scan = async (pattern: string, options: GlobOptions = {}): Promise<ReadonlyArray<string>> => {
+const scan = async (pattern: string, options: GlobOptions = {}): Promise<readonly string[]> => {
   const { cwd = process.cwd(), absolute = false, dot = false, symlink = false, include = "file" } = options
   const whole = Pattern.make(pattern, { dot })
   const mayHoldMatches = folderTest(pattern, dot)
-  const found: Array<string> = []
+  const found: string[] = []
 
   /** `above` holds the real paths on the way here: a link may lead back to one of them. */
-  const visit = async (folder: string, above: ReadonlyArray<string>) => {
+  const visit = async (folder: string, above: readonly string[]) => {
     const entries = await readdir(join(cwd, folder), { withFileTypes: true }).catch(() => [])
     if (entries.length === 0) return
     const real = symlink ? await realpath(join(cwd, folder)) : folder

@@ -1,7 +1,7 @@
 // A directory instance: everything that the server keeps for one open folder.
 
 import { Context, Effect, Fiber, Scope } from "effect"
-import { type Project } from "#common/project.ts"
+import type { Project } from "#common/project.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Effect, Fiber, Latch, Layer, Scope } from "effect"
-import { type GlobalEvent } from "#common/event.ts"
+import type { GlobalEvent } from "#common/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store.ts"
@@ -12,7 +12,7 @@ import { projectIn } from "#test/instance.ts"
 
 /** A store whose instances take a moment to open and to close, and write down both. */
 const makeStore = (check: Effect.Effect<void, Error> = Effect.void, ending = Effect.sleep("5 millis")) => {
-  const diary: Array<string> = []
+  const diary: string[] = []
   const bootstrap = Layer.succeed(InstanceBootstrap, {
     locate: (directory) => Effect.succeed({ worktree: directory, project: projectIn(directory) }),
     stop: () => Effect.void,
@@ -85,7 +85,7 @@ describe("load", () => {
 describe("dispose", () => {
   it.live("lets the next one in when the old instance is closed, and says what has gone", () => {
     const { diary, layer } = makeStore()
-    const heard: Array<GlobalEvent> = []
+    const heard: GlobalEvent[] = []
     const listen = (event: GlobalEvent) => void heard.push(event)
     return Effect.gen(function* () {
       const { load, dispose, disposeAll } = yield* InstanceStore

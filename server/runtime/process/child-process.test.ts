@@ -82,7 +82,7 @@ it.live("feeds a command, and streams the lines of one that then fails", () =>
     const long = "论文\n".repeat(100_000)
     assert.strictEqual((yield* run(ChildProcess.make("cat"), { stdin: long })).stdout.toString(), long)
 
-    const lines: Array<string> = []
+    const lines: string[] = []
     const command = ChildProcess.make("sh", ["-c", "printf '甲\\n\\n乙'; echo 糟糕 >&2; exit 1"])
     const reading = Stream.runForEach(runStream(command, { okExitCodes: [0] }), (line) =>
       Effect.succeed(lines.push(line))

@@ -34,7 +34,7 @@ export interface RunOptions {
 interface RunStreamOptions extends Pick<RunOptions, "maxErrorBytes" | "signal"> {
   readonly includeStderr?: boolean
   /** Any other exit code fails the stream at its end. Without a list, none does. */
-  readonly okExitCodes?: ReadonlyArray<number>
+  readonly okExitCodes?: readonly number[]
 }
 
 export interface RunResult {
@@ -163,7 +163,7 @@ const aborted = (signal: AbortSignal) => Effect.flatMap(fired(signal), () => Eff
 /** Keeps the first bytes and reads on to the end, so that the command never waits for a full pipe. */
 const collect = (output: Stream.Stream<Uint8Array, PlatformError.PlatformError>, maxBytes = Infinity) =>
   Effect.gen(function* () {
-    const kept: Array<Uint8Array> = []
+    const kept: Uint8Array[] = []
     let size = 0
     const keep = (chunk: Uint8Array) => {
       if (size < maxBytes) kept.push(chunk.subarray(0, maxBytes - size))

@@ -1,4 +1,4 @@
-import { type Readable } from "node:stream"
+import type { Readable } from "node:stream"
 import { readableText } from "#server/runtime/file/encoding.ts"
 
 /**

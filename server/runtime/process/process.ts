@@ -1,7 +1,7 @@
 // Child processes for plain asynchronous code, and for libraries that want Node's own streams.
 
-import { type ChildProcess, type IOType } from "node:child_process"
-import { type Stream } from "node:stream"
+import type { ChildProcess, IOType } from "node:child_process"
+import type { Stream } from "node:stream"
 import { buffer } from "node:stream/consumers"
 import launch from "cross-spawn"
 import { onlySearchPath } from "#common/search-path.ts"
@@ -10,7 +10,7 @@ import { errorMessage } from "#server/runtime/error/text.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { hasGroups } from "#server/runtime/process/tree.ts"
 
-type Command = ReadonlyArray<string>
+type Command = readonly string[]
 
 export interface SpawnOptions {
   readonly cwd?: string

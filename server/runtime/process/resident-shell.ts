@@ -109,7 +109,7 @@ const pipes = {
 } as const
 
 /** The other ends of what a ready shell has open for the next program. Undefined when it has been killed. */
-export const openPipes = <Name extends keyof typeof pipes>(pid: number, names: ReadonlyArray<Name>) => {
+export const openPipes = <Name extends keyof typeof pipes>(pid: number, names: readonly Name[]) => {
   const opened: Partial<Record<Name, Socket>> = {}
   try {
     for (const name of names) {

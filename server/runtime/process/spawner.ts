@@ -1,6 +1,6 @@
 // The platform's spawner, with the plain commands handed to the resident starters.
 
-import { type Readable } from "node:stream"
+import type { Readable } from "node:stream"
 import { NodeStream } from "@effect/platform-node"
 import { Effect, Fiber, PlatformError, Predicate, Sink, Stream } from "effect"
 import { type ChildProcess, ChildProcessSpawner } from "effect/process"

@@ -8,7 +8,7 @@ import { descendants, isAlive } from "#server/runtime/process/tree.ts"
 import { folderWith } from "#test/tool.ts"
 
 const cwd = `${folderWith({ "it's $论文/a": "" })}/it's $论文`
-const node = (code: string, args: ReadonlyArray<string> = [], env: Program["env"] = {}): Program => ({
+const node = (code: string, args: readonly string[] = [], env: Program["env"] = {}): Program => ({
   command: process.execPath,
   args: ["-e", code, "--", ...args],
   cwd,

@@ -1,14 +1,14 @@
 // Has programs started by resident shells, as forking the server itself is slow; a step may need five programs.
 
 import { resolve, sep } from "node:path"
-import { type Readable } from "node:stream"
+import type { Readable } from "node:stream"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { launchShell, openPipes, type Shell } from "#server/runtime/process/resident-shell.ts"
 import { which } from "#server/runtime/process/which.ts"
 
 export interface Program {
   readonly command: string
-  readonly args: ReadonlyArray<string>
+  readonly args: readonly string[]
   readonly cwd: string
   /** All of it; nothing is inherited. */
   readonly env: NodeJS.ProcessEnv
@@ -25,7 +25,7 @@ export interface Started {
 }
 
 const maxIdle = 4
-const idle: Array<Shell> = []
+const idle: Shell[] = []
 
 /** Nothing when the program is unusual or bound to fail: started in the usual way, it gets the usual errors. */
 export const start = async (program: Program): Promise<Started | undefined> => {

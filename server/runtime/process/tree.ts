@@ -13,7 +13,7 @@ export const hasGroups = process.platform !== "win32"
  * The children of a process, their children, and so on. Ask before it ends: orphans belong to nobody. On Windows none are
  * told, as their list would take a second; whoever ends the process there ends them too.
  */
-export const descendants = async (pid: number): Promise<ReadonlyArray<number>> => {
+export const descendants = async (pid: number): Promise<readonly number[]> => {
   if (!hasGroups) return []
   const all = (await processes()).filter(({ pid }) => !disowned.has(pid))
   const children = Map.groupBy(all, ({ parent }) => parent)
@@ -53,7 +53,7 @@ interface EndOptions {
   readonly graceMs?: number
 }
 
-const doomed = new Set<ReadonlyArray<number>>()
+const doomed = new Set<readonly number[]>()
 process.once("exit", () => {
   const targets = [...doomed].flat()
   if (hasGroups) for (const target of targets) send(target, "SIGKILL")
@@ -61,7 +61,7 @@ process.once("exit", () => {
 })
 
 /** These don't outlive the server, unless the returned function is called first. A negative number is a group. */
-export const killAtExit = (...targets: ReadonlyArray<number>) => {
+export const killAtExit = (...targets: readonly number[]) => {
   doomed.add(targets)
   return () => void doomed.delete(targets)
 }
@@ -90,7 +90,7 @@ export const send = (target: number, signal: NodeJS.Signals | 0) => {
   }
 }
 
-const processes = async (): Promise<ReadonlyArray<{ pid: number; parent: number; session?: number }>> => {
+const processes = async (): Promise<readonly { pid: number; parent: number; session?: number }[]> => {
   if (process.platform === "linux") return readdirSync("/proc").flatMap(fromProc)
   const { stdout } = await promisify(execFile)("ps", ["-A", "-o", "pid=,ppid="]).catch(() => ({ stdout: "" }))
   return [...stdout.matchAll(/(\d+)\s+(\d+)/g)].map(([, pid, parent]) => ({ pid: Number(pid), parent: Number(parent) }))

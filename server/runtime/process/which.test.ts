@@ -4,7 +4,7 @@ import { candidates } from "#server/runtime/process/which.ts"
 
 const B = String.raw
 
-it.each<[string, ReadonlyArray<string>]>([
+it.each<[string, readonly string[]]>([
   ["npx", [B`C:\Node\npx.exe`, B`C:\Node\npx.cmd`, B`D:\工具 箱\npx.exe`, B`D:\工具 箱\npx.cmd`]],
   ["node.EXE", [B`C:\Node\node.EXE`, B`D:\工具 箱\node.EXE`]],
   [B`E:\R\bin\R`, [B`E:\R\bin\R.exe`, B`E:\R\bin\R.cmd`]]

@@ -8,7 +8,7 @@ import { Path } from "#server/runtime/global.ts"
 export const which = (command: string, environment = process.env) => candidates(command, environment).find(isProgram)
 
 /** The first of these paths that is there, whatever ending Windows gives to a program. */
-export const firstProgram = (paths: ReadonlyArray<string>) =>
+export const firstProgram = (paths: readonly string[]) =>
   paths.flatMap((path) => candidates(path, process.env)).find((path) => existsSync(path))
 
 /** All places where it may be, the first before the others. Windows leaves the end of its name open. */

@@ -1,16 +1,15 @@
 import { Schema } from "effect"
 
 /** A record that a callback changes in place. */
-export type Editable<T> =
-  T extends ReadonlyArray<infer Item>
-    ? Array<Editable<Item>>
-    : T extends object
-      ? { -readonly [Key in keyof T]: Editable<T[Key]> }
-      : T
+export type Editable<T> = T extends readonly (infer Item)[]
+  ? Editable<Item>[]
+  : T extends object
+    ? { -readonly [Key in keyof T]: Editable<T[Key]> }
+    : T
 
 /** Records by their keys, in the order in which they were added. */
 export interface RecordDraft<Info> {
-  readonly list: () => ReadonlyArray<Info>
+  readonly list: () => readonly Info[]
   readonly get: (key: string) => Info | undefined
   /** Begins with an empty record where there is none yet. The key itself can't be changed. */
   readonly update: (key: string, change: (record: Editable<Info>) => void) => void

@@ -3,10 +3,10 @@ import { Deferred, Effect, Exit, Fiber, Scope } from "effect"
 import { afterBatch, batch, State } from "#server/runtime/registry/state.ts"
 
 /** A registry of texts that counts how often it was built. */
-const registry = (finalize: (texts: Array<string>) => Effect.Effect<void> = () => Effect.void) => {
+const registry = (finalize: (texts: string[]) => Effect.Effect<void> = () => Effect.void) => {
   let builds = 0
   const state = State.create({
-    initial: (): Array<string> => [],
+    initial: (): string[] => [],
     draft: (texts) => texts,
     finalize: (texts) =>
       Effect.andThen(
@@ -35,7 +35,7 @@ it.effect("is made anew, in the order of its transforms, when one comes or goes"
 it.effect("is built once for a batch, and that before anybody is told", () =>
   Effect.gen(function* () {
     const [one, two] = [registry(), registry()]
-    const heard: Array<unknown> = []
+    const heard: unknown[] = []
     const change = Effect.gen(function* () {
       yield* one.adding("a")
       yield* batch(Effect.andThen(two.adding("x"), one.adding("b")))

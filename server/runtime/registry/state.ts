@@ -40,10 +40,10 @@ interface Contribution<Draft> {
 const create = <Value, Draft>({ initial, draft, finalize, announce }: Options<Value, Draft>): State<Value, Draft> => {
   const permit = Semaphore.makeUnsafe(1)
   let current = initial()
-  let transforms: ReadonlyArray<Contribution<Draft>> = []
+  let transforms: readonly Contribution<Draft>[] = []
 
   /** Begins anew without a transform that fails: it may have done half of its changes, and must not keep out the others. */
-  const build: (working: ReadonlyArray<Contribution<Draft>>) => Effect.Effect<Value> = Effect.fnUntraced(
+  const build: (working: readonly Contribution<Draft>[]) => Effect.Effect<Value> = Effect.fnUntraced(
     function* (working) {
       const next = initial()
       const editing = draft(next)
@@ -123,14 +123,14 @@ interface Batch {
   isOpen: boolean
   readonly rebuilds: Set<Effect.Effect<void>>
   /** Whether what was registered could be built. */
-  readonly outcomes: Array<Effect.Effect<void>>
-  readonly followers: Array<Effect.Effect<unknown>>
+  readonly outcomes: Effect.Effect<void>[]
+  readonly followers: Effect.Effect<unknown>[]
 }
 
 const CurrentBatch = Context.Reference<Batch | undefined>("@kestrune/registry/Batch", { defaultValue: () => undefined })
 
 /** The registries whose rebuild the current work is a part of. */
-const Rebuilding = Context.Reference<ReadonlyArray<{ readonly of: Semaphore.Semaphore; readonly isOver: boolean }>>(
+const Rebuilding = Context.Reference<readonly { readonly of: Semaphore.Semaphore; readonly isOver: boolean }[]>(
   "@kestrune/registry/Rebuilding",
   { defaultValue: () => [] }
 )
@@ -149,7 +149,7 @@ export const batch = <A, E, R>(operation: Effect.Effect<A, E, R>): Effect.Effect
   })
 
 /** One that fails doesn't keep the others from it. */
-const allOf = Effect.fnUntraced(function* (work: ReadonlyArray<Effect.Effect<void>>) {
+const allOf = Effect.fnUntraced(function* (work: readonly Effect.Effect<void>[]) {
   const exits = yield* Effect.forEach(work, Effect.exit)
   const reasons = exits.filter(Exit.isFailure).flatMap(({ cause }) => cause.reasons)
   if (reasons.length > 0) yield* Effect.failCause(Cause.fromReasons(reasons))

@@ -2,7 +2,7 @@
 
 import { join } from "node:path"
 
-export type Key = ReadonlyArray<string>
+export type Key = readonly string[]
 
 export const fileOf = (root: string, key: Key) => {
   if (key.length === 0) throw new Error("Invalid storage key: it is empty")

@@ -29,7 +29,7 @@ const shareLayout = Effect.fn("Storage.migration.1")(function* (projects: string
 
   /** Returns the identifiers of the copied documents that have one. */
   const copy = Effect.fnUntraced(function* (folder: string, prefix: Key) {
-    const ids: Array<string> = []
+    const ids: string[] = []
     for (const file of yield* fs.glob("*.json", { cwd: folder, absolute: true })) {
       const dest = join(folderOf(root, prefix), basename(file))
       yield* Effect.logInfo("copying", { file, dest })

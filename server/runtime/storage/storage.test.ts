@@ -17,7 +17,7 @@ it.live("loses no change of many at once, lists by prefix, and lets no key out o
     yield* storage.write(["session", "论文", "b", "c"], { count: 0 })
     yield* storage.write(["session", "论文", "a"], { count: 0 })
     const add = storage.update<{ count: number }>(["session", "论文", "a"], (document) => document.count++)
-    yield* Effect.all(Array(20).fill(add) as Array<typeof add>, { concurrency: "unbounded" })
+    yield* Effect.all(Array(20).fill(add) as (typeof add)[], { concurrency: "unbounded" })
     assert.deepStrictEqual(yield* storage.read(["session", "论文", "a"]), { count: 20 })
     const keys = yield* storage.list(["session", "论文"])
     assert.deepStrictEqual(

@@ -24,7 +24,7 @@ export class Storage extends Context.Service<
     /** A missing document is no failure. */
     readonly remove: (key: Key) => Stored<void>
     /** The whole keys of all documents below the prefix, sorted. */
-    readonly list: (prefix: Key) => Stored<ReadonlyArray<Key>>
+    readonly list: (prefix: Key) => Stored<readonly Key[]>
   }
 >()("@kestrune/Storage") {
   static readonly layerAt = (data: string) =>

@@ -136,7 +136,7 @@ const hasLines = (code: string, type: unknown): type is TypedNode =>
   isNode(type) && lineEnd.test(code.slice(type.start, type.end))
 const lineEnd = /[\n\r\u2028\u2029]/
 
-const nodesIn = (value: unknown): ReadonlyArray<TypedNode> => (Array.isArray(value) ? value.filter(isNode) : [])
+const nodesIn = (value: unknown): readonly TypedNode[] => (Array.isArray(value) ? value.filter(isNode) : [])
 const isNode = (value: unknown): value is TypedNode => isRecord(value) && typeof value["type"] === "string"
 
 const isType = (node: TypedNode) => node["importKind"] === "type" || node["exportKind"] === "type"

@@ -1,8 +1,8 @@
 import { Clock, Effect } from "effect"
-import { type AgentInfo } from "#common/agent.ts"
+import type { AgentInfo } from "#common/agent.ts"
 import { generateID } from "#common/identifier.ts"
-import { type AssistantMessage, type UserMessage } from "#common/message.ts"
-import { type ProviderModel } from "#common/provider.ts"
+import type { AssistantMessage, UserMessage } from "#common/message.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import { EmptyTokens } from "#common/session.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 

@@ -1,9 +1,9 @@
 // A text that grows while the model writes it. Clients get the new words within a blink, the database within a second.
 
 import { Clock, Effect, type Scope, Semaphore } from "effect"
-import { type JsonRecord } from "#common/json.ts"
-import { type ReasoningPart, type TextPart } from "#common/message.ts"
-import { type Session } from "#server/history/session/session.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { ReasoningPart, TextPart } from "#common/message.ts"
+import type { Session } from "#server/history/session/session.ts"
 
 /** Words that come closer together than this travel together. */
 const joinMs = 20

@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
 import { TestClock } from "effect/testing"
-import { type AssistantMessage } from "#common/message.ts"
+import type { AssistantMessage } from "#common/message.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { makeLateEnd } from "#server/session/answer/late-end.ts"
@@ -11,7 +11,7 @@ it.effect("ends an answer once, with the reason, when a full disk has room again
   Effect.gen(function* () {
     const noRoom = Object.assign(new Error("no space"), { code: "ENOSPC" })
     const info: AssistantMessage = { ...answer("b", "a"), time: { created: 0 } }
-    const published: Array<unknown> = []
+    const published: unknown[] = []
     let isFull = true
     const publish = (_: unknown, data: unknown) =>
       isFull ? Effect.die(noRoom) : Effect.sync(() => published.push(data) as never)

@@ -1,7 +1,7 @@
 // A full disk may not even take the end of an answer, which would then seem to run for as long as this server does.
 
 import { Cause, Clock, Effect, Schedule } from "effect"
-import { type AssistantMessage } from "#common/message.ts"
+import type { AssistantMessage } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
 import { settle } from "#server/history/message/cut-off.ts"
 import { MessageV2 } from "#server/history/message/message.ts"

@@ -3,14 +3,14 @@
 import { Clock, Effect, Exit, type Scope } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { isRecord } from "#common/json.ts"
-import { type AssistantMessage } from "#common/message.ts"
-import { type ProviderModel } from "#common/provider.ts"
-import { type Session } from "#server/history/session/session.ts"
+import type { AssistantMessage } from "#common/message.ts"
+import type { ProviderModel } from "#common/provider.ts"
+import type { Session } from "#server/history/session/session.ts"
 import { getUsage, type StepUsage } from "#server/history/usage.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
 import { growingPart, type GrowingPart } from "#server/session/answer/growing-part.ts"
 import { toolCalls } from "#server/session/tool/calls.ts"
-import { type Attachment, type ToolResult } from "#server/tool/tool.ts"
+import type { Attachment, ToolResult } from "#server/tool/tool.ts"
 
 type EventOf<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: Type }>
 type Kind = "text" | "reasoning"
@@ -29,7 +29,7 @@ export const answerParts = (
   const calls = toolCalls(sessions, scope, place)
   const open = { text: new Map<string, GrowingPart>(), reasoning: new Map<string, GrowingPart>() }
   /** All texts of this attempt, open or not. */
-  const said: Array<GrowingPart> = []
+  const said: GrowingPart[] = []
   let hasStarted = false
   let hasWords = false
   let end: (StepUsage & { readonly finish: string }) | undefined

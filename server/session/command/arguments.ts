@@ -6,7 +6,7 @@ export const placeholder = /\$(?:ARGUMENTS|[1-9]\d*)/g
 export interface Value {
   readonly text: string
   /** The arguments of which the text consists. */
-  readonly words: ReadonlyArray<string>
+  readonly words: readonly string[]
 }
 
 /** Quotation marks group only where they enclose whole words, so that "don't" and 5" stay as they are. */

@@ -2,7 +2,7 @@
 
 import { Effect, Option } from "effect"
 import { withoutAbsent } from "#common/json.ts"
-import { type CommandRequest } from "#common/prompt.ts"
+import type { CommandRequest } from "#common/prompt.ts"
 import { Command } from "#server/config/command/command.ts"
 import { Config } from "#server/config/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
@@ -13,7 +13,7 @@ import { makeExpand } from "#server/session/command/expand.ts"
 import { makeChoices, unknownName } from "#server/session/request/choice.ts"
 import { makeMentionResolver } from "#server/session/request/mention.ts"
 import { readArguments } from "#server/session/request/part.ts"
-import { type PromptInput, type PromptPart } from "#server/tool/task/prompt-ops.ts"
+import type { PromptInput, PromptPart } from "#server/tool/task/prompt-ops.ts"
 
 export type CommandInput = CommandRequest & { readonly sessionID: string }
 
@@ -51,7 +51,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
     })
     const isSubtask = command.subtask ?? agent.mode === "subagent"
     const { description = "" } = command
-    const parts: ReadonlyArray<PromptPart> = isSubtask
+    const parts: readonly PromptPart[] = isSubtask
       ? [{ type: "subtask", agent: agent.name, description, command: name, model, prompt: text, trustedMentions }]
       : withAttachments(yield* resolvePromptParts(text, trustedMentions), input.parts ?? [])
     // The result of a subtask goes to the agent with which the user is talking.
@@ -76,7 +76,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
 })
 
 /** A file that the template names and the user has attached is sent once. */
-const withAttachments = (named: ReadonlyArray<PromptPart>, attached: ReadonlyArray<PromptPart>) => {
+const withAttachments = (named: readonly PromptPart[], attached: readonly PromptPart[]) => {
   const paths = new Set(attached.flatMap(pathsOf))
   return [...named.filter((part) => !pathsOf(part).some((path) => paths.has(path))), ...attached]
 }

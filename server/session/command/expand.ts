@@ -2,7 +2,7 @@
 
 import { resolve } from "node:path"
 import { Effect } from "effect"
-import { type CommandInfo } from "#common/command.ts"
+import type { CommandInfo } from "#common/command.ts"
 import { generateID } from "#common/identifier.ts"
 import { NamedError } from "#common/named-error.ts"
 import { Config } from "#server/config/config.ts"

@@ -18,7 +18,7 @@ const operand = new RegExp(String.raw`(?<=${comparison}["']?)|\$\w+["']?${compar
 
 export const shellLine = (written: string, valueOf: (name: string) => Value, isPowerShell = false): ShellLine => {
   const environment: Record<string, string> = {}
-  const open: Array<Enclosure> = []
+  const open: Enclosure[] = []
   let escapedAt = -1
 
   const variable = (value: string) => {
@@ -48,7 +48,7 @@ export const shellLine = (written: string, valueOf: (name: string) => Value, isP
   return { line, environment }
 }
 
-const follow = (open: Array<Enclosure>, sign: string) => {
+const follow = (open: Enclosure[], sign: string) => {
   const inner = open.at(-1)
   if (sign === inner && (sign === "'" || sign === '"')) return void open.pop()
   if (inner === "'" || (inner === '"' && !sign.startsWith("$"))) return

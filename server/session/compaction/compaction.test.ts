@@ -1,5 +1,5 @@
 import { assert, describe, it } from "vitest"
-import { type StoredMessage } from "#common/message.ts"
+import type { StoredMessage } from "#common/message.ts"
 import { clearable } from "#server/session/compaction/compaction.ts"
 import { select } from "#server/session/compaction/select.ts"
 import { serialize, summaryRequest } from "#server/session/compaction/text.ts"
@@ -65,7 +65,7 @@ describe("the writer of a summary", () => {
 
 it("clears old outputs, but no skill, none of the last two turns, and nothing before one that is cleared", () => {
   const long = "x".repeat(4 * 30_000)
-  const turn = (id: string, ...calls: ReadonlyArray<ReturnType<typeof call>>) => [
+  const turn = (id: string, ...calls: readonly ReturnType<typeof call>[]) => [
     stored(question(id.toUpperCase())),
     stored(answer(id, id.toUpperCase()), ...calls)
   ]

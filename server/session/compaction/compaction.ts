@@ -3,13 +3,13 @@
 import { Clock, Context, Effect, Layer, Struct } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { ContextOverflowError, type StoredMessage, type ToolPart, type UserMessage } from "#common/message.ts"
-import { type ProviderModel } from "#common/provider.ts"
-import { type TokenUsage } from "#common/session.ts"
+import type { ProviderModel } from "#common/provider.ts"
+import type { TokenUsage } from "#common/session.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
 import { isNewer } from "#server/history/latest.ts"
 import { Session } from "#server/history/session/session.ts"
-import { type ModelNotFoundError } from "#server/provider/error.ts"
+import type { ModelNotFoundError } from "#server/provider/error.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
@@ -46,7 +46,7 @@ export class SessionCompaction extends Context.Service<
     ) => Effect.Effect<UserMessage>
     /** Writes the summary that the message `parentID` asks for; "stop" when there is none. */
     readonly process: (input: {
-      readonly messages: ReadonlyArray<StoredMessage>
+      readonly messages: readonly StoredMessage[]
       readonly parentID: string
       readonly sessionID: string
     }) => Effect.Effect<"continue" | "stop", ModelNotFoundError>
@@ -157,8 +157,8 @@ function* make() {
 type Output = { readonly part: ToolPart; readonly state: Extract<ToolPart["state"], { status: "completed" }> }
 
 /** The outputs before the last two turns and the newest protected ones, back to the last summary. */
-export const clearable = (messages: ReadonlyArray<StoredMessage>): ReadonlyArray<Output> => {
-  const found: Array<Output> = []
+export const clearable = (messages: readonly StoredMessage[]): readonly Output[] => {
+  const found: Output[] = []
   let turns = 0
   let tokens = 0
   for (const { info, parts } of messages.toReversed()) {

@@ -1,6 +1,6 @@
 // Which part of a long conversation stays as it is, and which becomes a summary.
 
-import { type Part, type StoredMessage } from "#common/message.ts"
+import type { Part, StoredMessage } from "#common/message.ts"
 
 /** A message that is no request for a summary, and all that follows until the next one. */
 interface Turn {
@@ -9,7 +9,7 @@ interface Turn {
 }
 
 interface Selection {
-  readonly head: ReadonlyArray<StoredMessage>
+  readonly head: readonly StoredMessage[]
   /** The first message that is kept as it is. */
   readonly tail_start_id?: string
 }
@@ -35,7 +35,7 @@ const partTokens = (part: Part) => {
   return call + estimateTokens(state.output) + attachmentTokens * (state.attachments?.length ?? 0)
 }
 
-const turns = (messages: ReadonlyArray<StoredMessage>): ReadonlyArray<Turn> => {
+const turns = (messages: readonly StoredMessage[]): readonly Turn[] => {
   const starts = messages.flatMap(({ info, parts }, index) =>
     info.role === "user" && !parts.some(({ type }) => type === "compaction") ? [index] : []
   )
@@ -47,7 +47,7 @@ const turns = (messages: ReadonlyArray<StoredMessage>): ReadonlyArray<Turn> => {
  * question that nobody has answered yet is kept whole: an answer to its summary would pass for one to the question.
  */
 export const select = (
-  messages: ReadonlyArray<StoredMessage>,
+  messages: readonly StoredMessage[],
   { budget, tailTurns }: { budget: number; tailTurns?: number }
 ): Selection => {
   const sizes = messages.map(estimate)
@@ -81,7 +81,7 @@ export const select = (
 }
 
 /** Where the last steps of a turn begin that fit into the budget; its end when none does. Its question is never one. */
-const splitTurn = (sizes: ReadonlyArray<number>, { start, end }: Turn, budget: number) => {
+const splitTurn = (sizes: readonly number[], { start, end }: Turn, budget: number) => {
   let first = end
   let left = budget
   while (left > 0 && first - 1 > start && sizes[first - 1]! <= left) left -= sizes[--first]!

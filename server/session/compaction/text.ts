@@ -1,6 +1,6 @@
 // The conversation as the writer of its summary reads it.
 
-import { type FilePart, type Part, type StoredMessage } from "#common/message.ts"
+import type { FilePart, Part, StoredMessage } from "#common/message.ts"
 import { isSummary } from "#server/history/compacted.ts"
 import { clearedOutput } from "#server/history/tool-result.ts"
 
@@ -14,7 +14,7 @@ interface Lengths {
 const whole: Lengths = { text: Infinity, aside: Infinity, result: 4000 }
 
 /** What a model is asked, in about `maxBytes`. An earlier summary is all that is left of its time, and stays whole. */
-export const summaryRequest = (messages: ReadonlyArray<StoredMessage>, maxBytes: number) => {
+export const summaryRequest = (messages: readonly StoredMessage[], maxBytes: number) => {
   const earlier = completedCompactions(messages).at(-1)
   const start = earlier === undefined ? "" : `[Summary of what came before]: ${earlier}\n\n`
   const said = messages.filter(({ info }) => info.role === "user" || info.summary !== true)
@@ -22,7 +22,7 @@ export const summaryRequest = (messages: ReadonlyArray<StoredMessage>, maxBytes:
 }
 
 /** The texts of the summaries that were written to their end, oldest first. */
-const completedCompactions = (messages: ReadonlyArray<StoredMessage>) =>
+const completedCompactions = (messages: readonly StoredMessage[]) =>
   messages
     .filter(({ info }) => isSummary(info))
     .toSorted((a, b) => a.info.time.created - b.info.time.created)
@@ -57,7 +57,7 @@ The files that matter, with their full paths and what was done to each.
 Write in the language of the conversation.`
 
 /** Every message is there, but in a conversation that is longer than the model's window each is told more briefly. */
-const fitted = (messages: ReadonlyArray<StoredMessage>, maxBytes: number) => {
+const fitted = (messages: readonly StoredMessage[], maxBytes: number) => {
   for (let lengths = whole; ; lengths = shorter(lengths)) {
     const text = messages
       .map((message) => serialize(message, lengths))
@@ -79,12 +79,12 @@ export const serialize = ({ info, parts }: StoredMessage, lengths = whole) => {
   ].join("\n")
 }
 
-const textOf = (parts: ReadonlyArray<Part>) =>
+const textOf = (parts: readonly Part[]) =>
   parts
     .flatMap((part) => (part.type === "text" && part.ignored !== true && part.text !== "" ? [part.text] : []))
     .join("\n")
 
-const answerLines = (part: Part, lengths: Lengths): ReadonlyArray<string> => {
+const answerLines = (part: Part, lengths: Lengths): readonly string[] => {
   if (part.type === "text" && textOf([part]) !== "") return [`[Assistant]: ${shorten(part.text, lengths.text)}`]
   if (part.type === "reasoning" && part.text !== "") {
     return [`[Assistant reasoning]: ${shorten(part.text, lengths.aside)}`]

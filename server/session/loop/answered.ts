@@ -1,13 +1,13 @@
 // When a turn is over.
 
-import { type AssistantMessage, type Part, type StoredMessage, type UserMessage } from "#common/message.ts"
+import type { AssistantMessage, Part, StoredMessage, UserMessage } from "#common/message.ts"
 
 /**
  * The answer that ended by itself and leaves nothing to do for the newest question, if there is one. A summary answers
  * only a user who asked for one; the turn that it interrupted goes on.
  */
 export const finalAnswer = (
-  history: ReadonlyArray<StoredMessage>,
+  history: readonly StoredMessage[],
   user: UserMessage,
   assistant: AssistantMessage | undefined
 ) => {

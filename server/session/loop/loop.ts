@@ -23,11 +23,11 @@ import { makeStep } from "#server/session/loop/step.ts"
 import { makeSubtask, pendingSubtask } from "#server/session/loop/subtask.ts"
 import { SessionReminders } from "#server/session/reminders/reminders.ts"
 import { makeChoices } from "#server/session/request/choice.ts"
-import { type Run } from "#server/session/run-state.ts"
+import type { Run } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { SessionSummary } from "#server/session/summary.ts"
 import { makeTitle } from "#server/session/title.ts"
-import { type PromptOps } from "#server/tool/task/prompt-ops.ts"
+import type { PromptOps } from "#server/tool/task/prompt-ops.ts"
 
 export const makeLoop = Effect.gen(function* () {
   const compaction = yield* SessionCompaction
@@ -131,7 +131,7 @@ export const makeLoop = Effect.gen(function* () {
 })
 
 /** What came of a request for a summary; undefined while the request still waits. */
-const answerTo = ({ messageID }: CompactionPart, history: ReadonlyArray<StoredMessage>) =>
+const answerTo = ({ messageID }: CompactionPart, history: readonly StoredMessage[]) =>
   history
     .map(({ info }) => info)
     .find((info): info is AssistantMessage => info.role === "assistant" && info.parentID === messageID)

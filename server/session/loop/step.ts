@@ -1,10 +1,10 @@
 // One step of a turn: the model sees the conversation, and writes or calls tools.
 
 import { Effect, Fiber } from "effect"
-import { type AgentInfo } from "#common/agent.ts"
-import { type StoredMessage, type UserMessage } from "#common/message.ts"
-import { type ProviderModel } from "#common/provider.ts"
-import { type Session as SessionRecord } from "#common/session.ts"
+import type { AgentInfo } from "#common/agent.ts"
+import type { StoredMessage, UserMessage } from "#common/message.ts"
+import type { ProviderModel } from "#common/provider.ts"
+import type { Session as SessionRecord } from "#common/session.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"
 import { Session } from "#server/history/session/session.ts"
@@ -18,7 +18,7 @@ import { SessionProcessor } from "#server/session/processor.ts"
 import { SystemPrompt } from "#server/session/system-prompt.ts"
 import { makeToolSet } from "#server/session/tool/set.ts"
 import { Instruction } from "#server/tool/instruction.ts"
-import { type PromptOps } from "#server/tool/task/prompt-ops.ts"
+import type { PromptOps } from "#server/tool/task/prompt-ops.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
 export interface StepInput {
@@ -26,7 +26,7 @@ export interface StepInput {
   readonly user: UserMessage
   readonly agent: AgentInfo
   readonly model: ProviderModel
-  readonly history: ReadonlyArray<StoredMessage>
+  readonly history: readonly StoredMessage[]
   /** The agent has used up its steps. */
   readonly isLast: boolean
   readonly ops: PromptOps

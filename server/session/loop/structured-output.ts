@@ -1,7 +1,7 @@
 // An answer of a given shape: the model gives it as the arguments of a tool whose schema is that shape.
 
 import { Effect, Schema } from "effect"
-import { type JsonRecord } from "#common/json.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { type AssistantMessage, StructuredOutputError } from "#common/message.ts"
 import { isFinal } from "#server/session/loop/answered.ts"
 import { define } from "#server/tool/define.ts"

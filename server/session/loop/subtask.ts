@@ -4,11 +4,11 @@ import { Effect, Struct } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { MessageAbortedError, type StoredMessage, type SubtaskPart, type UserMessage } from "#common/message.ts"
 import { emptyAnswer } from "#server/session/answer/empty.ts"
-import { type StepInput } from "#server/session/loop/step.ts"
+import type { StepInput } from "#server/session/loop/step.ts"
 import { SessionProcessor } from "#server/session/processor.ts"
 import { mentionsIn } from "#server/session/request/mention.ts"
 import { makeToolSet } from "#server/session/tool/set.ts"
-import { type PromptOps } from "#server/tool/task/prompt-ops.ts"
+import type { PromptOps } from "#server/tool/task/prompt-ops.ts"
 
 interface Subtask {
   readonly part: SubtaskPart
@@ -20,7 +20,7 @@ interface Subtask {
  * The oldest subtask that has not been begun: the first answers to a message are its subtasks, one each. What waited
  * behind something that was stopped has been stopped with it.
  */
-export const pendingSubtask = (history: ReadonlyArray<StoredMessage>): Subtask | undefined => {
+export const pendingSubtask = (history: readonly StoredMessage[]): Subtask | undefined => {
   for (const { info: user, parts } of history) {
     if (user.role !== "user" || !parts.some(({ type }) => type === "subtask")) continue
     if (history.some((message) => stoppedAt(message) >= user.time.created)) continue

@@ -2,10 +2,10 @@
 
 import { dirname } from "node:path"
 import { Context, Effect, Layer } from "effect"
-import { type AgentInfo } from "#common/agent.ts"
+import type { AgentInfo } from "#common/agent.ts"
 import { generateID } from "#common/identifier.ts"
-import { type StoredMessage, type TextPart } from "#common/message.ts"
-import { type Session as SessionRecord } from "#common/session.ts"
+import type { StoredMessage, TextPart } from "#common/message.ts"
+import type { Session as SessionRecord } from "#common/session.ts"
 import { plan } from "#server/history/plan.ts"
 import { Session } from "#server/history/session/session.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -15,7 +15,7 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { BUILD_SWITCH, PLAN_REMINDER, planModeReminder } from "#server/session/reminders/text.ts"
 
 interface Input {
-  readonly messages: ReadonlyArray<StoredMessage>
+  readonly messages: readonly StoredMessage[]
   readonly agent: AgentInfo
   readonly session: SessionRecord
 }
@@ -24,7 +24,7 @@ export class SessionReminders extends Context.Service<
   SessionReminders,
   {
     /** The history with the reminder that this step needs. Only the experimental plan mode stores it. */
-    readonly apply: (input: Input) => Effect.Effect<ReadonlyArray<StoredMessage>>
+    readonly apply: (input: Input) => Effect.Effect<readonly StoredMessage[]>
   }
 >()("@kestrune/SessionReminders") {
   static readonly layer = Layer.effect(SessionReminders, Effect.gen(make))

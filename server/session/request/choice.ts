@@ -1,10 +1,10 @@
 // Who answers a request: its agent, its model and the model's variant.
 
 import { Effect } from "effect"
-import { type AgentInfo } from "#common/agent.ts"
-import { type ModelRef } from "#common/message.ts"
+import type { AgentInfo } from "#common/agent.ts"
+import type { ModelRef } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
-import { type Session } from "#common/session.ts"
+import type { Session } from "#common/session.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Provider } from "#server/provider/provider.ts"
 
@@ -37,7 +37,7 @@ export const makeChoices = Effect.gen(function* () {
   return { lookUpAgent, currentModel, variantOf }
 })
 
-export const unknownName = (kind: "Agent" | "Command", name: string, known: ReadonlyArray<string>) => {
+export const unknownName = (kind: "Agent" | "Command", name: string, known: readonly string[]) => {
   const hint = known.length > 0 ? ` Available ${kind.toLowerCase()}s: ${known.join(", ")}` : ""
   return new NamedError.Unknown({ message: `${kind} not found: "${name}".${hint}` })
 }

@@ -8,10 +8,10 @@ import { files } from "#server/config/markdown/template.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { fromHome } from "#server/runtime/global.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
-import { type PromptOps, type PromptPart } from "#server/tool/task/prompt-ops.ts"
+import type { PromptOps, PromptPart } from "#server/tool/task/prompt-ops.ts"
 
 /** Each name once. A full stop or comma that ends a sentence is no part of it. */
-export const mentionsIn = (text: string): ReadonlyArray<string> =>
+export const mentionsIn = (text: string): readonly string[] =>
   [...new Set(files(text).map(([, name = ""]) => name))].filter((name) => name !== "")
 
 /**
@@ -50,7 +50,7 @@ export const makeMentionResolver = Effect.gen(function* () {
   ) {
     const names = mentionsIn(text)
     const found = yield* Effect.forEach(names, partOf, { concurrency: 16 })
-    const parts = found.flatMap((part, index): Array<PromptPart> => {
+    const parts = found.flatMap((part, index): PromptPart[] => {
       if (part === undefined) return []
       return [trusted.includes(names[index]!) ? part : { ...part, origin: "foreign" }]
     })

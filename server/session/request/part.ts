@@ -4,8 +4,8 @@ import { join } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import { Cause, Effect } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { type JsonRecord } from "#common/json.ts"
-import { type FileRequest, type Part, type RequestPart } from "#common/message.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { FileRequest, Part, RequestPart } from "#common/message.ts"
 import { PermissionDeniedError } from "#server/config/permission/error.ts"
 import { evaluate, evaluateFile } from "#server/config/permission/rule.ts"
 import { MCP } from "#server/mcp/mcp.ts"
@@ -17,14 +17,14 @@ import { Path } from "#server/runtime/global.ts"
 import { formatMcpResourceContent } from "#server/tool/mcp/content.ts"
 import { MAX_BYTES } from "#server/tool/read/line-window.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
-import { type PromptPart } from "#server/tool/task/prompt-ops.ts"
-import { type ToolAsk, type ToolContext, type ToolResult } from "#server/tool/tool.ts"
+import type { PromptPart } from "#server/tool/task/prompt-ops.ts"
+import type { ToolAsk, ToolContext, ToolResult } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
 /** The message under construction, and the rules of the agent that will answer it. */
 type Reader = Pick<ToolContext, "sessionID" | "messageID" | "agent" | "rules">
 type Resource = Extract<FileRequest["source"], { readonly type: "resource" }>
-type Parts = ReadonlyArray<RequestPart>
+type Parts = readonly RequestPart[]
 
 /** A longer text is not kept in the conversation, which is read at every step and sent to every window. */
 const maxKeptBytes = 2 * 1024 * 1024
@@ -112,7 +112,7 @@ export const makePartResolver = Effect.gen(function* () {
   return resolveUserPart
 })
 
-export const withFittingPictures = <P extends RequestPart | Part>(images: Image["Service"], parts: ReadonlyArray<P>) =>
+export const withFittingPictures = <P extends RequestPart | Part>(images: Image["Service"], parts: readonly P[]) =>
   Effect.forEach(
     parts,
     (part) =>
@@ -161,7 +161,7 @@ const textOfRead = (args: JsonRecord, { output, attachments }: ToolResult) =>
     : [note(`Called the read tool with the following input: ${JSON.stringify(args)}`), note(output)]
 
 /** A picture is sent in place of the address under which only this machine finds it. */
-const picturesOf = (part: FileRequest, { attachments = [] }: ToolResult): ReadonlyArray<RequestPart> => {
+const picturesOf = (part: FileRequest, { attachments = [] }: ToolResult): readonly RequestPart[] => {
   const [picture] = attachments
   return [picture === undefined ? part : { ...part, mime: picture.mime, url: picture.url }]
 }

@@ -3,7 +3,7 @@
 import { Clock, Effect, Result, Schema, Struct } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { Part, type StoredMessage, UserMessage } from "#common/message.ts"
-import { type Session as SessionRecord } from "#common/session.ts"
+import type { Session as SessionRecord } from "#common/session.ts"
 import { merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
@@ -14,7 +14,7 @@ import { makeChoices } from "#server/session/request/choice.ts"
 import { makePartResolver, withFittingPictures } from "#server/session/request/part.ts"
 import { SessionRevert } from "#server/session/revert/revert.ts"
 import { Instruction } from "#server/tool/instruction.ts"
-import { type PromptInput } from "#server/tool/task/prompt-ops.ts"
+import type { PromptInput } from "#server/tool/task/prompt-ops.ts"
 
 export const makeUserMessage = Effect.gen(function* () {
   const { currentModel, lookUpAgent, variantOf } = yield* makeChoices

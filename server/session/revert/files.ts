@@ -1,14 +1,8 @@
 // The files of a revert: they go back to what they were before some steps, and can be brought back.
 
 import { Effect, Schema } from "effect"
-import { type SessionRevert as RevertRecord } from "#common/session.ts"
-import {
-  type Kept,
-  type Outcome,
-  type Patch,
-  type Snapshot,
-  type SnapshotError
-} from "#server/project/snapshot/snapshot.ts"
+import type { SessionRevert as RevertRecord } from "#common/session.ts"
+import type { Kept, Outcome, Patch, Snapshot, SnapshotError } from "#server/project/snapshot/snapshot.ts"
 import { cutOff, troubleOf } from "#server/session/revert/report.ts"
 
 /** Some files are not in the state that was asked for. None of them is damaged. */
@@ -23,7 +17,7 @@ type Files = Omit<RevertRecord, "messageID" | "partID">
 /** Before a file is touched, `save` gets the way back, so that a crash in the middle can be taken back too. */
 export const takeBack = Effect.fnUntraced(function* (
   snapshots: Snapshot["Service"],
-  patches: ReadonlyArray<Patch>,
+  patches: readonly Patch[],
   save: (files: Files) => Effect.Effect<void>
 ) {
   const outcome = yield* snapshots
@@ -50,7 +44,7 @@ export const incomplete = (outcome: Outcome, trouble = troubleOf(outcome)) =>
 
 const recordOf = ({ hash, ...touched }: Patch) => ({ snapshot: hash, ...touched })
 
-const allKept = (patches: ReadonlyArray<Patch>, reason: Kept["reason"], { message }: SnapshotError): Outcome => ({
+const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }: SnapshotError): Outcome => ({
   kept: Array.from(new Set(patches.flatMap(({ files }) => files)), (file) => ({ file, reason, detail: message })),
   copies: []
 })

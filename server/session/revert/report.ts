@@ -2,7 +2,7 @@
 
 import { basename } from "node:path"
 import { REVERT_PHRASES } from "#common/revert-warning.ts"
-import { type Outcome } from "#server/project/snapshot/snapshot.ts"
+import type { Outcome } from "#server/project/snapshot/snapshot.ts"
 
 export const { cutOff, unrecorded } = REVERT_PHRASES
 
@@ -14,9 +14,9 @@ export const troubleOf = ({ kept, copies }: Outcome) => {
 }
 
 /** Their editors can undo it. */
-export const papersLeft = (paths: ReadonlyArray<string>) => sentence(REVERT_PHRASES.papers, paths)
+export const papersLeft = (paths: readonly string[]) => sentence(REVERT_PHRASES.papers, paths)
 
-const sentence = (start: string, items: ReadonlyArray<string>) => {
+const sentence = (start: string, items: readonly string[]) => {
   const more = items.length > 5 ? ` and ${items.length - 5} more` : ""
   return items.length === 0 ? [] : [`${start}${items.slice(0, 5).join(", ")}${more}.`]
 }

@@ -1,12 +1,12 @@
 import { isRecord } from "#common/json.ts"
-import { type Part, type StoredMessage } from "#common/message.ts"
+import type { Part, StoredMessage } from "#common/message.ts"
 
 /** The absolute paths that the agent's own tools for files have written, each once. What commands write is not known. */
-export const writtenFiles = (messages: ReadonlyArray<StoredMessage>) => [
+export const writtenFiles = (messages: readonly StoredMessage[]) => [
   ...new Set(messages.flatMap(({ parts }) => parts.flatMap(writtenBy)).filter((path) => typeof path === "string"))
 ]
 
-const writtenBy = (part: Part): ReadonlyArray<unknown> => {
+const writtenBy = (part: Part): readonly unknown[] => {
   if (part.type !== "tool" || part.state.status !== "completed") return []
   const { filepath, filediff, files } = part.state.metadata
   if (part.tool === "write") return [filepath]
@@ -16,11 +16,11 @@ const writtenBy = (part: Part): ReadonlyArray<unknown> => {
 }
 
 /** The LaTeX files that tools say to have changed. They lie in no folder, so no snapshot can bring them back. */
-export const changedPapers = (messages: ReadonlyArray<StoredMessage>) => [
+export const changedPapers = (messages: readonly StoredMessage[]) => [
   ...new Set(messages.flatMap(({ parts }) => parts.flatMap(papersOf)).filter((path) => typeof path === "string"))
 ]
 
-const papersOf = (part: Part): ReadonlyArray<unknown> => {
+const papersOf = (part: Part): readonly unknown[] => {
   const papers = part.type === "tool" && "metadata" in part.state && part.state.metadata?.["changedPapers"]
   return Array.isArray(papers) ? papers : []
 }

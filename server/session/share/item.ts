@@ -2,10 +2,10 @@
 
 import { Struct } from "effect"
 import { Event, type StreamItem } from "#common/event.ts"
-import { type Message, type Part, type StoredMessage } from "#common/message.ts"
-import { type ProviderModel } from "#common/provider.ts"
-import { type FileDiff, type Session } from "#common/session.ts"
-import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+import type { Message, Part, StoredMessage } from "#common/message.ts"
+import type { ProviderModel } from "#common/provider.ts"
+import type { FileDiff, Session } from "#common/session.ts"
+import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 
 /** How the user reaches a model is nobody else's business. */
 const privateMembers = ["api", "headers", "options", "variants"] as const
@@ -15,7 +15,7 @@ export type ShareItem =
   | { readonly type: "session"; readonly data: Session }
   | { readonly type: "message"; readonly data: Message }
   | { readonly type: "part"; readonly data: Part }
-  | { readonly type: "session_diff"; readonly data: ReadonlyArray<FileDiff> }
+  | { readonly type: "session_diff"; readonly data: readonly FileDiff[] }
   | { readonly type: "model"; readonly data: SharedModel }
 
 /** Of several items with one key, the last counts. */
@@ -27,12 +27,12 @@ export const keyOf = ({ type, data }: ShareItem) => {
 
 export const itemsOf = (
   session: Session,
-  messages: ReadonlyArray<StoredMessage>,
-  diffs: ReadonlyArray<FileDiff>
-): ReadonlyArray<ShareItem> => [
+  messages: readonly StoredMessage[],
+  diffs: readonly FileDiff[]
+): readonly ShareItem[] => [
   { type: "session", data: session },
   { type: "session_diff", data: diffs },
-  ...messages.flatMap(({ info, parts }): ReadonlyArray<ShareItem> => [
+  ...messages.flatMap(({ info, parts }): readonly ShareItem[] => [
     { type: "message", data: info },
     ...parts.map((data) => ({ type: "part", data }) as const)
   ])

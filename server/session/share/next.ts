@@ -3,16 +3,16 @@
 import { Clock, Context, Effect, Layer, Option, Schedule, Scope } from "effect"
 import { Event } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
-import { type FileDiff } from "#common/session.ts"
+import type { FileDiff } from "#common/session.ts"
 import { Config } from "#server/config/config.ts"
 import { isWebAddress } from "#server/config/download.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { Database } from "#server/runtime/database/database.ts"
-import { type NotFoundError } from "#server/runtime/error/not-found.ts"
+import type { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { currentInstance, InstanceRef } from "#server/runtime/instance/instance.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -30,7 +30,7 @@ export class ShareNext extends Context.Service<
     /** Begins to follow the conversations of the current instance. */
     readonly init: () => Effect.Effect<void>
     /** Sends changes of a shared conversation, together with all others of the next second. */
-    readonly sync: (sessionID: string, items: ReadonlyArray<ShareItem>) => Effect.Effect<void>
+    readonly sync: (sessionID: string, items: readonly ShareItem[]) => Effect.Effect<void>
   }
 >()("@kestrune/ShareNext") {
   static readonly layer = Layer.effect(ShareNext, Effect.gen(make))
@@ -115,7 +115,7 @@ function* make() {
   const sendWhole = Effect.fnUntraced(function* (sessionID: string, share: Share) {
     complete.add(sessionID)
     const session = yield* sessions.get(sessionID)
-    const stored = storage.read<ReadonlyArray<FileDiff>>(["session_diff", sessionID])
+    const stored = storage.read<readonly FileDiff[]>(["session_diff", sessionID])
     const diffs = session.revert === undefined ? [] : yield* Effect.orElseSucceed(stored, () => [])
     const items = itemsOf(session, yield* history.all(sessionID), diffs)
     yield* ShareService.replace(share, yield* withModel(items))
@@ -132,14 +132,14 @@ function* make() {
   })
 
   /** A session's own record only names its model. */
-  const withModel = Effect.fnUntraced(function* (items: ReadonlyArray<ShareItem>) {
+  const withModel = Effect.fnUntraced(function* (items: readonly ShareItem[]) {
     const model = items.find((item) => item.type === "session")?.data.model
     if (model === undefined) return items
     const found = yield* Effect.option(providers.getModel(model.providerID, model.id))
     return [...items, ...Option.toArray(Option.map(found, modelItem))]
   })
 
-  const sync = Effect.fn("ShareNext.sync")(function* (sessionID: string, items: ReadonlyArray<ShareItem>) {
+  const sync = Effect.fn("ShareNext.sync")(function* (sessionID: string, items: readonly ShareItem[]) {
     const isOff = (yield* config.get()).share === "disabled"
     if (isOff || !shares.has(sessionID)) return
     const known = queues.get(sessionID)

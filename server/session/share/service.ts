@@ -11,7 +11,7 @@ import { Effect, Schema } from "effect"
 import { isWebAddress } from "#server/config/download.ts"
 import { errorMessage, innermost } from "#server/runtime/error/text.ts"
 import { send } from "#server/runtime/send.ts"
-import { type ShareItem } from "#server/session/share/item.ts"
+import type { ShareItem } from "#server/session/share/item.ts"
 
 const text = Schema.String
 
@@ -35,7 +35,7 @@ const Created = Schema.Struct({ id: text, secret: text, url: text.check(Schema.m
 /** A conversation may hold many pictures. */
 const timeoutMs = 120_000
 
-const ask = (method: string, url: string, secret?: string, items?: ReadonlyArray<ShareItem>) =>
+const ask = (method: string, url: string, secret?: string, items?: readonly ShareItem[]) =>
   Effect.tryPromise({
     try: (signal) =>
       send(url, {
@@ -71,8 +71,8 @@ export const ShareService = {
     )
     return { address: `${shares}/${encodeURIComponent(id)}`, secret, url } satisfies Share
   }),
-  replace: ({ address, secret }: Share, items: ReadonlyArray<ShareItem>) => tell("PUT", address, secret, items),
-  update: ({ address, secret }: Share, items: ReadonlyArray<ShareItem>) => tell("PATCH", address, secret, items),
+  replace: ({ address, secret }: Share, items: readonly ShareItem[]) => tell("PUT", address, secret, items),
+  update: ({ address, secret }: Share, items: readonly ShareItem[]) => tell("PATCH", address, secret, items),
   remove: ({ address, secret }: Share) => tell("DELETE", address, secret)
 }
 

@@ -1,15 +1,15 @@
 // Sharing conversations: each gets a public page, which follows it.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import { type Session as SessionRecord } from "#common/session.ts"
+import type { Session as SessionRecord } from "#common/session.ts"
 import { Config } from "#server/config/config.ts"
 import { shareModeOf } from "#server/config/v2/migration.ts"
 import { Session } from "#server/history/session/session.ts"
-import { type NotFoundError } from "#server/runtime/error/not-found.ts"
+import type { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { ShareNext } from "#server/session/share/next.ts"
-import { type Share, type ShareServiceError } from "#server/session/share/service.ts"
+import type { Share, ShareServiceError } from "#server/session/share/service.ts"
 
 export class SharingDisabledError extends Schema.TaggedError<SharingDisabledError>()("SharingDisabledError", {}) {
   override get message() {

@@ -3,13 +3,13 @@
 import { Cause, Clock, Deferred, Effect, Exit, type Scope, Semaphore } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type FilePart, type ToolPart, type ToolState } from "#common/message.ts"
+import type { FilePart, ToolPart, ToolState } from "#common/message.ts"
 import { aborted } from "#server/history/message/cut-off.ts"
-import { type Session } from "#server/history/session/session.ts"
-import { type ProviderMetadata } from "#server/llm/tool-output.ts"
+import type { Session } from "#server/history/session/session.ts"
+import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
-import { type Attachment, type ToolResult } from "#server/tool/tool.ts"
+import type { Attachment, ToolResult } from "#server/tool/tool.ts"
 
 /** How long a cancelled answer waits for its tools to say how they ended. */
 const graceMs = 250

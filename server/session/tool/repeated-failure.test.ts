@@ -5,7 +5,7 @@ import { InvalidArgumentsError } from "#server/tool/tool.ts"
 
 const edit = "quorvel_latex_edit"
 
-const exchange = (toolName: string, result: object, input = {}): ReadonlyArray<ModelMessage> => {
+const exchange = (toolName: string, result: object, input = {}): readonly ModelMessage[] => {
   const call = { toolCallId: crypto.randomUUID(), toolName }
   const output =
     result instanceof Error
@@ -24,7 +24,7 @@ const proposed = exchange(edit, { ok: true, batch_id: "b" })
 const replayed = exchange(edit, { ok: true, batch_id: "b", replayed: true })
 const read = exchange(edit, { ok: true, results: [] })
 const other = exchange("bash", { code: "x" })
-const picture: ReadonlyArray<ModelMessage> = [
+const picture: readonly ModelMessage[] = [
   {
     role: "user",
     content: [
@@ -33,7 +33,7 @@ const picture: ReadonlyArray<ModelMessage> = [
     ]
   }
 ]
-const user: ReadonlyArray<ModelMessage> = [{ role: "user", content: "再试试" }]
+const user: readonly ModelMessage[] = [{ role: "user", content: "再试试" }]
 
 it.each([
   ["three failures of any kind", [refused, malformed, misshapen], [edit]],

@@ -22,7 +22,7 @@ const guarded = new Map<string, (result: JsonRecord) => boolean>([
 ])
 
 /** The tools that have failed three times since the user's last message, with no success in between. */
-export const repeatedQuorvelToolFailure = (messages: ReadonlyArray<ModelMessage>): ReadonlyArray<string> => {
+export const repeatedQuorvelToolFailure = (messages: readonly ModelMessage[]): readonly string[] => {
   const failures = new Map<string, number>()
   /** By call id: the tool that a malformed call was meant for. */
   const meant = new Map<string, string>()
@@ -46,7 +46,7 @@ export const repeatedQuorvelToolFailure = (messages: ReadonlyArray<ModelMessage>
 }
 
 /** What the model is told in place of those tools. */
-export const withdrawalNote = (tools: ReadonlyArray<string>) =>
+export const withdrawalNote = (tools: readonly string[]) =>
   `${tools.join(", ")} failed ${limit} times and cannot be called again until the user writes. Do not work around it. Tell the user what you tried, what the error was, and what is left undone.`
 
 /** Pictures of a tool may go as the user's, who has said nothing. */

@@ -1,11 +1,11 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Stream } from "effect"
-import { type LLMEvent } from "#server/llm/event.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
 import { withToolResults } from "#server/session/tool/results.ts"
 
 it.live("begins a tool only when its call has been dealt with, also when the whole answer comes at once", () =>
   Effect.gen(function* () {
-    const order: Array<string> = []
+    const order: string[] = []
     const read = { description: "", inputSchema: {}, execute: async () => order.push("begun") }
     const answer = Stream.fromArray<LLMEvent>([
       { type: "tool-input-start", id: "c", name: "read" },

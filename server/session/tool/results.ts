@@ -3,7 +3,7 @@
 import { Effect, Exit, Fiber, Stream } from "effect"
 import { isRecord } from "#common/json.ts"
 import { fromProviderError } from "#server/llm/call-error.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
 import { type LocalTools, nativeTools, type Settlement, ToolRuntime } from "#server/llm/tool-runtime.ts"
 
 export type StepFinish = Extract<LLMEvent, { readonly type: "step-finish" }>
@@ -26,14 +26,14 @@ export const withToolResults = <E, R>(
   Stream.unwrap(
     Effect.map(Effect.scope, (scope) => {
       const callIDs = new Set<string>()
-      const told: Array<Call> = []
-      const doubtful: Array<Call> = []
-      const running: Array<Fiber.Fiber<Settlement>> = []
-      const ends: Array<LLMEvent> = []
+      const told: Call[] = []
+      const doubtful: Call[] = []
+      const running: Fiber.Fiber<Settlement>[] = []
+      const ends: LLMEvent[] = []
       let end: Exit.Exit<void, unknown> = Exit.void
 
       /** What is told of an event now. */
-      const sort = (event: LLMEvent): ReadonlyArray<LLMEvent> => {
+      const sort = (event: LLMEvent): readonly LLMEvent[] => {
         if (event.type === "tool-call" && event.providerExecuted !== true) return sortCall(event)
         if (event.type === "step-finish") onStepFinish?.(event)
         if (event.type === "step-finish" || event.type === "finish") ends.push(event)

@@ -1,34 +1,34 @@
 // The tools of one step, ready for the calls of the model.
 
 import { Effect, Result } from "effect"
-import { type AgentInfo } from "#common/agent.ts"
+import type { AgentInfo } from "#common/agent.ts"
 import { isRecord } from "#common/json.ts"
-import { type StoredMessage } from "#common/message.ts"
-import { type ProviderModel } from "#common/provider.ts"
-import { type Session } from "#common/session.ts"
+import type { StoredMessage } from "#common/message.ts"
+import type { ProviderModel } from "#common/provider.ts"
+import type { Session } from "#common/session.ts"
 import { merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { latest } from "#server/history/latest.ts"
-import { type LocalTool } from "#server/llm/tool-runtime.ts"
+import type { LocalTool } from "#server/llm/tool-runtime.ts"
 import { Image } from "#server/project/image.ts"
 import { fired } from "#server/runtime/signal.ts"
 import { Permission } from "#server/session/permission.ts"
-import { type StepProcessor } from "#server/session/processor.ts"
+import type { StepProcessor } from "#server/session/processor.ts"
 import { attachedTo } from "#server/session/tool/calls.ts"
 import { makeMcpTools } from "#server/tool/mcp/tools.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 import { fromTool } from "#server/tool/schema.ts"
-import { type RawTool, type Tool, type ToolContext, type ToolExtra, type ToolResult } from "#server/tool/tool.ts"
+import type { RawTool, Tool, ToolContext, ToolExtra, ToolResult } from "#server/tool/tool.ts"
 
 interface ToolSetInput {
   readonly agent: AgentInfo
   readonly session: Session
   readonly model: ProviderModel
   readonly processor: StepProcessor
-  readonly messages: ReadonlyArray<StoredMessage>
+  readonly messages: readonly StoredMessage[]
   readonly extra?: ToolExtra
   /** Tools of this step alone; each takes the place of another of its name. */
-  readonly own?: ReadonlyArray<Tool>
+  readonly own?: readonly Tool[]
 }
 
 export const makeToolSet = Effect.gen(function* () {

@@ -1,9 +1,9 @@
 // Asks a model, within the limits that its provider's settings name.
 
 import { Stream } from "effect"
-import { type ModelV2 } from "#common/v2/provider.ts"
-import { type LLMClient } from "#server/llm/client.ts"
-import { type LLMRequest } from "#server/llm/model.ts"
+import type { ModelV2 } from "#common/v2/provider.ts"
+import type { LLMClient } from "#server/llm/client.ts"
+import type { LLMRequest } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
 import { fetchFor } from "#server/provider/v2/route.ts"
 import { mayRepeat } from "#server/session/retry.ts"

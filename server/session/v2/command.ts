@@ -1,8 +1,8 @@
 // A slash command of a location, made into the prompt that it stands for.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import { type NamedError } from "#common/named-error.ts"
-import { type SessionModel } from "#common/session.ts"
+import type { NamedError } from "#common/named-error.ts"
+import type { SessionModel } from "#common/session.ts"
 import { Config } from "#server/config/config.ts"
 import { CommandV2 } from "#server/config/v2/command/command.ts"
 import { BackgroundJob } from "#server/runtime/background-job.ts"

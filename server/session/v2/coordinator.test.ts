@@ -4,7 +4,7 @@ import { makeRunCoordinator } from "#server/session/v2/coordinator.ts"
 
 /** A coordinator whose runs end when the test says so. */
 const setUp = Effect.gen(function* () {
-  const runs: Array<{ readonly force: boolean; readonly end: Deferred.Deferred<void, string> }> = []
+  const runs: { readonly force: boolean; readonly end: Deferred.Deferred<void, string> }[] = []
   const coordinator = yield* makeRunCoordinator((_: string, force) => {
     const end = Deferred.makeUnsafe<void, string>()
     runs.push({ force, end })
@@ -51,7 +51,7 @@ it.effect("a run that fails with a signal pending is followed by a fresh one", (
 it.effect("an interrupted run drops the signals before it and heeds those after it", () =>
   Effect.gen(function* () {
     const cleaning = yield* Deferred.make<void>()
-    const runs: Array<boolean> = []
+    const runs: boolean[] = []
     const { run, wake, interrupt, active } = yield* makeRunCoordinator((_: string, force) =>
       Effect.sync(() => runs.push(force)).pipe(
         Effect.andThen(Effect.never),

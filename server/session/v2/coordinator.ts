@@ -9,7 +9,7 @@ interface RunCoordinator<Key, E> {
   readonly wake: (key: Key) => Effect.Effect<void>
   /** Ends when the run has cleaned up. */
   readonly interrupt: (key: Key) => Effect.Effect<void>
-  readonly active: Effect.Effect<ReadonlyArray<Key>>
+  readonly active: Effect.Effect<readonly Key[]>
 }
 
 /** One run, or several in a row. */

@@ -9,7 +9,7 @@ import { announceIn } from "#server/history/v2/announce.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { SnapshotV2 } from "#server/project/v2/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
-import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
@@ -32,11 +32,9 @@ const tested = LayerNode.group([
 ])
 
 /** A folder whose conversations nobody carries out; what was asked of whoever should is in `asked`. */
-const inFolder = <A, E>(
-  work: (folder: string, asked: Array<string>, running: Set<string>) => Effect.Effect<A, E, any>
-) => {
+const inFolder = <A, E>(work: (folder: string, asked: string[], running: Set<string>) => Effect.Effect<A, E, any>) => {
   const folder = newRepository("echo 0 > 论文.tex; echo 0 > 笔记.txt")
-  const asked: Array<string> = []
+  const asked: string[] = []
   const running = new Set<string>()
   const ask = (what: string) => () => Effect.sync(() => void asked.push(what))
   const execution = SessionExecution.of({
@@ -64,7 +62,7 @@ it.live("twenty clients that make the same session at once get one", () =>
   inFolder((folder) =>
     Effect.gen(function* () {
       const sessions = yield* SessionV2
-      const heard: Array<PublishedEvent> = []
+      const heard: PublishedEvent[] = []
       yield* (yield* EventV2).listen((event) => Effect.sync(() => heard.push(event)))
       const create = sessions.create({ id: "ses_same", location: { directory: folder } })
       const made = yield* Effect.all(Array(20).fill(create), { concurrency: "unbounded" })

@@ -3,7 +3,7 @@
 import { Effect, Predicate, Record, Schema } from "effect"
 import type { z } from "zod"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type ToolParameters } from "#server/tool/tool.ts"
+import type { ToolParameters } from "#server/tool/tool.ts"
 
 interface Arguments {
   readonly parameters: ToolParameters

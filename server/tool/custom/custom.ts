@@ -21,7 +21,7 @@ export const customTools = Effect.gen(function* () {
 
   const definitions = [
     ...(yield* Effect.forEach(files, definitionsIn)).flat(),
-    ...(yield* plugins.list()).flatMap(({ tool = {} }) => Object.entries(tool) as Array<Named>)
+    ...(yield* plugins.list()).flatMap(({ tool = {} }) => Object.entries(tool) as Named[])
   ]
   return yield* Effect.forEach(definitions, ([id, definition]) =>
     Effect.catchDefect(fromDefinition(toolName(id), definition), unusable(`The tool "${id}"`))
@@ -37,7 +37,7 @@ const definitionsIn = Effect.fnUntraced(function* (file: string) {
     unusable(`The tool file ${file}`)
   )
   const { name } = parse(file)
-  return Object.entries(exports).flatMap(([key, value]): ReadonlyArray<Named> =>
+  return Object.entries(exports).flatMap(([key, value]): readonly Named[] =>
     isPluginTool(value) ? [[key === "default" ? name : `${name}_${key}`, value]] : []
   )
 })

@@ -3,7 +3,7 @@
 import { Effect, Predicate, Schema } from "effect"
 import { JsonRecord } from "#common/json-schema.ts"
 import { isRecord } from "#common/json.ts"
-import { type QuestionInfo } from "#common/question.ts"
+import type { QuestionInfo } from "#common/question.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
 import { makeEffectBridge } from "#server/runtime/effect-bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -11,7 +11,7 @@ import { argumentsOf } from "#server/tool/custom/arguments.ts"
 import { define } from "#server/tool/define.ts"
 import { askFile, refuseDenied } from "#server/tool/file/rules.ts"
 import { askUser, Question } from "#server/tool/question/question.ts"
-import { type Tool, type ToolAsk, type ToolContext, type ToolResult } from "#server/tool/tool.ts"
+import type { Tool, ToolAsk, ToolContext, ToolResult } from "#server/tool/tool.ts"
 
 export interface PluginToolDefinition {
   readonly description?: unknown
@@ -68,7 +68,7 @@ const pluginContext = Effect.fnUntraced(function* (question: Question["Service"]
       promise(context.ask({ permission, patterns, always, metadata, evenIfAllowed })),
     askFile: (permission: "read" | "edit", path: string) => promise(askFile(context, permission, path)),
     refuseDenied: (permission: "read" | "edit", path: string) => promise(refuseDenied(context, permission, path)),
-    question: ({ questions }: { readonly questions: ReadonlyArray<QuestionInfo> }) =>
+    question: ({ questions }: { readonly questions: readonly QuestionInfo[] }) =>
       promise(askUser(question, context, questions), { signal: context.abort })
   }
 })

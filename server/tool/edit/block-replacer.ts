@@ -4,7 +4,7 @@ import { TextDiff } from "effect"
 import { type Edit, linesAt, type Replacer, searchLines, type TextLines } from "#server/tool/edit/replacer.ts"
 import { isSimilar, similarity, SIMILARITY_THRESHOLD } from "#server/tool/edit/similarity.ts"
 
-type Lines = ReadonlyArray<string>
+type Lines = readonly string[]
 
 interface Block {
   readonly first: number
@@ -15,7 +15,7 @@ interface Block {
 /** The block of about the quoted size whose lines are most like the quoted ones. Blocks that tie are all named. */
 export const BlockAnchorReplacer: Replacer = function* (file, edit) {
   const wanted = searchLines(edit).map((line) => line.trim())
-  let best: Array<Block> = []
+  let best: Block[] = []
   let least = SIMILARITY_THRESHOLD
   for (const block of anchored(file, wanted, Math.max(1, Math.floor(wanted.length / 4)))) {
     const score = meanSimilarity(block.lines, wanted, least)
@@ -71,7 +71,7 @@ const meanSimilarity = (block: Lines, wanted: Lines, least: number) => {
 const placeOf = function* (file: TextLines, { first, lines: { length } }: Block, edit: Edit) {
   const old = searchLines(edit)
   const own = align(file.lines.slice(first, first + length), old)
-  const result: Array<Lines> = []
+  const result: Lines[] = []
   let line = 0
   for (const { _tag, items } of TextDiff.diff(old, edit.new.split("\n"), { maxEdits: 1000 })) {
     if (_tag === "Insert") {
@@ -88,7 +88,7 @@ const placeOf = function* (file: TextLines, { first, lines: { length } }: Block,
 }
 
 /** For each quoted line, the lines of the block that it stands for: none if it is made up, more if some were left out. */
-const align = (block: Lines, old: Lines): ReadonlyArray<Lines> => {
+const align = (block: Lines, old: Lines): readonly Lines[] => {
   let next = 0
   return old.map((quoted, index) => {
     const start = next

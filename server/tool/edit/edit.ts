@@ -7,7 +7,7 @@ import { asText, diffOf } from "#server/tool/file/change.ts"
 import { changeText } from "#server/tool/file/line-ends.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
 import { refuseHidden } from "#server/tool/file/rules.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 
 const description = `Replaces a piece of text in a file.
 

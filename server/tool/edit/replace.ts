@@ -17,7 +17,7 @@ import {
 export class ReplaceError extends Schema.TaggedError<ReplaceError>()("ReplaceError", { message: Schema.String }) {}
 
 /** The first that finds anything decides: a looser reading never picks one of several places. */
-const sameWords: ReadonlyArray<Replacer> = [
+const sameWords: readonly Replacer[] = [
   SimpleReplacer,
   IndentationFlexibleReplacer,
   LineTrimmedReplacer,
@@ -25,7 +25,7 @@ const sameWords: ReadonlyArray<Replacer> = [
   EscapeNormalizedReplacer,
   TrimmedBoundaryReplacer
 ]
-const similarWords: ReadonlyArray<Replacer> = [BlockAnchorReplacer, ContextAwareReplacer]
+const similarWords: readonly Replacer[] = [BlockAnchorReplacer, ContextAwareReplacer]
 
 export const replace = (
   text: string,
@@ -60,7 +60,7 @@ export const replace = (
 }
 
 const take = <Item>(count: number, items: Iterable<Item>) => {
-  const taken: Array<Item> = []
+  const taken: Item[] = []
   for (const item of items) if (taken.push(item) >= count) break
   return taken
 }
@@ -77,7 +77,7 @@ const isDisproportionateMatch = (match: string, oldString: string) => {
 const countLines = (text: string) => text.split("\n").length
 
 /** Of places that overlap, the first counts. */
-const put = (text: string, places: ReadonlyArray<Place>) => {
+const put = (text: string, places: readonly Place[]) => {
   let result = ""
   let end = 0
   for (const place of places) {

@@ -15,9 +15,9 @@ export interface Place {
 
 export interface TextLines {
   readonly text: string
-  readonly lines: ReadonlyArray<string>
+  readonly lines: readonly string[]
   /** Where each line begins in the text. */
-  readonly starts: ReadonlyArray<number>
+  readonly starts: readonly number[]
 }
 
 export type Replacer = (file: TextLines, edit: Edit) => Iterable<Place>
@@ -60,7 +60,7 @@ export const WhitespaceNormalizedReplacer: Replacer = function* (file, edit) {
   yield* wordsWithinLines(file, lines, wanted, withoutPadding(edit))
 }
 
-const linesOfWords = function* (file: TextLines, lines: ReadonlyArray<string>, wanted: string, edit: Edit) {
+const linesOfWords = function* (file: TextLines, lines: readonly string[], wanted: string, edit: Edit) {
   const quoted = searchLines(edit).length
   let words = ""
   const starts = new Map<number, number>()
@@ -81,7 +81,7 @@ const linesOfWords = function* (file: TextLines, lines: ReadonlyArray<string>, w
   }
 }
 
-const wordsWithinLines = function* (file: TextLines, lines: ReadonlyArray<string>, wanted: string, edit: Edit) {
+const wordsWithinLines = function* (file: TextLines, lines: readonly string[], wanted: string, edit: Edit) {
   const pattern = new RegExp(wanted.split(" ").map(escapePattern).join("\\s+"), "g")
   for (const [index, line] of lines.entries()) {
     if (line === wanted || !line.includes(wanted)) continue
@@ -110,7 +110,7 @@ export const TrimmedBoundaryReplacer: Replacer = function* (file, edit) {
 }
 
 /** Where the lines stand one after the other, when both sides are read in the given way. */
-const runs = function* (file: TextLines, old: ReadonlyArray<string>, read: (line: string) => string) {
+const runs = function* (file: TextLines, old: readonly string[], read: (line: string) => string) {
   const lines = file.lines.map(read)
   const text = `\n${lines.join("\n")}\n`
   const wanted = `\n${old.map(read).join("\n")}\n`

@@ -2,7 +2,7 @@
 
 import { Result } from "effect"
 import { fileDiff } from "#server/tool/file/diff.ts"
-import { type TextFile, type TextFileError } from "#server/tool/file/text.ts"
+import type { TextFile, TextFileError } from "#server/tool/file/text.ts"
 
 /** Can be moved and deleted, but not changed. */
 interface BinaryFile {

@@ -28,7 +28,7 @@ export const fileDiff = (file: string, before: string, after: string) => {
 
 type Run = TextDiff.Edit<string>
 
-const shortened = (run: Run, index: number, runs: ReadonlyArray<Run>): Run => {
+const shortened = (run: Run, index: number, runs: readonly Run[]): Run => {
   if (run.items.every((line) => line.length <= longLine)) return run
   // What is removed stands right before what takes its place.
   const partner = run._tag === "Equal" ? run : runs[run._tag === "Delete" ? index + 1 : index - 1]

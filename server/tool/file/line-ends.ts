@@ -1,7 +1,7 @@
 // A file that several programs have written may end some lines with CR LF and others with LF. Each keeps its own.
 
 import { Result, TextDiff } from "effect"
-import { type TextFile } from "#server/tool/file/text.ts"
+import type { TextFile } from "#server/tool/file/text.ts"
 
 /** Changes a file as if all of its lines ended with LF. `plain` makes a quotation fit for that text. */
 export const changeText = <E>(
@@ -19,7 +19,7 @@ export const changeText = <E>(
 /** A changed line ends as the one that it replaces did, and an added one as the line before it. */
 const withEndsOf = (before: string, after: string) => {
   const ends = before.match(/\r?\n/g) ?? []
-  const pieces: Array<string> = []
+  const pieces: string[] = []
   let next = 0
   // The old lines from `removed` up to `next` are those that the present run stands for.
   let removed = 0

@@ -13,7 +13,7 @@ import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Deferred, Effect, Exit, Fiber, Layer, PlatformError } from "effect"
 import { PermissionRejectedError } from "#server/config/permission/error.ts"
-import { type Diagnostics } from "#server/lsp/diagnostic.ts"
+import type { Diagnostics } from "#server/lsp/diagnostic.ts"
 import { Formatters } from "#server/lsp/formatter/formatter.ts"
 import { LSP } from "#server/lsp/lsp.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -22,7 +22,7 @@ import { Path } from "#server/runtime/global.ts"
 import { EditTool } from "#server/tool/edit/edit.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
 import { ApplyPatchTool } from "#server/tool/patch/patch.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 import { WriteTool } from "#server/tool/write.ts"
 import { callTool, folderWith, nothingKnown } from "#test/tool.ts"
 
@@ -39,7 +39,7 @@ const project = (
 ) => {
   const directory = folderWith(files)
   const path = (name: string) => join(directory, name)
-  const events: Array<readonly unknown[]> = []
+  const events: (readonly unknown[])[] = []
 
   const disk = Layer.effect(
     FSUtil,
@@ -77,7 +77,7 @@ const project = (
   return { path, call, events, read: (name: string) => readFileSync(path(name), "utf8") }
 }
 
-const patchOf = (...lines: ReadonlyArray<string>) => ({
+const patchOf = (...lines: readonly string[]) => ({
   patchText: ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
 })
 
@@ -200,7 +200,7 @@ describe("a changed file", () => {
 it.live("asks with the change before anything is written", () =>
   Effect.gen(function* () {
     const { call, path, read, events } = project({ "a.txt": "    one\n    two\n" })
-    const asked: Array<Asked> = []
+    const asked: Asked[] = []
     const refuse = (request: Asked) =>
       Effect.andThen(
         Effect.sync(() => asked.push(request)),
@@ -335,7 +335,7 @@ describe("a patch over several files", () => {
       assert.deepEqual([read("a.txt"), read("neu/章.txt"), read("d.txt")], ["A\n", "C\n", "d"])
       assert.strictEqual(statSync(path("neu/章.txt")).mode & 0o777, 0o750)
 
-      const entries = metadata["files"] as ReadonlyArray<Record<string, unknown>>
+      const entries = metadata["files"] as readonly Record<string, unknown>[]
       assert.deepEqual(
         entries.map(({ type, relativePath, movePath, additions, deletions }) => [
           type,
@@ -446,7 +446,7 @@ describe("a patch over several files", () => {
         )
       )
       assert.deepEqual([read("e.txt"), read("b.txt")], ["A\nC\n", "new"])
-      assert.strictEqual((metadata["files"] as ReadonlyArray<unknown>).length, 2)
+      assert.strictEqual((metadata["files"] as readonly unknown[]).length, 2)
     })
   )
 })
@@ -456,7 +456,7 @@ it.live("asks for the folder of a file outside of the project, and reads nothing
     const { call } = project({})
     const outside = folderWith()
     mkdirSync(join(outside, "a.txt"))
-    const asked: Array<Asked> = []
+    const asked: Asked[] = []
     const refuse = (request: Asked) =>
       Effect.andThen(
         Effect.sync(() => asked.push(request)),

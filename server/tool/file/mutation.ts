@@ -3,7 +3,7 @@
 import { relative } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Record } from "effect"
 import { Event } from "#common/event.ts"
-import { type PermissionError } from "#server/config/permission/error.ts"
+import type { PermissionError } from "#server/config/permission/error.ts"
 import { KnownFiles } from "#server/history/known-files.ts"
 import { type Diagnostics, report } from "#server/lsp/diagnostic.ts"
 import { Formatters } from "#server/lsp/formatter/formatter.ts"
@@ -18,10 +18,10 @@ import { trimDiff } from "#server/tool/file/diff.ts"
 import { askToEdit, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
 import { decode, encode, type TextFileError } from "#server/tool/file/text.ts"
 import { changeFiles, type Plan } from "#server/tool/file/transaction.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 
 export interface Changed {
-  readonly changes: ReadonlyArray<FileChange>
+  readonly changes: readonly FileChange[]
   readonly diagnostics: Diagnostics
   /** What the model is told of them, behind the tool's own words. */
   readonly errors: string
@@ -33,7 +33,7 @@ export class FileMutation extends Context.Service<
     /** `paths` are all that the plan may read or change. */
     readonly change: <E>(
       context: ToolContext,
-      paths: ReadonlyArray<string>,
+      paths: readonly string[],
       plan: Plan<E>
     ) => Effect.Effect<Changed, E | PermissionError | TextFileError | PlatformError.PlatformError>
   }
@@ -55,7 +55,7 @@ function* make() {
 
   const change = Effect.fn("FileMutation.change")(function* <E>(
     context: ToolContext,
-    paths: ReadonlyArray<string>,
+    paths: readonly string[],
     plan: Plan<E>
   ) {
     for (const path of paths) yield* refuseDenied(context, "edit", path)
@@ -111,7 +111,7 @@ function* make() {
   return FileMutation.of({ change })
 }
 
-const askToChange = (context: ToolContext, changes: ReadonlyArray<FileChange>) => {
+const askToChange = (context: ToolContext, changes: readonly FileChange[]) => {
   const paths = changes.flatMap(({ path, movedFrom }) => (movedFrom === undefined ? [path] : [movedFrom, path]))
   const diff = trimDiff(changes.map((change) => diffOf(change).patch).join(""))
   return askToEdit(context, paths, { filepath: paths.join(", "), diff })
@@ -119,7 +119,7 @@ const askToChange = (context: ToolContext, changes: ReadonlyArray<FileChange>) =
 
 const MAX_PROJECT_DIAGNOSTICS_FILES = 5
 
-const describeErrors = (diagnostics: Diagnostics, written: ReadonlyArray<string>) => {
+const describeErrors = (diagnostics: Diagnostics, written: readonly string[]) => {
   let text = ""
   let others = 0
   for (const [path, found] of Object.entries(diagnostics)) {

@@ -5,8 +5,8 @@ import { Effect } from "effect"
 const batchSize = 256
 
 /** Sorts files by their last change, and leaves out those that have gone. */
-export const newestFirst = Effect.fnUntraced(function* (paths: ReadonlyArray<string>) {
-  const dated: Array<Dated> = []
+export const newestFirst = Effect.fnUntraced(function* (paths: readonly string[]) {
+  const dated: Dated[] = []
   for (let at = 0; at < paths.length; at += batchSize) dated.push(...(yield* datesOf(paths.slice(at, at + batchSize))))
   return dated
     .toSorted((one, other) => other.modifiedMs - one.modifiedMs || (one.path < other.path ? -1 : 1))
@@ -19,9 +19,9 @@ interface Dated {
 }
 
 /** By plain callbacks: for 100,000 files, a fiber or a promise each would cost more than the disk. */
-const datesOf = (paths: ReadonlyArray<string>) =>
-  Effect.callback<ReadonlyArray<Dated>>((resume) => {
-    const dated: Array<Dated> = []
+const datesOf = (paths: readonly string[]) =>
+  Effect.callback<readonly Dated[]>((resume) => {
+    const dated: Dated[] = []
     let left = paths.length
     for (const path of paths) {
       stat(path, (error, found) => {

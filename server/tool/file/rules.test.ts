@@ -31,7 +31,7 @@ it.live("no answer of a tool depends on what a forbidden file holds, or on wheth
     const server = yield* startServer({ model: model.url, project })
     const denied = /^The user has specified a rule/
     const open = join(project, "open.txt")
-    const calls: ReadonlyArray<readonly [tool: string, args: object, told: string | RegExp]> = [
+    const calls: readonly (readonly [tool: string, args: object, told: string | RegExp])[] = [
       ["grep", { pattern: "token abc" }, `Found 1 matches\n${open}:\n  Line 1: token abc`],
       ["grep", { pattern: "token abc", path: "door" }, "No files found"],
       ["grep", { pattern: "token abd", path: "secret/key-2026.txt" }, denied],

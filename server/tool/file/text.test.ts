@@ -3,7 +3,7 @@ import { Effect } from "effect"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 import { decode, encode, newFile, type TextFormat } from "#server/tool/file/text.ts"
 
-const gb = (...bytes: ReadonlyArray<number>) => Buffer.from(bytes)
+const gb = (...bytes: readonly number[]) => Buffer.from(bytes)
 /** "论文" and a line break in GBK. */
 const paper = gb(0xc2, 0xdb, 0xce, 0xc4, 0x0d, 0x0a)
 

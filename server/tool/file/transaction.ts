@@ -16,20 +16,20 @@ import { ToolWatch } from "#server/tool/watch.ts"
  * present text may be changed, and none of it be lost. The plan is called a second time when files have changed while the
  * user was asked.
  */
-export type Plan<E> = (files: Files, changed: ReadonlySet<string>) => Result.Result<ReadonlyArray<FileChange>, E>
+export type Plan<E> = (files: Files, changed: ReadonlySet<string>) => Result.Result<readonly FileChange[], E>
 
 interface Transaction<E, Denied, A, R> {
   readonly call: FileCall
   /** The open folder, which may itself be moved meanwhile. */
   readonly directory: string
   /** All that the plan may read or change. */
-  readonly paths: ReadonlyArray<string>
+  readonly paths: readonly string[]
   readonly plan: Plan<E>
-  readonly agree: (proposed: ReadonlyArray<FileChange>) => Effect.Effect<void, Denied, R>
+  readonly agree: (proposed: readonly FileChange[]) => Effect.Effect<void, Denied, R>
   /** Puts the files in place, and does what else has to be done before others may touch them. */
   readonly apply: (
     store: Effect.Effect<void, TextFileError | PlatformError.PlatformError>,
-    changes: ReadonlyArray<FileChange>
+    changes: readonly FileChange[]
   ) => Effect.Effect<A, TextFileError | PlatformError.PlatformError, R>
 }
 
@@ -53,7 +53,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
     })
   }
   const shown = yield* readAll(paths)
-  const outdated: Array<string> = []
+  const outdated: string[] = []
   for (const path of shown.keys()) {
     const version = yield* known.version(call, placeOf(path))
     if (version !== undefined && version !== (yield* versionOf(path))) outdated.push(path)
@@ -106,7 +106,7 @@ const locks = KeyedMutex.makeUnsafe<string>()
 
 /** Everybody takes the locks in the same order, so that two who need the same files can't wait for each other. */
 export const holding =
-  (keys: ReadonlyArray<string>) =>
+  (keys: readonly string[]) =>
   <A, E, R>(operation: Effect.Effect<A, E, R>) =>
     keys.toSorted().reduceRight((held, key) => locks.withLock(key)(held), operation)
 
@@ -116,9 +116,9 @@ interface StoredFile {
 }
 type StoredFiles = ReadonlyMap<string, StoredFile>
 
-const placesOf = (paths: ReadonlyArray<string>) => Effect.promise(() => Promise.all(paths.map((path) => landing(path))))
+const placesOf = (paths: readonly string[]) => Effect.promise(() => Promise.all(paths.map((path) => landing(path))))
 
-const readAll = Effect.fnUntraced(function* (paths: ReadonlyArray<string>) {
+const readAll = Effect.fnUntraced(function* (paths: readonly string[]) {
   const files = new Map<string, StoredFile>()
   for (const path of paths) {
     const file = yield* readStored(path)
@@ -159,7 +159,7 @@ export const sameBytes = (one: Uint8Array | undefined, other: Uint8Array | undef
   one === undefined || other === undefined ? one === other : Buffer.compare(one, other) === 0
 
 /** Puts all files in place; when one can't be written, those before it get back what they held. */
-const store = Effect.fnUntraced(function* (changes: ReadonlyArray<FileChange>, stored: StoredFiles) {
+const store = Effect.fnUntraced(function* (changes: readonly FileChange[], stored: StoredFiles) {
   const wanted = new Map<string, StoredFile | undefined>()
   for (const { path, movedFrom, after } of changes) {
     if (after === undefined) continue
@@ -169,7 +169,7 @@ const store = Effect.fnUntraced(function* (changes: ReadonlyArray<FileChange>, s
   }
   for (const { path, movedFrom = path } of changes) if (!wanted.has(movedFrom)) wanted.set(movedFrom, undefined)
 
-  const done: Array<string> = []
+  const done: string[] = []
   for (const [path, file] of wanted) {
     yield* put(path, file).pipe(Effect.tapError(() => Effect.forEach(done, (one) => restore(one, stored.get(one)))))
     done.unshift(path)

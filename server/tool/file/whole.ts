@@ -3,7 +3,7 @@
 import { Result, Schema } from "effect"
 import { asText } from "#server/tool/file/change.ts"
 import { newFile, splitBom, type TextFileError, withPlainLineEnds } from "#server/tool/file/text.ts"
-import { type Plan } from "#server/tool/file/transaction.ts"
+import type { Plan } from "#server/tool/file/transaction.ts"
 
 export class FileChangedError extends Schema.TaggedError<FileChangedError>()("FileChangedError", {
   path: Schema.String

@@ -1,9 +1,9 @@
 // What an MCP server has answered, as text and attachments for the model.
 
 import { isRecord } from "#common/json.ts"
-import { type McpResult } from "#server/mcp/catalog.ts"
+import type { McpResult } from "#server/mcp/catalog.ts"
 import { ATTACHMENT_MIMES } from "#server/runtime/file/media-type.ts"
-import { type Attachment, type ToolResult } from "#server/tool/tool.ts"
+import type { Attachment, ToolResult } from "#server/tool/tool.ts"
 
 const MAX_MCP_RESOURCE_BLOB_BYTES = 10 * 1024 * 1024
 const unknownMime = "application/octet-stream"
@@ -14,7 +14,7 @@ interface Piece {
 }
 
 export const convertMcpResult = ({ content, metadata = {} }: McpResult): ToolResult => {
-  const pieces = content.flatMap((item): ReadonlyArray<Piece> => {
+  const pieces = content.flatMap((item): readonly Piece[] => {
     if (item.type === "text") return [{ text: item.text }]
     if (item.type === "image") return [{ attachment: attachedFile(item.mimeType, item.data) }]
     if (item.type !== "resource") return []
@@ -60,7 +60,7 @@ export const attachedFile = (mime: string, base64: string): Attachment => ({
   url: `data:${mime};base64,${base64}`
 })
 
-const gather = (pieces: ReadonlyArray<Piece>) => ({
+const gather = (pieces: readonly Piece[]) => ({
   text: pieces.flatMap(({ text }) => text ?? []).join("\n\n"),
   attachments: pieces.flatMap(({ attachment }) => attachment ?? [])
 })

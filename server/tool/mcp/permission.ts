@@ -1,7 +1,7 @@
 // What the user is asked before a tool of an MCP server is called.
 
 import { isRecord } from "#common/json.ts"
-import { type PermissionRequest, type PermissionRuleset } from "#common/permission.ts"
+import type { PermissionRequest, PermissionRuleset } from "#common/permission.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { hidesLetters } from "#server/mcp/key.ts"
 

@@ -5,7 +5,7 @@ import { McpError } from "#server/mcp/error.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { define } from "#server/tool/define.ts"
 import { formatMcpResourceContent } from "#server/tool/mcp/content.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 
 interface Listing {
   readonly id: string

@@ -2,14 +2,14 @@
 
 import { Effect, Schema } from "effect"
 import { JsonRecord } from "#common/json-schema.ts"
-import { type McpResult, type McpTool } from "#server/mcp/catalog.ts"
+import type { McpResult, McpTool } from "#server/mcp/catalog.ts"
 import { hidesLetters } from "#server/mcp/key.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { defineRaw } from "#server/tool/define.ts"
 import { convertMcpResult } from "#server/tool/mcp/content.ts"
 import { judgedName, mcpToolPermission } from "#server/tool/mcp/permission.ts"
 import { resourceServers, ResourceTools } from "#server/tool/mcp/resource.ts"
-import { type RawTool, type Tool } from "#server/tool/tool.ts"
+import type { RawTool, Tool } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
 /** Gives the operation that lists them as they are at that moment. The resource tools come only with resources. */
@@ -18,7 +18,7 @@ export const makeMcpTools = Effect.gen(function* () {
   const truncate = yield* Truncate
   const resourceTools = yield* ResourceTools
 
-  return Effect.gen(function* (): Effect.fn.Return<ReadonlyArray<Tool | RawTool>, never, Truncate> {
+  return Effect.gen(function* (): Effect.fn.Return<readonly (Tool | RawTool)[], never, Truncate> {
     const tools = yield* Effect.forEach(Object.entries(yield* mcp.tools()), ([key, tool]) => fromServer(key, tool))
     return (yield* resourceServers(mcp)).length === 0 ? tools : [...tools, ...resourceTools]
   }).pipe(Effect.provideService(Truncate, truncate))

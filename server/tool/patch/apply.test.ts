@@ -4,7 +4,7 @@ import { deriveNewContentsFromChunks, generateUnifiedDiff } from "#server/tool/p
 import { maybeParseApplyPatch } from "#server/tool/patch/invocation.ts"
 import { parsePatch } from "#server/tool/patch/parser.ts"
 
-const wrap = (...lines: ReadonlyArray<string>) => ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
+const wrap = (...lines: readonly string[]) => ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
 
 const outcomeOf = <A>(result: Result.Result<A, Error>) =>
   Result.match(result, { onSuccess: (value): A | string => value, onFailure: ({ message }) => message })
@@ -76,7 +76,7 @@ describe("a patch", () => {
 })
 
 describe("an update", () => {
-  const cases: Readonly<Record<string, readonly [file: string, chunks: ReadonlyArray<string>, after: string]>> = {
+  const cases: Readonly<Record<string, readonly [file: string, chunks: readonly string[], after: string]>> = {
     "changes several places": [
       "a\nb\nc\nd\ne\n",
       ["@@", "-a", "+A", "@@", " d", "-e", "+E", "+F"],

@@ -9,7 +9,7 @@ export type AdditionPlace = "before-blank-end" | "end"
 /** The text with all chunks applied, which come in the order of the file. */
 export const deriveNewContentsFromChunks = (
   path: string,
-  chunks: ReadonlyArray<PatchChunk>,
+  chunks: readonly PatchChunk[],
   text: string,
   additions: AdditionPlace = "before-blank-end"
 ) => {
@@ -25,17 +25,17 @@ export const deriveNewContentsFromChunks = (
 interface Replacement {
   readonly start: number
   readonly count: number
-  readonly lines: ReadonlyArray<string>
+  readonly lines: readonly string[]
 }
 
 const computeReplacements = (
-  lines: ReadonlyArray<string>,
+  lines: readonly string[],
   path: string,
-  chunks: ReadonlyArray<PatchChunk>,
+  chunks: readonly PatchChunk[],
   additions: AdditionPlace
 ) =>
   Result.gen(function* () {
-    const replacements: Array<Replacement> = []
+    const replacements: Replacement[] = []
     let cursor = 0
     for (const { change_context: context, lines: patch, is_end_of_file: isEndOfFile = false } of chunks) {
       if (context !== undefined) {
@@ -65,8 +65,8 @@ const fail = (message: string) => Result.fail(new PatchError({ message }))
 
 /** An empty line at the end of the old lines may stand for the end of the file. */
 const locate = (
-  lines: ReadonlyArray<string>,
-  patch: ReadonlyArray<PatchLine>,
+  lines: readonly string[],
+  patch: readonly PatchLine[],
   cursor: number,
   isEndOfFile: boolean
 ): Replacement | undefined => {
@@ -79,7 +79,7 @@ const locate = (
 }
 
 /** Kept lines stay as the file has them: the patch may have found them by a looser reading. */
-const rewrite = (lines: ReadonlyArray<string>, start: number, patch: ReadonlyArray<PatchLine>) => {
+const rewrite = (lines: readonly string[], start: number, patch: readonly PatchLine[]) => {
   let line = start
   return patch.flatMap(({ mark, text }) => {
     if (mark === "+") return [text]
@@ -88,8 +88,8 @@ const rewrite = (lines: ReadonlyArray<string>, start: number, patch: ReadonlyArr
   })
 }
 
-const applyReplacements = (lines: ReadonlyArray<string>, replacements: ReadonlyArray<Replacement>) => {
-  const pieces: Array<ReadonlyArray<string>> = []
+const applyReplacements = (lines: readonly string[], replacements: readonly Replacement[]) => {
+  const pieces: (readonly string[])[] = []
   let next = 0
   for (const { start, count, lines: changed } of replacements) {
     pieces.push(lines.slice(next, start), changed)
@@ -99,7 +99,7 @@ const applyReplacements = (lines: ReadonlyArray<string>, replacements: ReadonlyA
 }
 
 /** A strict reading anywhere comes before a loose one nearby. */
-const readings: ReadonlyArray<(line: string) => string> = [
+const readings: readonly ((line: string) => string)[] = [
   (line) => line,
   (line) => line.trimEnd(),
   (line) => line.trim(),
@@ -107,12 +107,7 @@ const readings: ReadonlyArray<(line: string) => string> = [
 ]
 
 /** Where the pattern begins, or -1. */
-const seekSequence = (
-  lines: ReadonlyArray<string>,
-  pattern: ReadonlyArray<string>,
-  start: number,
-  isEndOfFile = false
-) => {
+const seekSequence = (lines: readonly string[], pattern: readonly string[], start: number, isEndOfFile = false) => {
   const last = lines.length - pattern.length
   if (pattern.length === 0 || last < start) return -1
   for (const read of readings) {

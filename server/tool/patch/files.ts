@@ -26,8 +26,8 @@ export const withPaths = (hunk: PatchHunk, rename: (path: string) => string): Pa
 export const applyHunks = (
   found: Files,
   changed: ReadonlySet<string>,
-  paths: ReadonlyArray<string>,
-  hunks: ReadonlyArray<PatchHunk>,
+  paths: readonly string[],
+  hunks: readonly PatchHunk[],
   additions?: AdditionPlace
 ) =>
   Result.gen(function* () {
@@ -74,7 +74,7 @@ const toChange = (
   files: Files,
   origins: ReadonlyMap<string, string>,
   path: string
-): ReadonlyArray<FileChange> => {
+): readonly FileChange[] => {
   const movedFrom = origins.get(path)
   const before = found.get(movedFrom ?? path)
   const after = files.get(path)

@@ -4,13 +4,13 @@ import { Result } from "effect"
 import { parsePatch, type PatchError, type PatchHunk } from "#server/tool/patch/parser.ts"
 
 type PatchInvocation =
-  | { readonly type: "Body"; readonly args: { readonly patch: string; readonly hunks: ReadonlyArray<PatchHunk> } }
+  | { readonly type: "Body"; readonly args: { readonly patch: string; readonly hunks: readonly PatchHunk[] } }
   | { readonly type: "PatchParseError"; readonly error: PatchError }
   | { readonly type: "NotApplyPatch" }
 
 const APPLY_PATCH_COMMANDS = ["apply_patch", "applypatch"]
 
-export const maybeParseApplyPatch = (words: ReadonlyArray<string>): PatchInvocation => {
+export const maybeParseApplyPatch = (words: readonly string[]): PatchInvocation => {
   const patch = patchIn(words)
   if (patch === undefined) return { type: "NotApplyPatch" }
   return Result.match(parsePatch(patch), {
@@ -19,7 +19,7 @@ export const maybeParseApplyPatch = (words: ReadonlyArray<string>): PatchInvocat
   })
 }
 
-const patchIn = ([command = "", ...args]: ReadonlyArray<string>) => {
+const patchIn = ([command = "", ...args]: readonly string[]) => {
   if (args.length === 1 && APPLY_PATCH_COMMANDS.includes(command)) return args[0]
   if (args.length !== 2 || command !== "bash" || args[0] !== "-lc") return undefined
   // Without quotes around the delimiter, the shell would expand the body.

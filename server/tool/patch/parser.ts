@@ -12,7 +12,7 @@ export interface PatchLine {
 export interface PatchChunk {
   /** A line of the file after which the chunk is looked for. */
   readonly change_context?: string
-  readonly lines: ReadonlyArray<PatchLine>
+  readonly lines: readonly PatchLine[]
   readonly is_end_of_file?: true
 }
 
@@ -23,13 +23,13 @@ export type PatchHunk =
       readonly type: "update"
       readonly path: string
       readonly move_path?: string
-      readonly chunks: ReadonlyArray<PatchChunk>
+      readonly chunks: readonly PatchChunk[]
     }
 
 export interface Patch {
-  readonly hunks: ReadonlyArray<PatchHunk>
+  readonly hunks: readonly PatchHunk[]
   /** The lines that fit nowhere. */
-  readonly skipped: ReadonlyArray<string>
+  readonly skipped: readonly string[]
 }
 
 export const parsePatch = (patch: string): Result.Result<Patch, PatchError> =>
@@ -39,9 +39,9 @@ export const parsePatch = (patch: string): Result.Result<Patch, PatchError> =>
     const end = lines.findLastIndex((line) => line.trim() === "*** End Patch")
     if (begin === -1 || end < begin) return yield* fail("Invalid patch format: missing Begin/End markers")
 
-    const skipped: Array<string> = []
+    const skipped: string[] = []
     const skip = (line: string) => void (line.trim() !== "" && skipped.push(line))
-    const hunks: Array<PatchHunk> = []
+    const hunks: PatchHunk[] = []
     for (const section of toSections(lines.slice(begin + 1, end), skip)) hunks.push(yield* toHunk(section, skip))
     return { hunks, skipped }
   })
@@ -54,13 +54,13 @@ interface Section {
   readonly type: PatchHunk["type"]
   readonly path: string
   movePath?: string
-  readonly lines: Array<string>
+  readonly lines: string[]
 }
 
 export const endOfFile = "*** End of File"
 
-const toSections = (lines: ReadonlyArray<string>, skip: Skip) => {
-  const sections: Array<Section> = []
+const toSections = (lines: readonly string[], skip: Skip) => {
+  const sections: Section[] = []
   let open: Section | undefined
   for (const line of lines) {
     const [, action = "", path = ""] =
@@ -104,8 +104,8 @@ const toHunk = ({ type, path, movePath, lines }: Section, skip: Skip): Result.Re
   }
 }
 
-const toChunks = (lines: ReadonlyArray<string>, skip: Skip): ReadonlyArray<PatchChunk> => {
-  const chunks: Array<{ change_context?: string; lines: Array<string>; is_end_of_file?: true }> = []
+const toChunks = (lines: readonly string[], skip: Skip): readonly PatchChunk[] => {
+  const chunks: { change_context?: string; lines: string[]; is_end_of_file?: true }[] = []
   if (beginsWithChange(lines)) chunks.push({ lines: [] })
   for (const line of lines) {
     const chunk = chunks.at(-1)
@@ -120,12 +120,12 @@ const toChunks = (lines: ReadonlyArray<string>, skip: Skip): ReadonlyArray<Patch
 }
 
 /** The first chunk may lack its "@@" line. The file names of a unified diff are no change. */
-const beginsWithChange = (lines: ReadonlyArray<string>) =>
+const beginsWithChange = (lines: readonly string[]) =>
   lines.find((line) => /^(@@|[-+])/.test(line) && !/^(---|\+\+\+) /.test(line))?.startsWith("@@") === false
 
 /** The lines that have one of the marks. Many models leave out that of an empty line, which then has the first. */
-const marked = (lines: ReadonlyArray<string>, marks: string, skip: Skip) => {
-  const fitting: Array<string> = []
+const marked = (lines: readonly string[], marks: string, skip: Skip) => {
+  const fitting: string[] = []
   for (const line of lines) {
     if (line === "" || marks.includes(line[0]!)) fitting.push(line)
     else skip(line)
@@ -134,8 +134,7 @@ const marked = (lines: ReadonlyArray<string>, marks: string, skip: Skip) => {
 }
 
 /** Empty lines before the next section or chunk only set it apart. */
-const withoutLastBlanks = (lines: ReadonlyArray<string>) =>
-  lines.slice(0, lines.findLastIndex((line) => line !== "") + 1)
+const withoutLastBlanks = (lines: readonly string[]) => lines.slice(0, lines.findLastIndex((line) => line !== "") + 1)
 
 /** Some models wrap a patch as they would for a shell. */
 export const stripHeredoc = (text: string) =>

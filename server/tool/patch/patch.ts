@@ -7,7 +7,7 @@ import { FileMutation } from "#server/tool/file/mutation.ts"
 import { refuseHidden } from "#server/tool/file/rules.ts"
 import { applyHunks, pathsOf, withPaths } from "#server/tool/patch/files.ts"
 import { parsePatch, PatchError } from "#server/tool/patch/parser.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 
 export const description = `Adds, changes, moves and deletes files. Either the whole patch is applied or nothing of it.
 
@@ -86,5 +86,5 @@ const summary = ({ type, relativePath, movePath }: ReturnType<typeof toEntry>) =
   `${type} ${relativePath}${movePath === undefined ? "" : ` to ${movePath}`}`
 
 /** A line that only lacks its mark would else be missing from the file without anybody knowing. */
-const skippedNote = (lines: ReadonlyArray<string>) =>
+const skippedNote = (lines: readonly string[]) =>
   lines.length === 0 ? "" : `\n\nThese lines of the patch fit nowhere and were skipped:\n${lines.join("\n")}`

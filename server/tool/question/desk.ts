@@ -2,15 +2,15 @@
 
 import { Deferred, Effect, Exit } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { type QuestionAnswer, type QuestionInfo, type QuestionRequest, type QuestionTool } from "#common/question.ts"
-import { type WaitingList } from "#server/runtime/waiting.ts"
+import type { QuestionAnswer, QuestionInfo, QuestionRequest, QuestionTool } from "#common/question.ts"
+import type { WaitingList } from "#server/runtime/waiting.ts"
 import { whileWaiting } from "#server/tool/watch.ts"
 
-export type Answers = ReadonlyArray<QuestionAnswer>
+export type Answers = readonly QuestionAnswer[]
 
 export interface QuestionInput {
   readonly sessionID: string
-  readonly questions: ReadonlyArray<QuestionInfo>
+  readonly questions: readonly QuestionInfo[]
   readonly tool?: QuestionTool
 }
 

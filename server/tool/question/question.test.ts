@@ -16,7 +16,7 @@ const services = Question.layer.pipe(
 it.effect("a question ends with the user's answers, with her no, or with the tool that asked", () =>
   Effect.gen(function* () {
     const { ask, reply, reject, list } = yield* Question
-    const heard: Array<string> = []
+    const heard: string[] = []
     yield* (yield* EventV2Bridge).listen(({ type }) => Effect.sync(() => heard.push(type)))
     const questions = [
       { question: "哪一章？", header: "章", options: [] },

@@ -2,13 +2,13 @@
 
 import { Context, Effect, Exit, Layer, Schema } from "effect"
 import { Event } from "#common/event.ts"
-import { type QuestionInfo, type QuestionRequest } from "#common/question.ts"
+import type { QuestionInfo, QuestionRequest } from "#common/question.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { makeWaitingList } from "#server/runtime/waiting.ts"
 import { type Answers, makeQuestionDesk, type QuestionInput } from "#server/tool/question/desk.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 
 export class QuestionRejectedError extends Schema.TaggedError<QuestionRejectedError>()("QuestionRejectedError", {}) {
   override get message() {
@@ -29,7 +29,7 @@ export class Question extends Context.Service<
       readonly answers: Answers
     }) => Effect.Effect<void, QuestionNotFoundError>
     readonly reject: (requestID: string) => Effect.Effect<void, QuestionNotFoundError>
-    readonly list: () => Effect.Effect<ReadonlyArray<QuestionRequest>>
+    readonly list: () => Effect.Effect<readonly QuestionRequest[]>
   }
 >()("@kestrune/Question") {
   static readonly layer = Layer.effect(Question, Effect.gen(make))
@@ -44,7 +44,7 @@ export class Question extends Context.Service<
 export const askUser = (
   question: Question["Service"],
   { sessionID, messageID, callID }: ToolContext,
-  questions: ReadonlyArray<QuestionInfo>
+  questions: readonly QuestionInfo[]
 ) => question.ask({ sessionID, questions, ...(callID !== undefined && { tool: { messageID, callID } }) })
 
 function* make() {

@@ -7,7 +7,7 @@ import { callTool, folderWith } from "#test/tool.ts"
 it.live("tells the model which answer belongs to which question", () =>
   Effect.gen(function* () {
     const answers = [["A", "B"], []]
-    const asked: Array<unknown> = []
+    const asked: unknown[] = []
     const user = Layer.mock(Question, { ask: (input) => Effect.sync(() => (asked.push(input), answers)) })
     const questions = ["Which?", "Why?"].map((question) => ({ question, header: "", options: [] }))
     const tool = Effect.provide(QuestionAskTool, user)

@@ -2,7 +2,7 @@ import { Effect, Schema } from "effect"
 import { type QuestionAnswer, QuestionPrompt } from "#common/question.ts"
 import { define } from "#server/tool/define.ts"
 import { askUser, Question } from "#server/tool/question/question.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 
 export const description = `Asks the user one or more questions and waits for the answers.
 
@@ -37,7 +37,7 @@ export const QuestionAskTool = define(
 )
 
 /** What the model reads. */
-export const answersText = (questions: ReadonlyArray<QuestionPrompt>, answers: ReadonlyArray<QuestionAnswer>) => {
+export const answersText = (questions: readonly QuestionPrompt[], answers: readonly QuestionAnswer[]) => {
   const pairs = questions.map(({ question }, index) => `"${question}"="${answers[index]?.join(", ") || "Unanswered"}"`)
   return `User has answered your questions: ${pairs.join(", ")}. You can now continue with the user's answers in mind.`
 }

@@ -9,7 +9,7 @@ const MAX_LINE_SUFFIX = `... (line truncated to ${MAX_LINE_LENGTH} chars)`
 export const MAX_BYTES = 50 * 1024
 
 export interface LineWindow {
-  readonly raw: ReadonlyArray<string>
+  readonly raw: readonly string[]
   /** How many lines were seen: all, unless the window was cut. */
   readonly count: number
   /** The next line would have been too much. */
@@ -22,7 +22,7 @@ export interface LineWindow {
 
 /** Reads lines from `offset` on, counted from 1. The encoding has to be one in which a line feed is a single byte. */
 export const readLines = (offset: number, limit: number, maxBytes = MAX_BYTES) => {
-  const raw: Array<string> = []
+  const raw: string[] = []
   const sniffer = makeSniffer()
   let decoder: TextDecoder | undefined
   let count = 0

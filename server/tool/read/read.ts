@@ -15,7 +15,7 @@ import { versionOf } from "#server/tool/file/version.ts"
 import { Instruction, instructionText } from "#server/tool/instruction.ts"
 import { fileLines, readSample } from "#server/tool/read/file-lines.ts"
 import { type LineWindow, MAX_BYTES, MAX_LINE_LENGTH } from "#server/tool/read/line-window.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 
 export const DEFAULT_READ_LIMIT = 2000
 const MAX_BYTES_LABEL = `${MAX_BYTES / 1024} KB`

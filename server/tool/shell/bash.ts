@@ -14,22 +14,22 @@ import {
 } from "#server/tool/shell/command.ts"
 import { isQuoted, outsideOfTexts, partOf } from "#server/tool/shell/misread.ts"
 
-export const readBash = (root: Node, line: string): ReadonlyArray<ShellStep> => {
-  const steps: Array<ShellStep> = []
+export const readBash = (root: Node, line: string): readonly ShellStep[] => {
+  const steps: ShellStep[] = []
   const variables = new Map([
     ["HOME", Path.home],
     ["PWD", "."]
   ])
 
   /** `redirects` are those that stand behind the node and belong to it. */
-  const read = (node: Node, redirects: ReadonlyArray<Node> = []) => {
+  const read = (node: Node, redirects: readonly Node[] = []) => {
     const hasOwnFolder = subshells.has(node.type) || node.parent?.type === "pipeline" || node.nextSibling?.type === "&"
     if (hasOwnFolder) steps.push("enter")
     readInside(node, redirects)
     if (hasOwnFolder) steps.push("leave")
   }
 
-  const readInside = (node: Node, redirects: ReadonlyArray<Node>) => {
+  const readInside = (node: Node, redirects: readonly Node[]) => {
     const body = node.type === "redirected_statement" ? node.childForFieldName("body") : null
     if (body !== null) return read(body, [...node.childrenForFieldName("redirect"), ...redirects])
     if (node.type === "list" || node.type === "pipeline") {
@@ -55,7 +55,7 @@ export const readBash = (root: Node, line: string): ReadonlyArray<ShellStep> => 
     for (const part of [...node.namedChildren, ...redirects]) if (!plain.has(part.type)) read(part)
   }
 
-  const add = (node: Node, words: ReadonlyArray<Node>, behind: ReadonlyArray<Node>) => {
+  const add = (node: Node, words: readonly Node[], behind: readonly Node[]) => {
     const redirects = [...node.childrenForFieldName("redirect"), ...behind]
     const files = redirects.flatMap(touched)
     const [name] = words
@@ -78,7 +78,7 @@ export const readBash = (root: Node, line: string): ReadonlyArray<ShellStep> => 
   }
 
   /** The files of a redirection. Copies of other outputs and devices that keep nothing are none. */
-  const touched = (redirect: Node): ReadonlyArray<{ readonly text: string; readonly file: ShellWord }> => {
+  const touched = (redirect: Node): readonly { readonly text: string; readonly file: ShellWord }[] => {
     if (redirect.type === "heredoc_redirect") return redirect.childrenForFieldName("redirect").flatMap(touched)
     const targets = redirect.type === "file_redirect" ? redirect.childrenForFieldName("destination") : []
     return targets
@@ -159,7 +159,7 @@ const element =
   /\$[\^=~+#]*(\w+|[@*#?$!-])(\[-?\d+\])?(\[(?!(-?\d+|[@*])\])[^\]\n]*\]?|:([^\n]*:)?[fgw]*[FW])|\{\w+\[[^\n]*?\]\}(?=[<>])/g
 
 /** Commands that the grammar passes over. */
-const codeIn = (node: Node): ReadonlyArray<string> => {
+const codeIn = (node: Node): readonly string[] => {
   if (node.type === "variable_name") return isReckoned(node) ? [node.text] : []
   if (node.type !== "heredoc_redirect") return plainForms[node.type]?.test(formOf(node)) === false ? [node.text] : []
   if (isQuoted(node)) return []

@@ -12,9 +12,9 @@ import {
   vague
 } from "#server/tool/shell/command.ts"
 
-export const readCmd = (code: string): ReadonlyArray<ShellStep> => {
+export const readCmd = (code: string): readonly ShellStep[] => {
   const line = inOneLine(code)
-  const steps = piecesOf(line).flatMap(({ text, isPiped, guards }): ReadonlyArray<ShellStep> => {
+  const steps = piecesOf(line).flatMap(({ text, isPiped, guards }): readonly ShellStep[] => {
     const command = commandOf(text, guards)
     if (command === undefined) return []
     // Each end of a pipe is a process of its own.
@@ -42,7 +42,7 @@ const token = /\^[^]|"[^"\n]*"?|[<>]&\d|&&|\|\||[&|\n()]|[^&|\n()"^<>]+|[^]/g
 
 /** The commands between "&", "|" and brackets, with the words that may stand before them. */
 const piecesOf = (line: string) => {
-  const pieces: Array<Piece> = []
+  const pieces: Piece[] = []
   let [text, depth, loop, isPiped, last] = ["", 0, "", false, ""]
   const end = (sign: string) => {
     if (last === ")") text = text.replace(/^\s*(do|else)\b/i, "")

@@ -18,9 +18,9 @@ export interface ShellCommand {
   /** From the name on, with all its redirections. */
   readonly text: string
   /** The name and the arguments; none when no program runs. */
-  readonly words: ReadonlyArray<ShellWord>
+  readonly words: readonly ShellWord[]
   /** What the redirections read and write. */
-  readonly files: ReadonlyArray<ShellWord>
+  readonly files: readonly ShellWord[]
   /** Its shell takes "CD" for "cd", and calls commands for files by other names too. */
   readonly ignoresCase?: boolean
   /** Its options begin with "/". */

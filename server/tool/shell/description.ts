@@ -2,7 +2,7 @@
 
 import { Shell } from "#server/project/shell/shell.ts"
 import { Path } from "#server/runtime/global.ts"
-import { type Limits } from "#server/tool/output-limits.ts"
+import type { Limits } from "#server/tool/output-limits.ts"
 
 export const render = (name: string, os: string, limits: Limits, defaultTimeoutMs: number) => {
   const shell = profile(name, os)

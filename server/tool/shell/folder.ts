@@ -34,7 +34,7 @@ type ToNative = (path: string) => string | Promise<string>
 
 /** The patterns to ask for, in the order of the line. */
 export const foldersOutside = async (
-  steps: ReadonlyArray<ShellStep>,
+  steps: readonly ShellStep[],
   cwd: string,
   instance: ProjectFolders,
   toNative: ToNative
@@ -47,9 +47,9 @@ export const foldersOutside = async (
   await touch(cwd)
 
   /** The folders in which the next command may find itself. */
-  let places: ReadonlyArray<string> = [cwd]
+  let places: readonly string[] = [cwd]
   const visited = new Set(places)
-  const left: Array<ReadonlyArray<string>> = []
+  const left: (readonly string[])[] = []
   for (const step of steps) {
     if (step === "enter") left.push(places)
     else if (step === "leave") places = left.pop()!
@@ -83,15 +83,15 @@ const asWritten = (folder: string, path: string) => {
 }
 
 /** Every `cd` that may fail doubles the places. Those nearest to the root are kept: from them a path leads out first. */
-const fewest = (places: ReadonlyArray<string>) =>
+const fewest = (places: readonly string[]) =>
   [...new Set(places)].toSorted((one, other) => one.split(sep).length - other.split(sep).length).slice(0, 32)
 
 const move = async (
   { words, guards, hasSlashOptions }: ShellCommand,
-  places: ReadonlyArray<string>,
-  visited: ReadonlyArray<string>,
+  places: readonly string[],
+  visited: readonly string[],
   toNative: ToNative
-): Promise<ReadonlyArray<string>> => {
+): Promise<readonly string[]> => {
   const name = words[0]!.value.toLowerCase()
   const args = words.slice(1).filter(({ value }) => !(hasSlashOptions && /^\/d$/i.test(value)))
   const isWayBack = args.length === 0 ? /^(pop|push)/.test(name) : /^[-+]$/.test(args[0]!.value)
@@ -126,7 +126,7 @@ const listed = ({ text, value }: ShellWord) => {
 }
 
 /** The words that bash makes of "{a,../b}", with the folder above where ".?" may find it. */
-const spread = (value: string, budget = 100): ReadonlyArray<string> => {
+const spread = (value: string, budget = 100): readonly string[] => {
   const [, before, list, after] = /^(.*)\{([^{}]*,[^{}]*)\}(.*)$/s.exec(value) ?? []
   if (list === undefined) return [value.replace(mayBeParent, "..")]
   const ways = list.split(",")

@@ -61,7 +61,7 @@ export const isQuoted = (heredoc: Node) => /['"\\]/.test(partOf(heredoc, "heredo
 
 export const partOf = (heredoc: Node, type: string) => heredoc.namedChildren.find((part) => part.type === type)
 
-const textAround = (node: Node, parts: ReadonlyArray<Node>, line: string) =>
+const textAround = (node: Node, parts: readonly Node[], line: string) =>
   [node.startIndex, ...parts.map(({ endIndex }) => endIndex)]
     .map((start, index) => line.slice(start, parts[index]?.startIndex ?? node.endIndex))
     .join(" ")

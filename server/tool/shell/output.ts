@@ -1,7 +1,7 @@
 // The output of a running command. However much it prints, memory holds only its end: the whole is in a file by then.
 
 import { Effect, Semaphore } from "effect"
-import { type Limits } from "#server/tool/output-limits.ts"
+import type { Limits } from "#server/tool/output-limits.ts"
 import { type SavedOutput, saveOutput } from "#server/tool/saved-output.ts"
 import { cutText } from "#server/tool/truncate.ts"
 
@@ -13,7 +13,7 @@ export interface FinishedOutput {
   /** The file that holds it, if the text is not all. */
   readonly outputPath: string | undefined
   /** The paragraphs that stand before a text that is only the end. */
-  readonly notice: ReadonlyArray<string>
+  readonly notice: readonly string[]
   /** The last words, for whoever watches. */
   readonly preview: string
 }

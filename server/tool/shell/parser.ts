@@ -6,13 +6,13 @@ import type { Node, Parser } from "web-tree-sitter"
 import { readBash } from "#server/tool/shell/bash.ts"
 import { isMisreadCmd, readCmd } from "#server/tool/shell/cmd.ts"
 import { type ShellCommand, type ShellStep, statement, vague } from "#server/tool/shell/command.ts"
-import { type ShellGrammar } from "#server/tool/shell/grammar.ts"
+import type { ShellGrammar } from "#server/tool/shell/grammar.ts"
 import { isMisread } from "#server/tool/shell/misread.ts"
 import { mayAct, readPowerShell, wordOf } from "#server/tool/shell/powershell.ts"
 import { hidesSeparator } from "#server/tool/shell/separator.ts"
 import { unwrap } from "#server/tool/shell/wrapper.ts"
 
-export const parse = async (line: string, grammar: ShellGrammar): Promise<ReadonlyArray<ShellStep>> => {
+export const parse = async (line: string, grammar: ShellGrammar): Promise<readonly ShellStep[]> => {
   parsers ??= load().catch((error: unknown) => {
     // The next command tries again.
     parsers = undefined
@@ -20,8 +20,8 @@ export const parse = async (line: string, grammar: ShellGrammar): Promise<Readon
   })
   const loaded = await parsers
 
-  const read = (code: string, grammar: ShellGrammar): ReadonlyArray<ShellStep> => {
-    const openAll = (steps: ReadonlyArray<ShellStep>) =>
+  const read = (code: string, grammar: ShellGrammar): readonly ShellStep[] => {
+    const openAll = (steps: readonly ShellStep[]) =>
       steps.flatMap((step) => (typeof step === "string" ? step : open(step, grammar)))
     const doubted = () => piecesOf(code, grammar).map(guess(grammar))
     if (grammar === "cmd") return [...openAll(readCmd(code)), ...(isMisreadCmd(code) ? doubted() : [])]
@@ -37,7 +37,7 @@ export const parse = async (line: string, grammar: ShellGrammar): Promise<Readon
     }
   }
 
-  const open = (command: ShellCommand, outer: ShellGrammar): ReadonlyArray<ShellStep> => {
+  const open = (command: ShellCommand, outer: ShellGrammar): readonly ShellStep[] => {
     const { commands, lines, inSameShell } = unwrap(command)
     const steps = lines.flatMap(({ code, grammar = outer }) => {
       // PowerShell makes texts out of anything, also commands.
@@ -74,7 +74,7 @@ const guess =
 /** The languages that have a grammar. */
 type ParsedGrammar = Exclude<ShellGrammar, "cmd">
 
-const readers: Readonly<Record<ParsedGrammar, (root: Node, code: string) => ReadonlyArray<ShellStep>>> = {
+const readers: Readonly<Record<ParsedGrammar, (root: Node, code: string) => readonly ShellStep[]>> = {
   bash: readBash,
   powershell: readPowerShell
 }

@@ -9,7 +9,7 @@ interface CommandPattern {
 }
 
 /** All of them have to be allowed: a rule about "rm" holds for "X=1 rm" and for "/bin/rm" too. */
-export const patternsOf = (command: ShellCommand): ReadonlyArray<CommandPattern> => {
+export const patternsOf = (command: ShellCommand): readonly CommandPattern[] => {
   const { prefix, text, words, isGuess, isVague } = command
   const [program, ...rest] = words
   if (program === undefined || isGuess) return [{ pattern: text, always: isVague ? undefined : literal(text) }]
@@ -41,7 +41,7 @@ const isFullName = /^([/\\]|[a-z]:)|\.(exe|com|cmd|bat)$/i
 const literal = (text: string) => (/[*?]/.test(text) ? undefined : text)
 
 /** The words that name what a command does: "git push", but "rm" whatever follows. */
-const prefixOf = (tokens: ReadonlyArray<string>) => {
+const prefixOf = (tokens: readonly string[]) => {
   const [program = "", action] = tokens
   return tokens.slice(0, ARITY.get(`${program} ${action}`) ?? ARITY.get(program) ?? 1)
 }

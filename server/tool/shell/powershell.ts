@@ -4,8 +4,8 @@ import type { Node } from "web-tree-sitter"
 import { Path } from "#server/runtime/global.ts"
 import { nameOf, type ShellStep, type ShellWord, unknown, vague } from "#server/tool/shell/command.ts"
 
-export const readPowerShell = (root: Node): ReadonlyArray<ShellStep> => {
-  const steps: Array<ShellStep> = []
+export const readPowerShell = (root: Node): readonly ShellStep[] => {
+  const steps: ShellStep[] = []
 
   const read = (node: Node) => {
     if (node.type === "command") {
@@ -25,7 +25,7 @@ export const readPowerShell = (root: Node): ReadonlyArray<ShellStep> => {
     node.namedChildren.forEach(read)
   }
 
-  const add = (node: Node, words: ReadonlyArray<Node>, parts: ReadonlyArray<Node>) => {
+  const add = (node: Node, words: readonly Node[], parts: readonly Node[]) => {
     const [name] = words
     const text = name === undefined ? node.text : nameOf(word(name)) + node.text.slice(name.endIndex - node.startIndex)
     steps.push({
@@ -47,7 +47,7 @@ export const readPowerShell = (root: Node): ReadonlyArray<ShellStep> => {
 }
 
 /** "cd..", "C:" and "sl" are other names for a change of directory. */
-const withFullMove = (words: ReadonlyArray<ShellWord>): ReadonlyArray<ShellWord> => {
+const withFullMove = (words: readonly ShellWord[]): readonly ShellWord[] => {
   const [, alias, target = ""] = /^(sl$|cd(?=[.\\~])|(?=[a-z]:$))(.*)$/i.exec(words[0]?.value ?? "") ?? []
   if (alias === undefined) return words
   const name = { text: "cd", value: "cd", code: "cd" }

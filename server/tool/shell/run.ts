@@ -2,7 +2,7 @@
 
 import { constants } from "node:os"
 import { Effect, Fiber, type PlatformError, Schema, Stream } from "effect"
-import { type ChildProcess, type ChildProcessSpawner } from "effect/process"
+import type { ChildProcess, ChildProcessSpawner } from "effect/process"
 import { innermost } from "#server/runtime/error/text.ts"
 import { type AppProcess, awakeFor, stopProcess } from "#server/runtime/process/child-process.ts"
 import { decodeOutput } from "#server/tool/shell/decode.ts"

@@ -35,8 +35,8 @@ const token = new RegExp(
 const inText = new RegExp("`[^]|" + `${double}{2}|\\$\\(|[^]`, "gy")
 const inLines = new RegExp("`[^]|" + `${lineEnd}${double}@|\\$\\(|[^]`, "gy")
 
-const separatorsOf = (line: string): ReadonlyArray<number> => {
-  const found: Array<number> = []
+const separatorsOf = (line: string): readonly number[] => {
+  const found: number[] = []
   /** Around the place: brackets, and the texts in which they stand. */
   const around = [token]
   for (let at = 0; at < line.length;) {

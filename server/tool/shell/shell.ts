@@ -19,7 +19,7 @@ import { render } from "#server/tool/shell/description.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
 import { collectOutput, type FinishedOutput } from "#server/tool/shell/output.ts"
 import { runCommand } from "#server/tool/shell/run.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
 export const parameterSchema = Schema.Struct({

@@ -1,12 +1,12 @@
 // A subagent at work in a session of its own: what it may do there, and what comes of it.
 
 import { Effect, Schema, Struct } from "effect"
-import { type AgentInfo } from "#common/agent.ts"
+import type { AgentInfo } from "#common/agent.ts"
 import { generateID } from "#common/identifier.ts"
-import { type StoredMessage, type UserMessage } from "#common/message.ts"
-import { type PermissionRuleset } from "#common/permission.ts"
+import type { StoredMessage, UserMessage } from "#common/message.ts"
+import type { PermissionRuleset } from "#common/permission.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
-import { type PromptOps } from "#server/tool/task/prompt-ops.ts"
+import type { PromptOps } from "#server/tool/task/prompt-ops.ts"
 
 /** Says to the model why a task has no result. */
 export class TaskError extends Schema.TaggedError<TaskError>()("TaskError", { message: Schema.String }) {}

@@ -1,8 +1,8 @@
 // Hands a piece of work to a subagent, which does it in a child session.
 
 import { Cause, Effect, Schema, Struct } from "effect"
-import { type AgentInfo } from "#common/agent.ts"
-import { type PermissionRuleset } from "#common/permission.ts"
+import type { AgentInfo } from "#common/agent.ts"
+import type { PermissionRuleset } from "#common/permission.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { editsNothing } from "#server/config/agent/built-in.ts"
 import { Config } from "#server/config/config.ts"
@@ -14,7 +14,7 @@ import { BackgroundJob } from "#server/runtime/background-job.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { define } from "#server/tool/define.ts"
-import { type PromptOps } from "#server/tool/task/prompt-ops.ts"
+import type { PromptOps } from "#server/tool/task/prompt-ops.ts"
 import { deriveSubagentSessionPermission, runSubagent, TaskError } from "#server/tool/task/subagent.ts"
 import {
   BACKGROUND_STARTED,
@@ -23,7 +23,7 @@ import {
   description,
   renderOutput
 } from "#server/tool/task/text.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
 const text = (description: string) => Schema.String.annotate({ description })

@@ -1,12 +1,12 @@
 // What the tools of the second runtime have in common.
 
 import { Cause, Effect, Layer } from "effect"
-import { type PermissionAssertInput } from "#common/v2/permission.ts"
-import { type FileCall } from "#server/history/known-files.ts"
+import type { PermissionAssertInput } from "#common/v2/permission.ts"
+import type { FileCall } from "#server/history/known-files.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
-import { type PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import type { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
-import { type ToolContextV2, type ToolV2 } from "#server/tool/v2/tool.ts"
+import type { ToolContextV2, ToolV2 } from "#server/tool/v2/tool.ts"
 
 /** Offers a tool to the models of a location, for as long as its services live. */
 export const registering = <E, R>(name: string, make: Effect.Effect<ToolV2 | undefined, E, R>) =>
@@ -56,7 +56,7 @@ export const failingAs =
     })
 
 /** Of these failures the model reads the reason: it can mend what is wrong with a patch or a text. */
-export const explaining = (...kinds: ReadonlyArray<abstract new (...fields: never) => Error>) =>
+export const explaining = (...kinds: readonly (abstract new (...fields: never) => Error)[]) =>
   Effect.mapError(<E>(error: E) =>
     error instanceof Error && kinds.some((Kind) => error instanceof Kind)
       ? new ToolFailure({ message: error.message, error })

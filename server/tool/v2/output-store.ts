@@ -1,9 +1,9 @@
 // What a tool puts out is kept within limits; the whole of it stands in a file that the agent can read.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import { type JsonRecord } from "#common/json.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { ConfigV2, documents } from "#server/config/v2/config.ts"
-import { type ToolOutput } from "#server/llm/tool-output.ts"
+import type { ToolOutput } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { fits, type Limits, limitsFrom } from "#server/tool/output-limits.ts"
@@ -22,7 +22,7 @@ export class StorageError extends Schema.TaggedError<StorageError>()("ToolOutput
 interface BoundedOutput {
   readonly output: ToolOutput
   /** The file that holds all of it, if the output is cut. */
-  readonly outputPaths: ReadonlyArray<string>
+  readonly outputPaths: readonly string[]
 }
 
 export class ToolOutputStore extends Context.Service<

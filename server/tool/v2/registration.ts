@@ -1,7 +1,7 @@
 // How tools get into a registry, whether it is that of a location or that of the whole application.
 
 import { Effect, Schema } from "effect"
-import { type ToolV2 } from "#server/tool/v2/tool.ts"
+import type { ToolV2 } from "#server/tool/v2/tool.ts"
 
 /** Made anew each time that a tool is registered: it tells a stale call from a current one. */
 export interface Registration {

@@ -1,10 +1,10 @@
 // The tools of a location, and the calls that a model makes of them.
 
 import { Context, Effect, Layer, type Scope } from "effect"
-import { type PermissionRulesetV2 } from "#common/v2/permission.ts"
+import type { PermissionRulesetV2 } from "#common/v2/permission.ts"
 import { firstForm } from "#server/config/permission/form.ts"
 import { disabled } from "#server/config/permission/rule.ts"
-import { type ToolDefinition } from "#server/llm/request.ts"
+import type { ToolDefinition } from "#server/llm/request.ts"
 import { ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -22,12 +22,12 @@ export interface SettledCall {
   /** Within the limits. Absent when the result is an error. */
   readonly output?: ToolOutput
   /** The files that hold what was too long. */
-  readonly outputPaths?: ReadonlyArray<string>
+  readonly outputPaths?: readonly string[]
 }
 
 /** The tools as they were when a model was told of them. */
 export interface MaterializedTools {
-  readonly definitions: ReadonlyArray<ToolDefinition>
+  readonly definitions: readonly ToolDefinition[]
   /** Fails where the step can't go on; what the model can do something about is an error in the result. */
   readonly settle: (call: ModelCall) => Effect.Effect<SettledCall, StorageError | Error>
 }
@@ -68,7 +68,7 @@ function* make() {
   const application = yield* ApplicationTools
   const store = yield* ToolOutputStore
   /** Every registration of a name, the newest last. */
-  const local = new Map<string, ReadonlyArray<Registration>>()
+  const local = new Map<string, readonly Registration[]>()
 
   const current = () =>
     new Map([...application.entries(), ...Array.from(local, ([name, all]) => [name, all.at(-1)!] as const)])

@@ -1,8 +1,8 @@
 // A tool of the second runtime: typed on both sides, with data for clients and a text for the model.
 
 import { Effect, Schema } from "effect"
-import { type JsonRecord } from "#common/json.ts"
-import { type ToolDefinition } from "#server/llm/request.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { ToolDefinition } from "#server/llm/request.ts"
 import { type ToolContent, ToolOutput } from "#server/llm/tool-output.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { fromSchema } from "#server/tool/schema.ts"
@@ -36,7 +36,7 @@ interface Declaration<Input, Output, Encoded, Structured> {
   /** The data for clients, where they are not the output itself. */
   readonly structured?: Codec<Structured>
   readonly toStructuredOutput?: (call: { readonly input: Input; readonly output: Encoded }) => Structured
-  readonly toModelOutput?: (call: { readonly input: Input; readonly output: Encoded }) => ReadonlyArray<ModelPart>
+  readonly toModelOutput?: (call: { readonly input: Input; readonly output: Encoded }) => readonly ModelPart[]
   /** The model is told of a `ToolFailure`; any other failure ends the step. */
   readonly execute: (input: Input, context: ToolContextV2) => Effect.Effect<Output, Error>
 }

@@ -21,7 +21,7 @@ export const readBody = Effect.fnUntraced(function* ({ ok, status, statusText, h
   if (Number.parseInt(headers.get("content-length") ?? "", 10) > MAX_RESPONSE_SIZE) return yield* tooLarge()
   if (body === null) return Buffer.alloc(0)
 
-  const chunks: Array<Uint8Array> = []
+  const chunks: Uint8Array[] = []
   let size = 0
   yield* Stream.runForEach(Stream.fromReadableStream({ evaluate: () => body, onError: networkError }), (chunk) => {
     size += chunk.length

@@ -1,13 +1,13 @@
 // Reads one page or file from the web.
 
 import { Clock, Effect, Schema } from "effect"
-import { type JsonRecord } from "#common/json.ts"
-import { type PermissionRuleset } from "#common/permission.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { PermissionRuleset } from "#common/permission.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
 import { define } from "#server/tool/define.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
-import { type ToolAsk, type ToolContext } from "#server/tool/tool.ts"
+import type { ToolAsk, ToolContext } from "#server/tool/tool.ts"
 import { readBody, request, WebError, within } from "#server/tool/web/download.ts"
 import { isInOwnNetwork } from "#server/tool/web/own-network.ts"
 import { convertHTMLToMarkdown, decodePage, extractTextFromHTML } from "#server/tool/web/page.ts"

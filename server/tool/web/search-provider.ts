@@ -1,9 +1,9 @@
 // The outside services that search the web. Each is one tool of a hosted MCP server.
 
 import { Effect, Option, Schema } from "effect"
-import { type JsonRecord } from "#common/json.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 import { readBody, request, WebError, within } from "#server/tool/web/download.ts"
 
 type WebSearchProvider = "exa" | "parallel"

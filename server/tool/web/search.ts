@@ -3,7 +3,7 @@
 import { Effect, Schema } from "effect"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { define } from "#server/tool/define.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import type { ToolContext } from "#server/tool/tool.ts"
 import {
   addressOf,
   callProvider,

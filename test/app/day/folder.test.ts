@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
+import { changeThreeFiles, commentOnLine, lookAtResults, openThesis, undoAndRedo } from "#test/app/day/folder.ts"
 import { openDesk } from "#test/desk.ts"
 import { expectQuiet } from "#test/quiet.ts"
 import { startProvider } from "#test/stand-in/provider.ts"
-import { changeThreeFiles, commentOnLine, lookAtResults, openThesis, undoAndRedo } from "./folder.ts"
 
 test("a new user connects a model, lets the agent work in the folder of her thesis, and looks at what a script made", async () => {
   await using desk = await openDesk({ config: null, signedOut: true })

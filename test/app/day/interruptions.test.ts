@@ -1,13 +1,13 @@
 import { test } from "vitest"
-import { type Desk, openDesk } from "#test/desk.ts"
-import { expectQuiet } from "#test/quiet.ts"
 import {
   everythingKilled,
   pageKilled,
   serverKilled,
   servicesKilledWhileTyping,
   sleepDuringAnAnswer
-} from "./interruptions.ts"
+} from "#test/app/day/interruptions.ts"
+import { type Desk, openDesk } from "#test/desk.ts"
+import { expectQuiet } from "#test/quiet.ts"
 
 /** That a process has gone, and what the others say who were speaking to it. */
 const killed = [

@@ -7,8 +7,8 @@ import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { expect } from "vitest"
 import * as z from "zod/mini"
+import { ask, logOf } from "#test/app/shell/bridge.ts"
 import type { Desk } from "#test/desk.ts"
-import { ask, logOf } from "../shell/bridge.ts"
 
 const patient = { timeout: 60_000 }
 const withID = z.object({ value: z.object({ id: z.string() }) })

@@ -2,12 +2,18 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { expect, test } from "vitest"
+import { changeThreeFiles, commentOnLine, lookAtResults, openThesis, undoAndRedo } from "#test/app/day/folder.ts"
+import { changeTheThesisByKeyboard, enlargeInEnglishAndDark, reduceInChineseAndLight } from "#test/app/day/keyboard.ts"
+import {
+  addPapers,
+  askAboutPapers,
+  fetchPaperByAgent,
+  fetchPaperByHand,
+  findAndRemoveByHand
+} from "#test/app/day/papers.ts"
+import { writeThesis } from "#test/app/day/thesis.ts"
 import { type Desk, openDesk } from "#test/desk.ts"
 import { memoryIn } from "#test/processes.ts"
-import { changeThreeFiles, commentOnLine, lookAtResults, openThesis, undoAndRedo } from "./folder.ts"
-import { changeTheThesisByKeyboard, enlargeInEnglishAndDark, reduceInChineseAndLight } from "./keyboard.ts"
-import { addPapers, askAboutPapers, fetchPaperByAgent, fetchPaperByHand, findAndRemoveByHand } from "./papers.ts"
-import { writeThesis } from "./thesis.ts"
 
 const rounds = Number(process.env["DAY_ROUNDS"] ?? 0)
 const inTheFolder = [openThesis, changeThreeFiles, commentOnLine, undoAndRedo, lookAtResults]

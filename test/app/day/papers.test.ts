@@ -1,7 +1,13 @@
 import { expect, test } from "vitest"
+import {
+  addPapers,
+  askAboutPapers,
+  fetchPaperByAgent,
+  fetchPaperByHand,
+  findAndRemoveByHand
+} from "#test/app/day/papers.ts"
 import { openDesk } from "#test/desk.ts"
 import { expectQuiet } from "#test/quiet.ts"
-import { addPapers, askAboutPapers, fetchPaperByAgent, fetchPaperByHand, findAndRemoveByHand } from "./papers.ts"
 
 test("ten papers are added, asked about and found again, and more come through the research browser", async () => {
   await using desk = await openDesk({ config: { permission: { "*": "allow", quorvel_browser: "allow" } } })

@@ -5,12 +5,12 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect } from "vitest"
+import { SCAN, tenPapers } from "#test/app/day/ten-papers.ts"
+import { ask } from "#test/app/shell/bridge.ts"
 import { addDatabase } from "#test/cloud/paper-database.ts"
 import { openResearchSite } from "#test/cloud/research-site.ts"
 import type { Desk } from "#test/desk.ts"
 import type { Reply } from "#test/stand-in/model.ts"
-import { ask } from "../shell/bridge.ts"
-import { SCAN, tenPapers } from "./ten-papers.ts"
 
 const slow = { timeout: 60_000 }
 const BASE = "my-knowledge"

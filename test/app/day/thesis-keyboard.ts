@@ -2,8 +2,7 @@
 
 import type { Locator, Page } from "playwright-core"
 import { expect } from "vitest"
-import type { Desk } from "#test/desk.ts"
-import { reach } from "./keyboard.ts"
+import { reach } from "#test/app/day/keyboard.ts"
 import {
   BROKEN,
   closeWindow,
@@ -15,7 +14,8 @@ import {
   slow,
   THRESHOLD,
   typeTogether
-} from "./thesis.ts"
+} from "#test/app/day/thesis.ts"
+import type { Desk } from "#test/desk.ts"
 
 export async function writeThesisByKeyboard(desk: Desk) {
   const { app, page } = desk

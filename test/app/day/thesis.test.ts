@@ -1,8 +1,8 @@
+import { writeThesisByKeyboard } from "#test/app/day/thesis-keyboard.ts"
+import { writeThesis } from "#test/app/day/thesis.ts"
 import { openDesk } from "#test/desk.ts"
 import { texTest } from "#test/local/tex.ts"
 import { expectQuiet } from "#test/quiet.ts"
-import { writeThesisByKeyboard } from "./thesis-keyboard.ts"
-import { writeThesis } from "./thesis.ts"
 
 for (const [means, write] of [
   ["the mouse", writeThesis],

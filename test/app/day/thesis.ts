@@ -6,10 +6,10 @@ import type { Page } from "playwright-core"
 import { expect } from "vitest"
 import * as z from "zod/mini"
 import type { DesktopApi } from "#common/bridge.ts"
+import { METHOD, RESULTS, thesisFiles } from "#test/app/day/thesis-files.ts"
+import { ask } from "#test/app/shell/bridge.ts"
 import type { Desk } from "#test/desk.ts"
 import { filesOf, zipOf } from "#test/zip.ts"
-import { ask } from "../shell/bridge.ts"
-import { METHOD, RESULTS, thesisFiles } from "./thesis-files.ts"
 
 declare const api: DesktopApi
 

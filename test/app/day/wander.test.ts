@@ -1,8 +1,8 @@
 // A long run with another seed: WANDER_STEPS=10000 WANDER_SEED=7 npm test -- --project app test/app/day/wander.test.ts
 
 import { test } from "vitest"
+import { openBusyDesk, wander } from "#test/app/day/wander.ts"
 import { openResearchSite } from "#test/cloud/research-site.ts"
-import { openBusyDesk, wander } from "./wander.ts"
 
 const steps = Number(process.env["WANDER_STEPS"] ?? 0)
 const seed = Number(process.env["WANDER_SEED"] ?? 1)

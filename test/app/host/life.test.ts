@@ -4,10 +4,10 @@ import { writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { afterAll, expect, test } from "vitest"
 import { findBrowser } from "#desktop/host/machine.ts"
+import { fixtureFolder, openFixture, startSite } from "#test/app/host/fixture.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { share } from "#test/shared.ts"
 import { type AppWindow, startApp } from "#test/window.ts"
-import { fixtureFolder, openFixture, startSite } from "./fixture.ts"
 
 const asked: (string | undefined)[] = []
 const proxy = await startSite((request, response) => asked.push(request.url) && response.end())

@@ -2,8 +2,8 @@
 // meet the fault.
 
 import { expect, test } from "vitest"
+import { openFixture, startSite } from "#test/app/host/fixture.ts"
 import { share } from "#test/shared.ts"
-import { openFixture, startSite } from "./fixture.ts"
 
 const sharedFixture = share(() => openFixture())
 

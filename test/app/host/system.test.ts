@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { afterAll, expect, test } from "vitest"
-import { openFixture } from "./fixture.ts"
+import { openFixture } from "#test/app/host/fixture.ts"
 
 const app = await openFixture()
 afterAll(app.close)

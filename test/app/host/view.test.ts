@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { afterAll, expect, test } from "vitest"
-import { openFixture, startSite } from "./fixture.ts"
+import { openFixture, startSite } from "#test/app/host/fixture.ts"
 
 const site = await startSite(({ url, headers }, response) => {
   if (url === "/broken") return response.destroy()

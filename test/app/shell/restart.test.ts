@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs"
 import { expect, test } from "vitest"
+import { ask } from "#test/app/shell/bridge.ts"
 import { openRelaunched, openWindow } from "#test/window.ts"
 import { mainProcess } from "#test/window/process.ts"
-import { ask } from "./bridge.ts"
 
 /** Without the channel to the launcher, which only the first start has. Node takes its variables out by itself. */
 const environmentOf = (pid: number | undefined) =>

@@ -5,10 +5,10 @@ import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import { expect, onTestFinished, test } from "vitest"
 import type { SidecarConnection } from "#common/bridge.ts"
+import { ask, callServer, debugExport, logOf } from "#test/app/shell/bridge.ts"
 import { freePort } from "#test/free-port.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { openWindow } from "#test/window.ts"
-import { ask, callServer, debugExport, logOf } from "./bridge.ts"
 
 const root = join(import.meta.dirname, "../../..")
 

@@ -2,8 +2,8 @@ import { readFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
 import { isAlive } from "#server/runtime/process/tree.ts"
+import { ask } from "#test/app/shell/bridge.ts"
 import { openDesk } from "#test/desk.ts"
-import { ask } from "./bridge.ts"
 
 test("the agent server can run in the background; a new start replaces what a killed app has left, and a quit ends it", async () => {
   await using desk = await openDesk({ env: { SIDECAR_VERSION: "v2" } })

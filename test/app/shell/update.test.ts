@@ -5,9 +5,9 @@ import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { dirname, join } from "node:path"
 import { expect, onTestFinished, test } from "vitest"
+import { ask, logOf } from "#test/app/shell/bridge.ts"
 import { openDesk } from "#test/desk.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { ask, logOf } from "./bridge.ts"
 
 const resources = join(import.meta.dirname, "../../../dist/resources")
 const next = Buffer.alloc(3_000_000, "\x7fELF 新版本 ")

@@ -8,10 +8,10 @@ import { expect, onTestFinished, test } from "vitest"
 import type { DesktopApi } from "#common/bridge.ts"
 import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
+import { ask, logOf } from "#test/app/shell/bridge.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { share } from "#test/shared.ts"
 import { openWindow, startApp } from "#test/window.ts"
-import { ask, logOf } from "./bridge.ts"
 
 declare const api: DesktopApi
 

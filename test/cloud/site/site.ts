@@ -5,10 +5,10 @@ import { PRODUCT_IDS, PRODUCT_VARIABLES, type ProductID } from "#common/product.
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { listenOnLoopback } from "#desktop/local/http/server.ts"
 import { readSharedSession } from "#desktop/workbench/sign-in/cookie-format.ts"
-import { COOKIE_NAME } from "../sign-in.ts"
-import { chatPage } from "./chat.ts"
-import { reviewPage } from "./review.ts"
-import { writingPage } from "./writing.ts"
+import { COOKIE_NAME } from "#test/cloud/sign-in.ts"
+import { chatPage } from "#test/cloud/site/chat.ts"
+import { reviewPage } from "#test/cloud/site/review.ts"
+import { writingPage } from "#test/cloud/site/writing.ts"
 
 export type Site = Awaited<ReturnType<typeof openSite>>
 /** Answers the body of a page, or nothing for an address that the product does not have. */

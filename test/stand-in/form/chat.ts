@@ -1,12 +1,12 @@
 // Chat Completions.
 
-import { type Counts, type Form } from "./form.ts"
+import type { Counts, Form } from "#test/stand-in/form/form.ts"
 
 export const chat: Form = {
   path: /\/chat\/completions$/,
   answer({ model, stream_options: options }, usage) {
     const id = `chatcmpl-${crypto.randomUUID()}`
-    const chunk = (choices: ReadonlyArray<unknown>, rest?: object) => {
+    const chunk = (choices: readonly unknown[], rest?: object) => {
       return { id, object: "chat.completion.chunk", created: 1, model, choices, ...rest }
     }
     const delta = (content: object) => [chunk([{ index: 0, delta: content, finish_reason: null }])]

@@ -1,7 +1,7 @@
 // Amazon Bedrock Converse.
 
 import { EventStreamCodec } from "@smithy/eventstream-codec"
-import { type Counts, type Form } from "./form.ts"
+import type { Counts, Form } from "#test/stand-in/form/form.ts"
 
 export const converse: Form = {
   path: /\/model\/[^/]+\/converse-stream$/,

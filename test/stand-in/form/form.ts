@@ -21,7 +21,7 @@ export const serverSentEvent = (event: unknown): Uint8Array => {
 /** In tokens; cached ones are part of the input, thinking is part of the output. */
 export type Counts = Partial<Record<"input" | "cached" | "output" | "thinking", number>>
 
-type Events = ReadonlyArray<unknown>
+type Events = readonly unknown[]
 
 /** Says one answer. What it gives are the events of the moment. */
 export interface Speaker {
@@ -31,11 +31,7 @@ export interface Speaker {
   readonly thinking: (text: string, signature: string | undefined) => Events
   readonly refusal: (text: string) => Events
   /** The arguments are JSON in pieces. */
-  readonly call: (call: {
-    readonly name: string
-    readonly id: string
-    readonly pieces: ReadonlyArray<string>
-  }) => Events
+  readonly call: (call: { readonly name: string; readonly id: string; readonly pieces: readonly string[] }) => Events
   /** In place of everything that would still come. */
   readonly error: (message: string) => Events
   /** `finish` is the provider's own word, where it is not the usual one. */

@@ -1,6 +1,6 @@
 // Gemini. The signature of a thought comes with the first call, or with the end.
 
-import { type Form } from "./form.ts"
+import type { Form } from "#test/stand-in/form/form.ts"
 
 export const gemini: Form = {
   path: /:streamGenerateContent$/,

@@ -1,6 +1,6 @@
 // Anthropic Messages. An answer is made of blocks that begin, grow and end.
 
-import { type Form } from "./form.ts"
+import type { Form } from "#test/stand-in/form/form.ts"
 
 export const messages: Form = {
   path: /(\/messages|:streamRawPredict)$/,

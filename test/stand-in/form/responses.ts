@@ -1,6 +1,6 @@
 // OpenAI Responses. An answer is a list of items, and each is told three times: in pieces, whole, and within its item.
 
-import { type Counts, type Form } from "./form.ts"
+import type { Counts, Form } from "#test/stand-in/form/form.ts"
 
 const message = { type: "message", role: "assistant" }
 const writings = {
@@ -50,7 +50,7 @@ export const responses: Form = {
     }
     const write = (type: keyof typeof writings, text: string) => {
       const { words, part, list, item: members } = writings[type]
-      const events: Array<unknown> = []
+      const events: unknown[] = []
       if (open?.type !== type) {
         events.push(...close())
         place++

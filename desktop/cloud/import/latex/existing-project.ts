@@ -2,11 +2,11 @@
 
 import { readFile } from "node:fs/promises"
 import type { LatexProject } from "#common/latex/records.ts"
-import type { QuorvelClient } from "../../client.ts"
-import { QuorvelError } from "../../error.ts"
-import { type ImportContext, reportProgress } from "../context.ts"
-import { messageOf } from "../failure.ts"
-import { uploadOf } from "./upload.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
+import { messageOf } from "#desktop/cloud/import/failure.ts"
+import { uploadOf } from "#desktop/cloud/import/latex/upload.ts"
 
 type Upload = { path: string } & ({ absolute: string } | { bytes: Uint8Array<ArrayBuffer> })
 

@@ -1,15 +1,15 @@
 // A new project from one archive. Once it exists, nothing that goes wrong fails the import: she would import it twice.
 
 import { isUUID } from "#common/json.ts"
-import { recordOf, textOf } from "../../answer.ts"
-import type { QuorvelClient } from "../../client.ts"
-import { signedInUser } from "../../session/guard.ts"
-import { type ImportContext, reportProgress } from "../context.ts"
-import { explained, importRejected, messageOf } from "../failure.ts"
-import { UPLOAD_TIMEOUT_MS } from "../limits.ts"
-import { inWorker } from "../worker/run.ts"
-import type { PreparedSource } from "./source/source.ts"
-import { uploadOf } from "./upload.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
+import { explained, importRejected, messageOf } from "#desktop/cloud/import/failure.ts"
+import type { PreparedSource } from "#desktop/cloud/import/latex/source/source.ts"
+import { uploadOf } from "#desktop/cloud/import/latex/upload.ts"
+import { UPLOAD_TIMEOUT_MS } from "#desktop/cloud/import/limits.ts"
+import { inWorker } from "#desktop/cloud/import/worker/run.ts"
+import { signedInUser } from "#desktop/cloud/session/guard.ts"
 
 interface NewProject {
   prepared: PreparedSource

@@ -1,9 +1,9 @@
 import { write } from "@e965/xlsx"
 import { expect, test } from "vitest"
+import { MEGABYTE } from "#desktop/cloud/import/limits.ts"
+import { fileToWorkbook, spreadsheetBody } from "#desktop/cloud/import/sheet/convert.ts"
+import { movedFormula } from "#desktop/cloud/import/sheet/xlsx/address.ts"
 import { understated, zipOf } from "#test/zip.ts"
-import { MEGABYTE } from "../limits.ts"
-import { fileToWorkbook, spreadsheetBody } from "./convert.ts"
-import { movedFormula } from "./xlsx/address.ts"
 
 test.for<[string, string | Buffer, unknown[][]]>([
   ["GB18030", Buffer.from("d0d5c3fb2cd6b5", "hex"), [["姓名", "值"]]],

@@ -2,13 +2,13 @@
 
 import { isContainer, isText } from "#common/office/signature.ts"
 import { modernWorkbook } from "#common/office/workbook.ts"
-import { readableText } from "../encoding.ts"
-import { MEGABYTE, sheetInputBytes, sheetJSONBytes } from "../limits.ts"
-import { officeFailure } from "../office-failure.ts"
-import { csvToWorkbook } from "./csv.ts"
-import type { Workbook } from "./snapshot.ts"
-import { sheetXMLBytes } from "./xlsx/parts.ts"
-import { xlsxToWorkbook } from "./xlsx/workbook.ts"
+import { readableText } from "#desktop/cloud/import/encoding.ts"
+import { MEGABYTE, sheetInputBytes, sheetJSONBytes } from "#desktop/cloud/import/limits.ts"
+import { officeFailure } from "#desktop/cloud/import/office-failure.ts"
+import { csvToWorkbook } from "#desktop/cloud/import/sheet/csv.ts"
+import type { Workbook } from "#desktop/cloud/import/sheet/snapshot.ts"
+import { sheetXMLBytes } from "#desktop/cloud/import/sheet/xlsx/parts.ts"
+import { xlsxToWorkbook } from "#desktop/cloud/import/sheet/xlsx/workbook.ts"
 
 const TOO_LARGE = "超过Lambrek单份表格能稳定写入的 2 MB；请拆分工作表或删减行后再导入，未上传"
 

@@ -1,5 +1,5 @@
-import { readableText } from "../encoding.ts"
-import { type Sheet, sheetOf, workbookOf } from "./snapshot.ts"
+import { readableText } from "#desktop/cloud/import/encoding.ts"
+import { type Sheet, sheetOf, workbookOf } from "#desktop/cloud/import/sheet/snapshot.ts"
 
 const DELIMITERS = [",", "\t", ";"]
 

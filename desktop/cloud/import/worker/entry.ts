@@ -1,7 +1,7 @@
 // A worker thread that runs one task. What the task throws becomes the worker's "error" event.
 
 import { parentPort, workerData } from "node:worker_threads"
-import { type Task, TASKS } from "./tasks.ts"
+import { type Task, TASKS } from "#desktop/cloud/import/worker/tasks.ts"
 
 const { task, input }: { task: Task; input: never } = workerData
 parentPort?.postMessage(await TASKS[task](input))

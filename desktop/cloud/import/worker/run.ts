@@ -1,5 +1,5 @@
 import { Worker } from "node:worker_threads"
-import type { Task, TaskInput, TaskResult } from "./tasks.ts"
+import type { Task, TaskInput, TaskResult } from "#desktop/cloud/import/worker/tasks.ts"
 
 /** The build puts the worker's bundle beside each bundle that holds this file. */
 const ENTRY = import.meta.url.endsWith(".ts") ? "./entry.ts" : "./import-worker.mjs"

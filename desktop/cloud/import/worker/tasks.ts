@@ -1,12 +1,14 @@
 // The work that would stop every window if the main thread did it. Each task loads only its own code.
 
-import type { SourceFile, SourceRequest } from "../latex/source/source.ts"
+import type { SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 
 export const TASKS = {
-  prepareLatex: async (request: SourceRequest) => (await import("../latex/source/prepare.ts")).prepareSource(request),
-  zipLatex: async (files: SourceFile[]) => (await import("../latex/source/archive.ts")).zipLatexSource(files),
+  prepareLatex: async (request: SourceRequest) =>
+    (await import("#desktop/cloud/import/latex/source/prepare.ts")).prepareSource(request),
+  zipLatex: async (files: SourceFile[]) =>
+    (await import("#desktop/cloud/import/latex/source/archive.ts")).zipLatexSource(files),
   convertSheet: async ({ name, bytes }: { name: string; bytes: Uint8Array }) =>
-    (await import("../sheet/convert.ts")).spreadsheetBody(name, bytes)
+    (await import("#desktop/cloud/import/sheet/convert.ts")).spreadsheetBody(name, bytes)
 }
 
 export type Task = keyof typeof TASKS

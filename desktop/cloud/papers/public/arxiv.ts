@@ -2,7 +2,7 @@
 
 import { DOMParser, type Element, ParseError } from "@xmldom/xmldom"
 import { withoutAbsent } from "#common/json.ts"
-import type { PaperRow, PublicQuery } from "./paper.ts"
+import type { PaperRow, PublicQuery } from "#desktop/cloud/papers/public/paper.ts"
 
 const ATOM = "http://www.w3.org/2005/Atom"
 const EXTENSION = "http://arxiv.org/schemas/atom"

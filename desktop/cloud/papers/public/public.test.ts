@@ -1,15 +1,15 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
+import { arxivQuery, readArxiv } from "#desktop/cloud/papers/public/arxiv.ts"
 import { listenOnLoopback } from "#desktop/local/http/server.ts"
-import { arxivQuery, readArxiv } from "./arxiv.ts"
 
 type Answer = (address: URL) => Response
 const MISUSE = { location: "https://misuse.ncbi.nlm.nih.gov/error/abuse.shtml" }
 
 /** Of its own for each test: the turns of the hosts last as long as the process. */
-let searchPublicPapers: (typeof import("./search.ts"))["searchPublicPapers"]
+let searchPublicPapers: (typeof import("#desktop/cloud/papers/public/search.ts"))["searchPublicPapers"]
 beforeEach(async () => {
   vi.resetModules()
-  ;({ searchPublicPapers } = await import("./search.ts"))
+  ;({ searchPublicPapers } = await import("#desktop/cloud/papers/public/search.ts"))
 })
 afterEach(() => {
   vi.unstubAllGlobals()

@@ -1,8 +1,8 @@
 // Reads PubMed's summaries.
 
 import { withoutAbsent } from "#common/json.ts"
-import { recordOf, recordsOf, textOf } from "../../answer.ts"
-import type { PaperRow } from "./paper.ts"
+import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import type { PaperRow } from "#desktop/cloud/papers/public/paper.ts"
 
 /** In the order of the ids. */
 export function readPubmed(answer: unknown, ids: readonly string[]): PaperRow[] {

@@ -1,7 +1,7 @@
 // Requests to the public services, as far apart as each of them asks for.
 
 import { sleep } from "#common/client/event-stream.ts"
-import { bytesOf, discard } from "../../request/stream.ts"
+import { bytesOf, discard } from "#desktop/cloud/request/stream.ts"
 
 const HEADERS = {
   "User-Agent": "Quorvel-Desktop/1.0 (academic metadata search)",

@@ -1,12 +1,12 @@
 // Asks arXiv and PubMed directly. No token and no cookie goes with it.
 
 import { parseJson } from "#common/json.ts"
-import { recordOf } from "../../answer.ts"
-import type { PublicSource } from "../query.ts"
-import { arxivQuery, readArxiv } from "./arxiv.ts"
-import type { PaperRow, PublicQuery } from "./paper.ts"
-import { readPubmed } from "./pubmed.ts"
-import { publicPaperRequest } from "./request.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import { arxivQuery, readArxiv } from "#desktop/cloud/papers/public/arxiv.ts"
+import type { PaperRow, PublicQuery } from "#desktop/cloud/papers/public/paper.ts"
+import { readPubmed } from "#desktop/cloud/papers/public/pubmed.ts"
+import { publicPaperRequest } from "#desktop/cloud/papers/public/request.ts"
+import type { PublicSource } from "#desktop/cloud/papers/query.ts"
 
 const ARXIV = "https://export.arxiv.org/api/query"
 const PUBMED = "https://eutils.ncbi.nlm.nih.gov/entrez/eutils"

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { documentMarkdown } from "./markdown.ts"
+import { documentMarkdown } from "#desktop/cloud/review/manuscript/markdown.ts"
 
 const text = (value: string) => ({ type: "text", text: value })
 const node = (type: string, content: object[], attrs: object = {}) => ({ type, attrs, content })

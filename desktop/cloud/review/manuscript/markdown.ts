@@ -1,7 +1,7 @@
 // The tree of a writing document as Markdown. Of a block that it does not know it keeps the text.
 
 import type { JsonRecord } from "#common/json.ts"
-import { recordOf, recordsOf, textOf } from "../../answer.ts"
+import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 
 /** Empty for what is no prose. */
 export function documentMarkdown(tree: unknown) {

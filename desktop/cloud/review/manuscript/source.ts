@@ -1,6 +1,6 @@
 import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
-import type { Cloud } from "../../settings.ts"
-import type { ReviewKind } from "../store.ts"
+import type { ReviewKind } from "#desktop/cloud/review/store.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 export interface ReviewSource {
   kind: ReviewKind

@@ -1,12 +1,12 @@
 // A writing document as a manuscript: its text as Markdown.
 
 import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
-import { recordOf, textOf } from "../../answer.ts"
-import { cutText } from "../../knowledge/citation.ts"
-import { request } from "../../request/request.ts"
-import type { Cloud } from "../../settings.ts"
-import { documentMarkdown } from "./markdown.ts"
-import { MAX_TITLE_LENGTH, type ReviewSource } from "./source.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { cutText } from "#desktop/cloud/knowledge/citation.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import { documentMarkdown } from "#desktop/cloud/review/manuscript/markdown.ts"
+import { MAX_TITLE_LENGTH, type ReviewSource } from "#desktop/cloud/review/manuscript/source.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
 
 export const WORD_SOURCE: ReviewSource = { kind: "word", title: "Word", maxVersionLength: 200, snapshot }
 

@@ -1,7 +1,7 @@
 // A slide deck that waits for the user's word, cut to what a tool's answer can hold.
 
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { recordOf, textOf } from "../../answer.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
 
 export interface SlidesDraft {
   slides: SlideDraft[]

@@ -1,11 +1,11 @@
 // What the events of a task of the writing agent mean.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { textOf } from "../../answer.ts"
-import type { ServerEvent } from "../../request/events.ts"
-import { parseEventData } from "../../scholar/question.ts"
-import type { Progress } from "./progress.ts"
-import { slidesGeneration } from "./slides.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
+import type { ServerEvent } from "#desktop/cloud/request/events.ts"
+import { parseEventData } from "#desktop/cloud/scholar/question.ts"
+import type { Progress } from "#desktop/cloud/writing/agent/progress.ts"
+import { slidesGeneration } from "#desktop/cloud/writing/agent/slides.ts"
 
 export interface TaskScope {
   conversationID: string

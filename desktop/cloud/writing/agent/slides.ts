@@ -1,12 +1,12 @@
 // Follows the making of a slide deck, and says at its end whether the deck was saved.
 
 import type { JsonRecord } from "#common/json.ts"
-import { recordOf, textOf } from "../../answer.ts"
-import type { CallOptions } from "../../capability/call.ts"
-import { request } from "../../request/request.ts"
-import type { Cloud } from "../../settings.ts"
-import { checkpointDraft, type SlidesDraft } from "./draft.ts"
-import type { Progress } from "./progress.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import type { CallOptions } from "#desktop/cloud/capability/call.ts"
+import { request } from "#desktop/cloud/request/request.ts"
+import type { Cloud } from "#desktop/cloud/settings.ts"
+import { checkpointDraft, type SlidesDraft } from "#desktop/cloud/writing/agent/draft.ts"
+import type { Progress } from "#desktop/cloud/writing/agent/progress.ts"
 
 type SlidesResult =
   | { status: "awaiting_confirmation"; stage: Stage; message: string; draft: SlidesDraft }

@@ -1,11 +1,11 @@
 import { expect, onTestFinished, test } from "vitest"
+import { checkpointDraft } from "#desktop/cloud/writing/agent/draft.ts"
+import type { ProgressReport } from "#desktop/cloud/writing/agent/progress.ts"
+import type { WritingTask } from "#desktop/cloud/writing/agent/task.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { serveWritingAgent } from "#test/cloud/writing-agent.ts"
 import { serveWriting } from "#test/cloud/writing.ts"
-import { checkpointDraft } from "./draft.ts"
-import type { ProgressReport } from "./progress.ts"
-import type { WritingTask } from "./task.ts"
 
 type Events = Parameters<typeof serveWritingAgent>[1]
 

@@ -1,7 +1,7 @@
 // The dialog for opening and saving. It knows nothing of the disk: it shows a listing and reports the user's step.
 
-import type { Entry, Listing, Step } from "../contract.ts"
-import { element, icon, onEnter, showModal } from "./box.ts"
+import type { Entry, Listing, Step } from "#desktop/host/page/contract.ts"
+import { element, icon, onEnter, showModal } from "#desktop/host/page/frame/box.ts"
 
 const open = new Map<string, (listing: Listing) => Promise<Step>>()
 

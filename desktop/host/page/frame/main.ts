@@ -1,7 +1,7 @@
 // The page inside every window. It holds one embedded frame for each page that the program shows; what it draws over
 // them is loaded when it is first needed.
 
-import type { FrameCalls, FrameNotices, Look, Place } from "../contract.ts"
+import type { FrameCalls, FrameNotices, Look, Place } from "#desktop/host/page/contract.ts"
 
 type PopupWindow = { attach(view: View): void; discard(): void }
 type PermissionRequest = { url?: string; allow(): void; deny(): void }
@@ -120,9 +120,9 @@ const frame: FrameCalls = {
   dress,
   measure: () => ({ width: innerWidth, height: innerHeight, focused: document.hasFocus(), dark: systemDark.matches }),
 
-  message: async (...args) => (await import("./message.ts")).showMessage(...args),
-  browse: async (...args) => (await import("./files.ts")).browse(...args),
-  menu: async (...args) => (await import("./menu.ts")).showMenu(...args),
+  message: async (...args) => (await import("#desktop/host/page/frame/message.ts")).showMessage(...args),
+  browse: async (...args) => (await import("#desktop/host/page/frame/files.ts")).browse(...args),
+  menu: async (...args) => (await import("#desktop/host/page/frame/menu.ts")).showMenu(...args),
   dismiss: (box) => void dispatchEvent(new Event(`dismiss ${box}`)),
   notify: (box, title, options) =>
     new Promise((resolve) => {

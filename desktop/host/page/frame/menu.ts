@@ -1,5 +1,5 @@
-import type { MenuRow } from "../contract.ts"
-import { element, icon, showModal } from "./box.ts"
+import type { MenuRow } from "#desktop/host/page/contract.ts"
+import { element, icon, showModal } from "#desktop/host/page/frame/box.ts"
 
 type Point = { x: number; y: number }
 

@@ -1,5 +1,5 @@
-import type { Message, MessageAnswer } from "../contract.ts"
-import { element, icon, onEnter, showModal } from "./box.ts"
+import type { Message, MessageAnswer } from "#desktop/host/page/contract.ts"
+import { element, icon, onEnter, showModal } from "#desktop/host/page/frame/box.ts"
 
 export async function showMessage(box: string, asked: Message): Promise<MessageAnswer> {
   const { message, detail, defaultId, checkbox, input } = asked

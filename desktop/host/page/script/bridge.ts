@@ -1,7 +1,7 @@
 // Runs the preload script in its isolated world, with what a sandboxed one gets from `require("electron")`.
 
-import type { Letter, ToMain, ToPage } from "../contract.ts"
-import type values from "./values.ts"
+import type { Letter, ToMain, ToPage } from "#desktop/host/page/contract.ts"
+import type values from "#desktop/host/page/script/values.ts"
 
 type Listener = ((event: object, ...args: unknown[]) => void) & { original?: Listener }
 type Given = {

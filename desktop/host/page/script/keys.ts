@@ -1,6 +1,6 @@
 // Tells the program of a key before the page gets it.
 
-import type { Key, PageNotice } from "../contract.ts"
+import type { Key, PageNotice } from "#desktop/host/page/contract.ts"
 
 export default function keys(toMain: (text: string) => void) {
   addEventListener(

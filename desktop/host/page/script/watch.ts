@@ -1,6 +1,6 @@
 // Runs in every page. Tells the program of input, right clicks, zooming and focus, and keeps the browser's reactions away.
 
-import type { PageNotice, Pointed } from "../contract.ts"
+import type { PageNotice, Pointed } from "#desktop/host/page/contract.ts"
 
 export default function watch(toMain: (text: string) => void) {
   const tell = (notice: PageNotice) => toMain(JSON.stringify(notice))

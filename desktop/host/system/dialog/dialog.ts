@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto"
-import { browser } from "../../browser/browser.ts"
-import { Gone, report } from "../../failure.ts"
-import { hasDisplay } from "../../machine.ts"
-import { Frame } from "../../window/frame.ts"
-import { BrowserWindow } from "../../window/window.ts"
-import { askForPath, askForPaths } from "./files.ts"
-import { texts } from "./texts.ts"
+import { browser } from "#desktop/host/browser/browser.ts"
+import { Gone, report } from "#desktop/host/failure.ts"
+import { hasDisplay } from "#desktop/host/machine.ts"
+import { askForPath, askForPaths } from "#desktop/host/system/dialog/files.ts"
+import { texts } from "#desktop/host/system/dialog/texts.ts"
+import { Frame } from "#desktop/host/window/frame.ts"
+import { BrowserWindow } from "#desktop/host/window/window.ts"
 
 type Arguments<Options> = [Options] | [BrowserWindow | undefined, Options]
 

@@ -5,9 +5,9 @@ import { mkdir, readdir, stat } from "node:fs/promises"
 import { homedir } from "node:os"
 import { basename, dirname, extname, join, resolve } from "node:path"
 import { compareNames } from "#common/name-order.ts"
-import type { Entry, Listing } from "../../page/contract.ts"
-import type { Frame } from "../../window/frame.ts"
-import { texts, type Texts } from "./texts.ts"
+import type { Entry, Listing } from "#desktop/host/page/contract.ts"
+import { texts, type Texts } from "#desktop/host/system/dialog/texts.ts"
+import type { Frame } from "#desktop/host/window/frame.ts"
 
 type Options = Pick<Electron.OpenDialogOptions, "title" | "defaultPath" | "buttonLabel" | "filters">
 

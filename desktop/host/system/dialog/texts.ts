@@ -1,6 +1,6 @@
 // The words of the dialogs and menus that a desktop would draw itself.
 
-import type { Language } from "../../page/contract.ts"
+import type { Language } from "#desktop/host/page/contract.ts"
 
 const en = {
   ok: "OK",

@@ -1,7 +1,7 @@
 import sharp from "sharp"
 import { expect, test } from "vitest"
-import { nativeImage } from "./image.ts"
-import { decode } from "./png.ts"
+import { nativeImage } from "#desktop/host/system/image/image.ts"
+import { decode } from "#desktop/host/system/image/png.ts"
 
 const size = { width: 13, height: 9 }
 const noise = Buffer.from(Array.from({ length: 13 * 9 * 4 }, (_, at) => (at * at * 7 + (at >> 2) * 11) % 256))

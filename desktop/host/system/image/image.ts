@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs"
-import { report } from "../../failure.ts"
-import type { Like } from "../../like.ts"
-import { decode, encode, sizeOf, type Pixels } from "./png.ts"
+import { report } from "#desktop/host/failure.ts"
+import type { Like } from "#desktop/host/like.ts"
+import { decode, encode, sizeOf, type Pixels } from "#desktop/host/system/image/png.ts"
 
 /** Reads only PNG. Anything else is an empty image, as an unknown format is in Electron. */
 export const nativeImage = {

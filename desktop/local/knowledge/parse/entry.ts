@@ -2,10 +2,10 @@
 
 import { readFile } from "node:fs/promises"
 import { parentPort } from "node:worker_threads"
-import { say } from "../../say.ts"
-import { ParseFailure } from "./failure.ts"
-import { parse } from "./parse.ts"
-import type { Order, Outcome } from "./parser.ts"
+import { ParseFailure } from "#desktop/local/knowledge/parse/failure.ts"
+import { parse } from "#desktop/local/knowledge/parse/parse.ts"
+import type { Order, Outcome } from "#desktop/local/knowledge/parse/parser.ts"
+import { say } from "#desktop/local/say.ts"
 
 parentPort?.on("message", ({ name, path }: Order) => {
   void outcomeOf(name, path).then((outcome) => parentPort?.postMessage(outcome))

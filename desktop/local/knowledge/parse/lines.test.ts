@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { joinLines, type Line } from "./lines.ts"
+import { joinLines, type Line } from "#desktop/local/knowledge/parse/lines.ts"
 
 /** Two columns of a page, the second beginning where the first did. */
 const columns = (...texts: string[][]) =>

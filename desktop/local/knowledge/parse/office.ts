@@ -9,8 +9,8 @@ import { readableText } from "#desktop/cloud/import/encoding.ts"
 import { officeFailure } from "#desktop/cloud/import/office-failure.ts"
 import { type XmlElement, parseXml } from "#desktop/cloud/import/sheet/xlsx/xml.ts"
 import { type Budget, listZip, readZipEntries } from "#desktop/cloud/import/zip.ts"
-import { say } from "../../say.ts"
-import { ParseFailure } from "./failure.ts"
+import { ParseFailure } from "#desktop/local/knowledge/parse/failure.ts"
+import { say } from "#desktop/local/say.ts"
 
 const DOCUMENT_PARTS = ["word/document.xml", "word/footnotes.xml", "word/endnotes.xml"]
 const SLIDE = /^ppt\/slides\/slide(\d+)\.xml$/

@@ -2,10 +2,10 @@
 
 import { extname } from "node:path"
 import { readableText } from "#desktop/cloud/import/encoding.ts"
-import { say } from "../../say.ts"
-import { ParseFailure } from "./failure.ts"
-import { type Passage, passagesOf } from "./passages.ts"
-import type { Work } from "./work.ts"
+import { ParseFailure } from "#desktop/local/knowledge/parse/failure.ts"
+import { type Passage, passagesOf } from "#desktop/local/knowledge/parse/passages.ts"
+import type { Work } from "#desktop/local/knowledge/parse/work.ts"
+import { say } from "#desktop/local/say.ts"
 
 /** What a reader can reach by its offset. */
 const MAX_CHARACTERS = 10_000_000
@@ -44,16 +44,16 @@ async function read(name: string, bytes: Uint8Array): Promise<{ pages: string[];
   // The libraries take up to a second to load, for which other files need not wait.
   switch (extname(name).toLowerCase()) {
     case ".pdf":
-      return (await import("./pdf.ts")).readPdf(bytes)
+      return (await import("#desktop/local/knowledge/parse/pdf.ts")).readPdf(bytes)
     case ".docx":
     case ".doc":
-      return { pages: [await (await import("./office.ts")).documentText(bytes)] }
+      return { pages: [await (await import("#desktop/local/knowledge/parse/office.ts")).documentText(bytes)] }
     case ".pptx":
     case ".ppt":
-      return { pages: await (await import("./office.ts")).slideTexts(bytes) }
+      return { pages: await (await import("#desktop/local/knowledge/parse/office.ts")).slideTexts(bytes) }
     case ".xlsx":
     case ".xls":
-      return { pages: await (await import("./office.ts")).tableTexts(bytes) }
+      return { pages: await (await import("#desktop/local/knowledge/parse/office.ts")).tableTexts(bytes) }
     default:
       return { pages: [readableText(bytes)] }
   }

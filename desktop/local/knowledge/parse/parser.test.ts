@@ -2,8 +2,8 @@ import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { deflateSync } from "node:zlib"
 import { expect, onTestFinished, test } from "vitest"
+import { createParser } from "#desktop/local/knowledge/parse/parser.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { createParser } from "./parser.ts"
 
 test("a file that takes too long, or unpacks to too much, is given up", async () => {
   const blank = deflateSync(Buffer.alloc(300 * 2 ** 20, " "))

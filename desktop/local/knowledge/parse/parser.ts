@@ -1,9 +1,9 @@
 // Parses files in a worker thread, which is ended wherever it stands when a file takes too long.
 
 import { Worker } from "node:worker_threads"
-import { say } from "../../say.ts"
-import { ParseFailure } from "./failure.ts"
-import type { Parsed } from "./parse.ts"
+import { ParseFailure } from "#desktop/local/knowledge/parse/failure.ts"
+import type { Parsed } from "#desktop/local/knowledge/parse/parse.ts"
+import { say } from "#desktop/local/say.ts"
 
 export interface Order {
   name: string

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { readPdf } from "./pdf.ts"
+import { readPdf } from "#desktop/local/knowledge/parse/pdf.ts"
 
 const HELVETICA = "/F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
 

@@ -5,12 +5,12 @@ import "pdfjs-dist/legacy/build/pdf.worker.mjs"
 import { fileURLToPath } from "node:url"
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFDocumentProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { say } from "../../say.ts"
-import { joinAccents } from "./accents.ts"
-import { restoreCircled } from "./circled.ts"
-import { ParseFailure } from "./failure.ts"
-import { joinLines, type Line } from "./lines.ts"
-import { declaredWork, type Metadata } from "./work.ts"
+import { joinAccents } from "#desktop/local/knowledge/parse/accents.ts"
+import { restoreCircled } from "#desktop/local/knowledge/parse/circled.ts"
+import { ParseFailure } from "#desktop/local/knowledge/parse/failure.ts"
+import { joinLines, type Line } from "#desktop/local/knowledge/parse/lines.ts"
+import { declaredWork, type Metadata } from "#desktop/local/knowledge/parse/work.ts"
+import { say } from "#desktop/local/say.ts"
 
 /** The build puts the character maps beside the worker. Without them most Chinese text silently vanishes. */
 const CHARACTER_MAPS = import.meta.url.endsWith(".ts")

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { marked } from "./marks.ts"
+import { marked } from "#desktop/local/knowledge/search/marks.ts"
 
 test.each([
   ["Noémie Noël", "noel", "Noémie <em>Noël</em>"],

@@ -1,7 +1,7 @@
 // Searches the passages by their words. Meaning is not compared.
 
-import type { Database } from "../../storage/database.ts"
-import { matchOf, type Wanted, wantedIn } from "./words.ts"
+import { matchOf, type Wanted, wantedIn } from "#desktop/local/knowledge/search/words.ts"
+import type { Database } from "#desktop/local/storage/database.ts"
 
 interface Scope {
   baseIDs: readonly string[]

@@ -1,8 +1,8 @@
 // Which file of an imported project is compiled, and by which engine. Both are guesses that the user can change.
 
 import type { LatexEngine } from "#common/latex/records.ts"
-import type { NewFile } from "../files/files.ts"
-import { decodeText, MAX_TEXT_BYTES } from "../files/kind.ts"
+import type { NewFile } from "#desktop/local/latex/files/files.ts"
+import { decodeText, MAX_TEXT_BYTES } from "#desktop/local/latex/files/kind.ts"
 
 interface Source {
   path: string

@@ -2,9 +2,9 @@ import { setImmediate } from "node:timers/promises"
 import { crc32, deflateRawSync } from "node:zlib"
 import { expect, test } from "vitest"
 import * as z from "zod/mini"
+import { entryPoint } from "#desktop/local/latex/archive/entry-point.ts"
 import { formOf, type Local, openLocal } from "#test/local/services.ts"
 import { filesOf } from "#test/zip.ts"
-import { entryPoint } from "./entry-point.ts"
 
 interface Packed {
   name: string | Buffer

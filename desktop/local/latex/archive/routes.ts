@@ -1,15 +1,15 @@
-import { MEBIBYTE } from "../../http/body.ts"
-import { HttpError } from "../../http/error.ts"
-import { route } from "../../http/route.ts"
-import type { Latex } from "../latex.ts"
-import { MAX_TITLE_LENGTH, PROJECT, projectRecord } from "../projects/routes.ts"
-import { entryPoint } from "./entry-point.ts"
+import { MEBIBYTE } from "#desktop/local/http/body.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import { route } from "#desktop/local/http/route.ts"
+import { entryPoint } from "#desktop/local/latex/archive/entry-point.ts"
+import type { Latex } from "#desktop/local/latex/latex.ts"
+import { MAX_TITLE_LENGTH, PROJECT, projectRecord } from "#desktop/local/latex/projects/routes.ts"
 
 /** An archive of 50 MB, and the form around it. */
 const MAX_FORM_BYTES = 51 * MEBIBYTE
 
 /** Most starts need no ZIP. */
-const loadZip = () => import("./zip.ts")
+const loadZip = () => import("#desktop/local/latex/archive/zip.ts")
 
 export const archiveRoutes = ({ projects, files }: Latex) => [
   route("POST", "/latex/projects/import", async ({ form, signal }) => {

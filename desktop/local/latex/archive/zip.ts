@@ -10,10 +10,10 @@ import {
 } from "@zip.js/zip.js/lib/zip-core-native.js"
 import { latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { zipNames } from "#common/latex/zip-names.ts"
-import { MEBIBYTE } from "../../http/body.ts"
-import { HttpError } from "../../http/error.ts"
-import type { NewFile } from "../files/files.ts"
-import { checkedPath } from "../files/paths.ts"
+import { MEBIBYTE } from "#desktop/local/http/body.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import type { NewFile } from "#desktop/local/latex/files/files.ts"
+import { checkedPath } from "#desktop/local/latex/files/paths.ts"
 
 const MAX_FILES = 2000
 /** Folders and junk count here too. */

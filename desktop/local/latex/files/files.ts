@@ -2,11 +2,11 @@
 
 import { randomUUID } from "node:crypto"
 import { smallestChange } from "#common/latex/change.ts"
-import { HttpError } from "../../http/error.ts"
-import type { Database } from "../../storage/database.ts"
-import type { Texts } from "../shared-text/texts.ts"
-import { type FileKind, kindOf } from "./kind.ts"
-import { checkedPath, pathClaims } from "./paths.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import { type FileKind, kindOf } from "#desktop/local/latex/files/kind.ts"
+import { checkedPath, pathClaims } from "#desktop/local/latex/files/paths.ts"
+import type { Texts } from "#desktop/local/latex/shared-text/texts.ts"
+import type { Database } from "#desktop/local/storage/database.ts"
 
 export type Files = ReturnType<typeof createFiles>
 

@@ -2,7 +2,7 @@
 
 import { isUtf8 } from "node:buffer"
 import { posix } from "node:path"
-import { MEBIBYTE } from "../../http/body.ts"
+import { MEBIBYTE } from "#desktop/local/http/body.ts"
 
 export type FileKind = "text" | "asset" | "directory"
 

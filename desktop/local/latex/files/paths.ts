@@ -1,8 +1,8 @@
 // Which paths a project can take, so that it can be written to any file system, also one that ignores case.
 
 import { latexTransferPath, parentPaths } from "#common/latex/path.ts"
-import { HttpError } from "../../http/error.ts"
-import type { FileKind } from "./kind.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import type { FileKind } from "#desktop/local/latex/files/kind.ts"
 
 interface Entry {
   path: string

@@ -1,13 +1,13 @@
 import * as z from "zod/mini"
 import { LATEX_TRASH_PAGE_SIZE } from "#common/latex/records.ts"
-import { MEBIBYTE } from "../../http/body.ts"
-import { HttpError } from "../../http/error.ts"
-import { route } from "../../http/route.ts"
-import type { FileAddresses } from "../../storage/files.ts"
-import type { Latex } from "../latex.ts"
-import { pageIn, PROJECT } from "../projects/routes.ts"
-import type { ProjectFile } from "./files.ts"
-import { MAX_TEXT_BYTES, mimeTypeOf } from "./kind.ts"
+import { MEBIBYTE } from "#desktop/local/http/body.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import { route } from "#desktop/local/http/route.ts"
+import type { ProjectFile } from "#desktop/local/latex/files/files.ts"
+import { MAX_TEXT_BYTES, mimeTypeOf } from "#desktop/local/latex/files/kind.ts"
+import type { Latex } from "#desktop/local/latex/latex.ts"
+import { pageIn, PROJECT } from "#desktop/local/latex/projects/routes.ts"
+import type { FileAddresses } from "#desktop/local/storage/files.ts"
 
 const FILE = `${PROJECT}/files/{*path}` as const
 const MAX_UPLOAD_BYTES = 100 * MEBIBYTE

@@ -4,12 +4,19 @@ import type { TextRange } from "#common/latex/change.ts"
 import { findPlaces, locateLatexReview, onlyOccurrence } from "#common/latex/locate.ts"
 import type { NativeArguments } from "#common/latex/native/schema.ts"
 import { placeOf } from "#common/latex/place.ts"
-import { HttpError } from "../../http/error.ts"
-import { kindOf } from "../files/kind.ts"
-import { checkedPath, pathClaims } from "../files/paths.ts"
-import type { Draft } from "../proposals/proposals.ts"
-import { linesOf, withLineEndsOf } from "./lines.ts"
-import { currentTextFile, type Operations, plainPath, type TextFile, textFile, type Workspace } from "./workspace.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import { kindOf } from "#desktop/local/latex/files/kind.ts"
+import { checkedPath, pathClaims } from "#desktop/local/latex/files/paths.ts"
+import { linesOf, withLineEndsOf } from "#desktop/local/latex/native/lines.ts"
+import {
+  currentTextFile,
+  type Operations,
+  plainPath,
+  type TextFile,
+  textFile,
+  type Workspace
+} from "#desktop/local/latex/native/workspace.ts"
+import type { Draft } from "#desktop/local/latex/proposals/proposals.ts"
 
 export type ProposingName =
   | "replace_latex_range"

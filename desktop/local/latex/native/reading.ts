@@ -4,9 +4,9 @@ import type { TextRange } from "#common/latex/change.ts"
 import { onlyOccurrence, unitOffsets } from "#common/latex/locate.ts"
 import type { NativeArguments } from "#common/latex/native/schema.ts"
 import { codePointCount, stepped } from "#common/latex/place.ts"
-import { HttpError } from "../../http/error.ts"
-import { linesOf, withLineEndsOf } from "./lines.ts"
-import { search } from "./search.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import { linesOf, withLineEndsOf } from "#desktop/local/latex/native/lines.ts"
+import { search } from "#desktop/local/latex/native/search.ts"
 import {
   currentTextFile,
   fitting,
@@ -15,7 +15,7 @@ import {
   plainPath,
   textFile,
   type Workspace
-} from "./workspace.ts"
+} from "#desktop/local/latex/native/workspace.ts"
 
 export type ReadingName =
   | "list_latex_files"

@@ -1,13 +1,13 @@
 import { randomUUID } from "node:crypto"
 import * as z from "zod/mini"
 import { latexOperationsSchema } from "#common/latex/native/schema.ts"
-import { MEBIBYTE } from "../../http/body.ts"
-import { route } from "../../http/route.ts"
-import type { Latex } from "../latex.ts"
-import { PROJECT } from "../projects/routes.ts"
-import type { Compiles } from "./compiles.ts"
-import { createMatches } from "./matches.ts"
-import { CATALOGUE, execute, refusalOf } from "./request.ts"
+import { MEBIBYTE } from "#desktop/local/http/body.ts"
+import { route } from "#desktop/local/http/route.ts"
+import type { Latex } from "#desktop/local/latex/latex.ts"
+import type { Compiles } from "#desktop/local/latex/native/compiles.ts"
+import { createMatches } from "#desktop/local/latex/native/matches.ts"
+import { CATALOGUE, execute, refusalOf } from "#desktop/local/latex/native/request.ts"
+import { PROJECT } from "#desktop/local/latex/projects/routes.ts"
 
 const MAX_REQUEST_BYTES = 32 * MEBIBYTE
 /** With what stands around the results, this stays below the 40,000 bytes that a tool may answer. */

@@ -6,9 +6,9 @@ import { isRecord } from "#common/json.ts"
 import { splitsPair, type TextRange } from "#common/latex/change.ts"
 import type { NativeArguments } from "#common/latex/native/schema.ts"
 import { placeOf, stepped } from "#common/latex/place.ts"
-import { HttpError } from "../../http/error.ts"
-import { linesOf } from "./lines.ts"
-import { fitting, type TextFile, textFile, type Workspace } from "./workspace.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import { linesOf } from "#desktop/local/latex/native/lines.ts"
+import { fitting, type TextFile, textFile, type Workspace } from "#desktop/local/latex/native/workspace.ts"
 
 type Search = NativeArguments<"find_latex_text">
 

@@ -2,12 +2,12 @@
 
 import type { NativeOperationName } from "#common/latex/native/operations.ts"
 import type { NativeArguments } from "#common/latex/native/schema.ts"
-import { HttpError } from "../../http/error.ts"
-import type { ProjectFile } from "../files/files.ts"
-import type { Latex } from "../latex.ts"
-import type { Project } from "../projects/projects.ts"
-import type { Compiles } from "./compiles.ts"
-import type { Matches } from "./matches.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import type { ProjectFile } from "#desktop/local/latex/files/files.ts"
+import type { Latex } from "#desktop/local/latex/latex.ts"
+import type { Compiles } from "#desktop/local/latex/native/compiles.ts"
+import type { Matches } from "#desktop/local/latex/native/matches.ts"
+import type { Project } from "#desktop/local/latex/projects/projects.ts"
 
 export interface Workspace extends Latex {
   project: Project

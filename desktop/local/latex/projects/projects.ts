@@ -3,10 +3,10 @@
 import { randomUUID } from "node:crypto"
 import { setImmediate as breathe } from "node:timers/promises"
 import type { LatexEngine } from "#common/latex/records.ts"
-import { MEBIBYTE } from "../../http/body.ts"
-import { HttpError } from "../../http/error.ts"
-import type { Database } from "../../storage/database.ts"
-import type { Files, NewFile } from "../files/files.ts"
+import { MEBIBYTE } from "#desktop/local/http/body.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import type { Files, NewFile } from "#desktop/local/latex/files/files.ts"
+import type { Database } from "#desktop/local/storage/database.ts"
 
 interface ProjectSettings {
   title: string

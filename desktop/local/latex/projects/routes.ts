@@ -1,10 +1,10 @@
 import * as z from "zod/mini"
 import { LATEX_ENGINES } from "#common/latex/records.ts"
-import { HttpError } from "../../http/error.ts"
-import { route } from "../../http/route.ts"
-import type { Latex } from "../latex.ts"
-import type { Page, Project } from "./projects.ts"
-import { firstDocument } from "./template.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import { route } from "#desktop/local/http/route.ts"
+import type { Latex } from "#desktop/local/latex/latex.ts"
+import type { Page, Project } from "#desktop/local/latex/projects/projects.ts"
+import { firstDocument } from "#desktop/local/latex/projects/template.ts"
 
 export const PROJECT = "/latex/projects/{id}"
 export const MAX_TITLE_LENGTH = 200

@@ -1,9 +1,9 @@
 // Accepting proposals: all their files and all their new states in one transaction.
 
-import { HttpError } from "../../http/error.ts"
-import type { Latex } from "../latex.ts"
-import { planAcceptance } from "./placement.ts"
-import type { Proposal } from "./proposals.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
+import type { Latex } from "#desktop/local/latex/latex.ts"
+import { planAcceptance } from "#desktop/local/latex/proposals/placement.ts"
+import type { Proposal } from "#desktop/local/latex/proposals/proposals.ts"
 
 const LOST = "原文已变化，找不到这处修改的位置"
 const DISPLACED = "与已接受的另一处修改重叠"

@@ -3,8 +3,8 @@
 import { randomUUID } from "node:crypto"
 import type { ReviewPlace } from "#common/latex/locate.ts"
 import { type Edit, followEdits } from "#common/latex/place.ts"
-import type { Database } from "../../storage/database.ts"
-import { decodeText } from "../files/kind.ts"
+import { decodeText } from "#desktop/local/latex/files/kind.ts"
+import type { Database } from "#desktop/local/storage/database.ts"
 
 type ProposalStatus = "pending" | "accepted" | "rejected" | "stale" | "withdrawn"
 

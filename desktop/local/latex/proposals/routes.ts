@@ -1,10 +1,10 @@
 import * as z from "zod/mini"
 import type { PendingAction, PendingBatch, ReviewOutcome } from "#common/latex/records.ts"
-import { route } from "../../http/route.ts"
-import type { Latex } from "../latex.ts"
-import { PROJECT } from "../projects/routes.ts"
-import { accept } from "./accept.ts"
-import type { Proposal, Selection } from "./proposals.ts"
+import { route } from "#desktop/local/http/route.ts"
+import type { Latex } from "#desktop/local/latex/latex.ts"
+import { PROJECT } from "#desktop/local/latex/projects/routes.ts"
+import { accept } from "#desktop/local/latex/proposals/accept.ts"
+import type { Proposal, Selection } from "#desktop/local/latex/proposals/proposals.ts"
 
 const PENDING = `${PROJECT}/pending-edits` as const
 const GONE = "所选修改不存在或已处理"

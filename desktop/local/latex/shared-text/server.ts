@@ -3,8 +3,8 @@
 import type { Socket } from "node:net"
 import { Server } from "@hocuspocus/server"
 import { ACKNOWLEDGEMENT_TYPE, DOCUMENT_PREFIX } from "#common/latex/collaboration.ts"
-import { HttpError, storageFailure } from "../../http/error.ts"
-import type { Texts } from "./texts.ts"
+import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
+import type { Texts } from "#desktop/local/latex/shared-text/texts.ts"
 
 const STORE_AFTER_REST_MS = 200
 /** For a typist who never rests. */

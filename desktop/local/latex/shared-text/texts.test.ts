@@ -1,8 +1,8 @@
 import { onTestFinished, test, expect, vi } from "vitest"
 import { Doc, encodeStateAsUpdate } from "yjs"
 import { undoableEdits } from "#common/latex/undoable.ts"
+import { openServices } from "#desktop/local/services.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { openServices } from "../../services.ts"
 
 test("the history of a text is dropped once no page can come back with an earlier state", async () => {
   const directory = scratchFolder()

@@ -7,10 +7,10 @@ import { applyChanges, changesOfDelta } from "#common/latex/change.ts"
 import { type Acknowledgement, SHARED_TEXT } from "#common/latex/collaboration.ts"
 import type { Edit } from "#common/latex/place.ts"
 import { noteUndoableEdit, undoableEdits } from "#common/latex/undoable.ts"
-import { HttpError, storageFailure } from "../../http/error.ts"
-import type { Database } from "../../storage/database.ts"
-import { decodeText } from "../files/kind.ts"
-import type { Proposals } from "../proposals/proposals.ts"
+import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
+import { decodeText } from "#desktop/local/latex/files/kind.ts"
+import type { Proposals } from "#desktop/local/latex/proposals/proposals.ts"
+import type { Database } from "#desktop/local/storage/database.ts"
 
 export type Texts = ReturnType<typeof createTexts>
 

@@ -1,12 +1,12 @@
 // Runs the engine and its tools until the document is settled. Not latexmk: it hands file names to a shell.
 
 import { join, posix } from "node:path"
-import { CompileFailure, FAILURES } from "../failure.ts"
-import { bibtexErrors, type LoggedError, nameWithBlank, readLog, texErrors } from "../log.ts"
-import type { Programs } from "../system/programs.ts"
-import type { Exit } from "../system/run.ts"
-import type { BuildFolder } from "./folder.ts"
-import { type ToolRun, toolRuns } from "./tools.ts"
+import type { BuildFolder } from "#desktop/local/tex/build/folder.ts"
+import { type ToolRun, toolRuns } from "#desktop/local/tex/build/tools.ts"
+import { CompileFailure, FAILURES } from "#desktop/local/tex/failure.ts"
+import { bibtexErrors, type LoggedError, nameWithBlank, readLog, texErrors } from "#desktop/local/tex/log.ts"
+import type { Programs } from "#desktop/local/tex/system/programs.ts"
+import type { Exit } from "#desktop/local/tex/system/run.ts"
 
 export interface Build {
   engine: string

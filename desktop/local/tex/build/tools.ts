@@ -1,7 +1,7 @@
 // Which of BibTeX, Biber and MakeIndex a pass of the engine has left work for.
 
 import { posix } from "node:path"
-import type { BuildFolder } from "./folder.ts"
+import type { BuildFolder } from "#desktop/local/tex/build/folder.ts"
 
 export interface ToolRun {
   program: "bibtex" | "biber" | "makeindex"

@@ -1,7 +1,7 @@
 // Stops a job that runs too long, or that would fill the disk before its time is up.
 
-import { MEBIBYTE } from "../../http/body.ts"
-import { CompileFailure, FAILURES } from "../failure.ts"
+import { MEBIBYTE } from "#desktop/local/http/body.ts"
+import { CompileFailure, FAILURES } from "#desktop/local/tex/failure.ts"
 
 export type Limits = typeof LIMITS
 

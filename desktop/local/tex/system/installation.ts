@@ -4,8 +4,8 @@ import { existsSync, realpathSync } from "node:fs"
 import { mkdtemp, rm } from "node:fs/promises"
 import { homedir, tmpdir } from "node:os"
 import { delimiter, dirname, isAbsolute, join, relative } from "node:path"
-import { run } from "./run.ts"
-import { type Wall, wallArguments } from "./wall.ts"
+import { run } from "#desktop/local/tex/system/run.ts"
+import { type Wall, wallArguments } from "#desktop/local/tex/system/wall.ts"
 
 export interface Installation {
   /** Where programs are looked for: the engine's own folder, then the user's PATH. */

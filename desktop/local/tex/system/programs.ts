@@ -1,10 +1,10 @@
 // TeX's programs as they are run in one folder: with a bare environment, and inside the sandbox where there is one.
 
 import { delimiter, join, posix } from "node:path"
-import { CompileFailure, FAILURES } from "../failure.ts"
-import { findProgram, type Installation } from "./installation.ts"
-import { run } from "./run.ts"
-import { INSIDE, wallArguments } from "./wall.ts"
+import { CompileFailure, FAILURES } from "#desktop/local/tex/failure.ts"
+import { findProgram, type Installation } from "#desktop/local/tex/system/installation.ts"
+import { run } from "#desktop/local/tex/system/run.ts"
+import { INSIDE, wallArguments } from "#desktop/local/tex/system/wall.ts"
 
 export type Programs = ReturnType<typeof programsIn>
 

@@ -8,9 +8,9 @@ import { recordOf, recordsOf } from "#desktop/cloud/answer.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { messageOf } from "#desktop/cloud/import/failure.ts"
 import { resourceProgress, uploadNames } from "#desktop/cloud/knowledge/upload.ts"
-import { filesToRead, openFile } from "../file.ts"
-import { stepsOf } from "../progress.ts"
-import { tool, toRead, type ToolScope, toWrite } from "../tool.ts"
+import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
+import { stepsOf } from "#desktop/plugin/tool/progress.ts"
+import { tool, toRead, type ToolScope, toWrite } from "#desktop/plugin/tool/tool.ts"
 
 /** As many as `upload_progress` looks after. */
 const MOST_FILES = 100

@@ -1,7 +1,7 @@
 import type { CapabilityName } from "#common/cloud/capabilities.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
-import type { ToolScope } from "../tool.ts"
+import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 /** These change a file at once, and name it. */
 const BY_NAME = new Set<string>([

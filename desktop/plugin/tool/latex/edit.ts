@@ -6,8 +6,8 @@ import { LATEX_NATIVE_OPERATIONS, type NativeEffect } from "#common/latex/native
 import { latexOperationsSchema, type NativeOperation } from "#common/latex/native/schema.ts"
 import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { readLatexApprovalMode, takeLatexGrant } from "#desktop/cloud/conversation/approval.ts"
-import { tool, toRead, type ToolScope, toWrite } from "../tool.ts"
-import { noteChangedPapers } from "./changed.ts"
+import { noteChangedPapers } from "#desktop/plugin/tool/latex/changed.ts"
+import { tool, toRead, type ToolScope, toWrite } from "#desktop/plugin/tool/tool.ts"
 
 /** All that the model is shown: the whole schema would go with every request. */
 const outline: z.ZodMiniType<unknown[]> = z.array(

@@ -3,8 +3,8 @@ import { dirname, join } from "node:path"
 import * as z from "zod/mini"
 import type { ImportAsk } from "#desktop/cloud/import/context.ts"
 import { importSelectedLatexSource } from "#desktop/cloud/import/latex/import.ts"
-import { pathIn } from "../file.ts"
-import { tool } from "../tool.ts"
+import { pathIn } from "#desktop/plugin/tool/file.ts"
+import { tool } from "#desktop/plugin/tool/tool.ts"
 
 export const latexImport = tool({
   description: `Imports local LaTeX into a project and opens it for the user. The local files are not changed.

@@ -6,7 +6,7 @@ import { isNativeOperation, LATEX_NATIVE_OPERATIONS } from "#common/latex/native
 import { NATIVE_ARGUMENTS } from "#common/latex/native/schema.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { projectOf } from "#desktop/cloud/latex/project.ts"
-import { tool, toRead, toWrite } from "../tool.ts"
+import { tool, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
 
 const ENGINE_QUESTION = {
   header: LATEX_ENGINE_HEADER,

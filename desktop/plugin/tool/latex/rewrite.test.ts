@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
 import * as z from "zod/mini"
 import { latexOperationsSchema } from "#common/latex/native/schema.ts"
+import { rewriting } from "#desktop/plugin/tool/latex/rewrite.ts"
 import { openLocal } from "#test/local/services.ts"
-import { rewriting } from "./rewrite.ts"
 
 const PAPER = "𝑥 引言。第一句。第二句。\n\n\\section{方法}\n方法甲。方法乙。\n结论。"
 const LONG = Array.from({ length: 60 }, (_, index) => `第${index}段。\n\n`).join("")

@@ -6,7 +6,7 @@ import { changesOfDelta, smallestChange, type TextChange } from "#common/latex/c
 import { MAX_OPERATIONS, type NativeOperation } from "#common/latex/native/schema.ts"
 import { codePointCount, stepped } from "#common/latex/place.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
-import type { ToolScope } from "../tool.ts"
+import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 const DIFF_TIMEOUT_MS = 3000
 /** A line end stands alone, so that a paragraph can lose its last sentence. */

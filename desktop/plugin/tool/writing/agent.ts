@@ -2,9 +2,9 @@
 
 import * as z from "zod/mini"
 import type { JsonRecord } from "#common/json.ts"
-import { filesToRead, openFile } from "../file.ts"
-import { stepsOf } from "../progress.ts"
-import { tool, type ToolScope, toWrite } from "../tool.ts"
+import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
+import { stepsOf } from "#desktop/plugin/tool/progress.ts"
+import { tool, type ToolScope, toWrite } from "#desktop/plugin/tool/tool.ts"
 
 const TARGET = `document_id: the Lambrek document. For a LaTeX project instead editor_type "latex" and project_id. conversation_id: from an earlier answer, to go on with its work.
 It costs the user coins. Never repeat a task whose outcome is unconfirmed or "submitted": quorvel_action writing.tasks tells how it ended. What counts as pending_actions waits for the user's review.`

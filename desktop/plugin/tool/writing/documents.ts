@@ -6,8 +6,8 @@ import { isRecord, type JsonRecord } from "#common/json.ts"
 import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { importRejected, messageOf } from "#desktop/cloud/import/failure.ts"
 import { importSelectedWritingFiles } from "#desktop/cloud/import/writing.ts"
-import { filesToRead } from "../file.ts"
-import { tool, toRead, toWrite } from "../tool.ts"
+import { filesToRead } from "#desktop/plugin/tool/file.ts"
+import { tool, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
 
 const IMPORTED = DOCUMENT_IMPORT_KINDS.filter((kind) => kind !== "latex").flatMap((kind) => documentImportFormats[kind])
 const NAMES = new RegExp(`\\.(${IMPORTED.join("|")})$`, "i")

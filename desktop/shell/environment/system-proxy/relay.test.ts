@@ -4,8 +4,8 @@ import { createServer } from "node:http"
 import { type AddressInfo, connect, createServer as createSocketServer, type Server } from "node:net"
 import { promisify } from "node:util"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { followSystemProxy, relaySystemProxy } from "./relay.ts"
-import { parseRoute } from "./route.ts"
+import { followSystemProxy, relaySystemProxy } from "#desktop/shell/environment/system-proxy/relay.ts"
+import { parseRoute } from "#desktop/shell/environment/system-proxy/route.ts"
 
 const addressOf = (server: Server) => `127.0.0.1:${(server.address() as AddressInfo).port}`
 

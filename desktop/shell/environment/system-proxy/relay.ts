@@ -7,9 +7,9 @@ import type { AddressInfo } from "node:net"
 import type { Duplex } from "node:stream"
 import { nameProxy } from "#common/env-proxy.ts"
 import { proxyFor } from "#common/proxy.ts"
+import { dial, type Hop, parseRoute, tunnel } from "#desktop/shell/environment/system-proxy/route.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { within } from "#desktop/shell/within.ts"
-import { dial, type Hop, parseRoute, tunnel } from "./route.ts"
 
 /** Answers like a proxy's own script, such as "PROXY 127.0.0.1:7890; DIRECT". */
 type Resolve = (url: string) => Promise<string>

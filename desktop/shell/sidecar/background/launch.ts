@@ -1,9 +1,9 @@
 // Runs the agent server as a service in the background, in place of a process of this app.
 
 import { write } from "#desktop/shell/log/log.ts"
-import type { Launch } from "../supervisor.ts"
-import { installCli, run, shippedCli } from "./program.ts"
-import { startAccountCli } from "./service.ts"
+import { installCli, run, shippedCli } from "#desktop/shell/sidecar/background/program.ts"
+import { startAccountCli } from "#desktop/shell/sidecar/background/service.ts"
+import type { Launch } from "#desktop/shell/sidecar/supervisor.ts"
 
 interface BackgroundInput {
   packaged: boolean

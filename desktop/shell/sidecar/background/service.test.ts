@@ -1,9 +1,9 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
+import { installCli, run } from "#desktop/shell/sidecar/background/program.ts"
+import { isLocalAddress, startAccountCli } from "#desktop/shell/sidecar/background/service.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { installCli, run } from "./program.ts"
-import { isLocalAddress, startAccountCli } from "./service.ts"
 
 /** A program that notes its commands, and plays the given answers. */
 function standIn(answers: { status?: string; start?: string }) {

@@ -8,9 +8,9 @@ import { promisify } from "node:util"
 import { move } from "#common/held.ts"
 import { isLoopback } from "#common/loopback.ts"
 import { write } from "#desktop/shell/log/log.ts"
+import { USERNAME } from "#desktop/shell/sidecar/message.ts"
+import type { Own } from "#desktop/shell/sidecar/supervisor.ts"
 import { type Account, accountStorage } from "#desktop/shell/storage/account/layout.ts"
-import { USERNAME } from "../message.ts"
-import type { Own } from "../supervisor.ts"
 
 interface ServiceInput {
   program: string

@@ -4,8 +4,8 @@ import { existsSync, mkdirSync, readdirSync } from "node:fs"
 import { join } from "node:path"
 import { moveSync } from "#common/held.ts"
 import { isPageStoreName, storeName } from "#common/store-name.ts"
+import { type AccountStorage, DRAFTS_FILE, scopedWindowId } from "#desktop/shell/storage/account/layout.ts"
 import { closeStores } from "#desktop/shell/storage/store/store.ts"
-import { type AccountStorage, DRAFTS_FILE, scopedWindowId } from "./layout.ts"
 
 /** Without accounts, stores and drafts lie in the user data folder itself. An interrupted move goes on next time. */
 export function takeOverPlainStorage(userDataPath: string, signedOut: AccountStorage, windowIds: readonly string[]) {

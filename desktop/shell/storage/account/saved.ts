@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { isRecord, parseJson } from "#common/json.ts"
 import { write } from "#desktop/shell/log/log.ts"
-import { type Account, accountStorage, AUTH_FOLDER } from "./layout.ts"
+import { type Account, accountStorage, AUTH_FOLDER } from "#desktop/shell/storage/account/layout.ts"
 
 /**
  * The account that was open when the app last ran. Starting with it spares a signed-in user a second server and a

@@ -1,7 +1,7 @@
 // Account switches run one after another, each between a stop and a start of the agent server.
 
 import { logFailure } from "#desktop/shell/log/log.ts"
-import type { Account } from "./layout.ts"
+import type { Account } from "#desktop/shell/storage/account/layout.ts"
 
 export interface ServerControl {
   stop: () => Promise<void>

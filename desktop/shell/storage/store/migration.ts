@@ -5,7 +5,7 @@ import { homedir } from "node:os"
 import { join } from "node:path"
 import { isRecord } from "#common/json.ts"
 import { write } from "#desktop/shell/log/log.ts"
-import { getStore, SETTINGS_STORE } from "./store.ts"
+import { getStore, SETTINGS_STORE } from "#desktop/shell/storage/store/store.ts"
 
 const TAURI_MIGRATED_KEY = "tauriMigrated"
 const IDENTIFIER = "ai.kestrune.desktop"

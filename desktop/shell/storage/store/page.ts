@@ -2,8 +2,8 @@
 
 import { applyStoreChange, type StoreChange } from "#common/store-change.ts"
 import { isPageStoreName } from "#common/store-name.ts"
-import { type KeyStore, sealPasswords, unsealPasswords } from "./sealed.ts"
-import { getStore, type Store } from "./store.ts"
+import { type KeyStore, sealPasswords, unsealPasswords } from "#desktop/shell/storage/store/sealed.ts"
+import { getStore, type Store } from "#desktop/shell/storage/store/store.ts"
 
 /** Answers the account's folder, and throws once the account has changed. */
 type Folder = () => string

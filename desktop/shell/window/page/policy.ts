@@ -4,8 +4,13 @@ import type { BeforeSendResponse, OnBeforeSendHeadersListenerDetails, Session, W
 import { openOutside } from "#desktop/shell/files/open.ts"
 import { askBeforeDownloadsReplace } from "#desktop/shell/files/save.ts"
 import { write } from "#desktop/shell/log/log.ts"
-import { addressForLog, developmentOrigin, isAccountRenderer, isRendererUrl } from "./address.ts"
-import { DOCUMENT_POLICY } from "./scheme.ts"
+import {
+  addressForLog,
+  developmentOrigin,
+  isAccountRenderer,
+  isRendererUrl
+} from "#desktop/shell/window/page/address.ts"
+import { DOCUMENT_POLICY } from "#desktop/shell/window/page/scheme.ts"
 
 const PERMISSIONS = new Set(["notifications", "clipboard-read", "clipboard-sanitized-write"])
 const ALLOW_ALL_ORIGINS = { "Access-Control-Allow-Origin": "*" }

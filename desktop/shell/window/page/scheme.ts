@@ -5,7 +5,7 @@ import { pathToFileURL } from "node:url"
 import { net, protocol } from "electron"
 import { pageFileHeaders } from "#common/page-file.ts"
 import { write } from "#desktop/shell/log/log.ts"
-import { RENDERER_HOST, RENDERER_SCHEME } from "./address.ts"
+import { RENDERER_HOST, RENDERER_SCHEME } from "#desktop/shell/window/page/address.ts"
 
 /** Lets the main process ask a page that hangs for its call stack. */
 export const DOCUMENT_POLICY = { "document-policy": "include-js-call-stacks-in-crash-reports" }

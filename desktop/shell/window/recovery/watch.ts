@@ -4,8 +4,8 @@ import type { BrowserWindow } from "electron"
 import { write } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import { addressForLog } from "#desktop/shell/window/page/address.ts"
-import { type Recovery, type RecoveryActions, showRecoveryDialog } from "./dialog.ts"
-import { createUnresponsiveSampler } from "./sampler.ts"
+import { type Recovery, type RecoveryActions, showRecoveryDialog } from "#desktop/shell/window/recovery/dialog.ts"
+import { createUnresponsiveSampler } from "#desktop/shell/window/recovery/sampler.ts"
 
 const ERROR_ABORTED = -3
 const LEVELS = { debug: "debug", info: "info", warning: "warn", error: "error" } as const

@@ -1,8 +1,8 @@
 // Runs in every product page of a tab before the page itself, in a world of its own.
 
 import { contextBridge, ipcRenderer } from "electron"
-import { FROM_PAGE, TARGET_ARGUMENT, TO_PAGE } from "./messages.ts"
-import { installWritingSelectionInput } from "./selection.ts"
+import { FROM_PAGE, TARGET_ARGUMENT, TO_PAGE } from "#desktop/workbench/injected/bridge/messages.ts"
+import { installWritingSelectionInput } from "#desktop/workbench/injected/bridge/selection.ts"
 
 const savers = new Set<() => unknown>()
 const argument = process.argv.find((argument) => argument.startsWith(TARGET_ARGUMENT))

@@ -2,7 +2,7 @@
 
 import { ipcRenderer } from "electron"
 import type { TabLabels } from "#common/bridge/tabs.ts"
-import { FROM_PAGE, TO_PAGE } from "./messages.ts"
+import { FROM_PAGE, TO_PAGE } from "#desktop/workbench/injected/bridge/messages.ts"
 
 const TOOLBAR = ".lambrek-selection-toolbar"
 /** The chips that convert the text or comment on it are the product's own. */

@@ -1,9 +1,9 @@
 // What a scholarly page says about itself for machines, and the files that it offers.
 
-import type { AcademicHints } from "./contract.ts"
-import { attribute, findAll, shownText } from "./dom.ts"
-import { verificationHints } from "./verification-hints.ts"
-import { isVisible } from "./visible.ts"
+import type { AcademicHints } from "#desktop/workbench/injected/research/contract.ts"
+import { attribute, findAll, shownText } from "#desktop/workbench/injected/research/dom.ts"
+import { verificationHints } from "#desktop/workbench/injected/research/verification-hints.ts"
+import { isVisible } from "#desktop/workbench/injected/research/visible.ts"
 
 /** Names of meta elements, most of which search engines of papers ask for. */
 const FIELDS = {

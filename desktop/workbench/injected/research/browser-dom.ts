@@ -1,8 +1,17 @@
 // Reads a page as a model can use it: its text in the order in which it is drawn, and in it, in square brackets, all that
 // can be acted on, each with the name by which the agent can call it.
 
-import type { PageReading, ReadingAsked } from "./contract.ts"
-import { hintOf, isField, kindOf, labelsOf, nameOf, POINTED, shorten, stateOf } from "./control.ts"
+import type { PageReading, ReadingAsked } from "#desktop/workbench/injected/research/contract.ts"
+import {
+  hintOf,
+  isField,
+  kindOf,
+  labelsOf,
+  nameOf,
+  POINTED,
+  shorten,
+  stateOf
+} from "#desktop/workbench/injected/research/control.ts"
 import {
   attribute,
   boxOf,
@@ -15,10 +24,10 @@ import {
   rootOf,
   tagOf,
   withAncestors
-} from "./dom.ts"
-import { findRef, knownRefs } from "./refs.ts"
-import { createText } from "./text.ts"
-import { isFarAbove, isHidden } from "./visible.ts"
+} from "#desktop/workbench/injected/research/dom.ts"
+import { findRef, knownRefs } from "#desktop/workbench/injected/research/refs.ts"
+import { createText } from "#desktop/workbench/injected/research/text.ts"
+import { isFarAbove, isHidden } from "#desktop/workbench/injected/research/visible.ts"
 
 const MAX_LENGTH = 10_000
 const MAX_ELEMENTS = 10_000

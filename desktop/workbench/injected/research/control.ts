@@ -1,7 +1,7 @@
 // What of a page can be acted on, and how it is told to the agent.
 
-import { attribute, matches, shownText, tagOf, tidy } from "./dom.ts"
-import { isVisible } from "./visible.ts"
+import { attribute, matches, shownText, tagOf, tidy } from "#desktop/workbench/injected/research/dom.ts"
+import { isVisible } from "#desktop/workbench/injected/research/visible.ts"
 
 /** The mouse turns into a hand over it; nothing else tells that it can be clicked. */
 export const POINTED = "可点击"

@@ -1,6 +1,6 @@
 // By what names the agent knows the elements of this page. Each script is a text of its own, so they share a global.
 
-import { isInPage } from "./dom.ts"
+import { isInPage } from "#desktop/workbench/injected/research/dom.ts"
 
 interface ResearchRefs {
   /** Of the page that was read. */

@@ -2,8 +2,19 @@
 // and styles are read only of the few elements that speak of such a check.
 
 import type { VerificationReading } from "#common/bridge/browser.ts"
-import { attribute, boxOf, findAll, rawText, rectsOf, tagOf, tidy, withAncestors, elementAt, isElement } from "./dom.ts"
-import { isHidden } from "./visible.ts"
+import {
+  attribute,
+  boxOf,
+  findAll,
+  rawText,
+  rectsOf,
+  tagOf,
+  tidy,
+  withAncestors,
+  elementAt,
+  isElement
+} from "#desktop/workbench/injected/research/dom.ts"
+import { isHidden } from "#desktop/workbench/injected/research/visible.ts"
 
 const WORDS = /captcha|turnstile|geetest|人机验证|安全验证|滑动验证|拖动滑块|验证码/i
 const DIALOG = "dialog, [role=dialog], [role=alert], [role=alertdialog]"

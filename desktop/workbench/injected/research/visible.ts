@@ -1,6 +1,13 @@
 // Whether an element can be seen. Everything around it counts, so a walk from above asks for each element only once.
 
-import { attribute, boxOf, isElement, originOf, rectsOf, withAncestors } from "./dom.ts"
+import {
+  attribute,
+  boxOf,
+  isElement,
+  originOf,
+  rectsOf,
+  withAncestors
+} from "#desktop/workbench/injected/research/dom.ts"
 
 const LEAST_OPACITY = 0.05
 /** What was scrolled away further than this is left out, so that the agent reads on from where the page stands. */

@@ -1,6 +1,6 @@
 // Keeps the panel of the writing assistant in the window, next to its button, until the user has moved it.
 
-import { besideButton, BUTTON_SIZE, type Point, withinWindow } from "./position.ts"
+import { besideButton, BUTTON_SIZE, type Point, withinWindow } from "#desktop/workbench/injected/writing/position.ts"
 
 const BUTTON = ".lambrek-writing-dock__fab"
 const PANEL = ".lambrek-writing-dock"

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { besideButton, withinWindow } from "./position.ts"
+import { besideButton, withinWindow } from "#desktop/workbench/injected/writing/position.ts"
 
 const panel = { width: 264, height: 200 }
 

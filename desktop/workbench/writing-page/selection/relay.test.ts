@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 import type { WorkspaceTabEvent } from "#common/bridge/tabs.ts"
-import { createWritingSelectionRelay } from "./relay.ts"
+import { createWritingSelectionRelay } from "#desktop/workbench/writing-page/selection/relay.ts"
 
 const instruction = {
   instruction: "润色",

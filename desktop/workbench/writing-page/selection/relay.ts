@@ -5,7 +5,7 @@ import type { WorkspaceTabEvent } from "#common/bridge/tabs.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 import { within } from "#desktop/shell/within.ts"
-import { writingSelectionInput } from "./request.ts"
+import { writingSelectionInput } from "#desktop/workbench/writing-page/selection/request.ts"
 
 interface RelayInput<Window> {
   /** The document's record; nothing when it can't be read. */

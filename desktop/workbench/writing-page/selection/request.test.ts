@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { writingSelectionInput } from "./request.ts"
+import { writingSelectionInput } from "#desktop/workbench/writing-page/selection/request.ts"
 
 const block = (more: object = {}) => ({
   block_id: "b",

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import { createWritingSelection } from "./tracker.ts"
+import { createWritingSelection } from "#desktop/workbench/writing-page/selection/tracker.ts"
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

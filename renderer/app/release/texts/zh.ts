@@ -1,5 +1,5 @@
+import type en from "#renderer/app/release/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "quorvel.update.install": "退出并更新",

@@ -2,6 +2,7 @@
 
 import { type Accessor, createEffect, createMemo, createSignal, untrack } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
+import type { TabPreviewData } from "#renderer/app/tabs/session/preview.tsx"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -14,7 +15,6 @@ import { serverName } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
-import type { TabPreviewData } from "./preview.tsx"
 
 export function createSessionTab(tab: Accessor<SessionTab>) {
   const [tabs, server, global, { t }] = [useTabs(), useServer(), useGlobal(), useLanguage()]

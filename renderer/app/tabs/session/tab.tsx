@@ -1,12 +1,12 @@
 import { createSignal, Show } from "solid-js"
+import { SessionTabAvatar } from "#renderer/app/tabs/session/avatar.tsx"
+import { createSessionTab } from "#renderer/app/tabs/session/controller.ts"
+import { TabPreviewPopover } from "#renderer/app/tabs/session/preview.tsx"
+import { RenameField } from "#renderer/app/tabs/session/rename.tsx"
+import { Tab, type TabProps } from "#renderer/app/tabs/tab.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type SessionTab, tabHref } from "#renderer/state/tabs/tab.ts"
-import { Tab, type TabProps } from "../tab.tsx"
-import { SessionTabAvatar } from "./avatar.tsx"
-import { createSessionTab } from "./controller.ts"
-import { TabPreviewPopover } from "./preview.tsx"
-import { RenameField } from "./rename.tsx"
 
 export function TabNavItem(props: TabProps & { tab: SessionTab }) {
   const [session, { t }] = [createSessionTab(() => props.tab), useLanguage()]

@@ -1,5 +1,5 @@
+import type en from "#renderer/app/tabs/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "command.tab.reopenClosed": "重新打开关闭的标签页",

@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { DialogSelectDirectory } from "#renderer/dialogs/directory/classic/dialog.tsx"
 import { openDialog } from "#renderer/test/dialog.tsx"
 import { startServer } from "#renderer/test/server.ts"
-import { DialogSelectDirectory } from "./dialog.tsx"
 
 test("the classic picker lists the folders below the start, and finds one by its path", async () => {
   const server = await startServer({ files: { "论文/第一章/引言.tex": "", "数据/表.csv": "", "说明.md": "" } })

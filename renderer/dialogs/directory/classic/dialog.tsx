@@ -1,6 +1,10 @@
 // The classic picker: one list of the known projects and of the folders that the typed text finds.
 
 import { createMemo } from "solid-js"
+import type { DirectoryPickerInput } from "#renderer/dialogs/directory/dialog/controller.ts"
+import { toRow } from "#renderer/dialogs/directory/mode.ts"
+import { nativePickerPath } from "#renderer/dialogs/directory/path.ts"
+import { createDirectorySearch } from "#renderer/dialogs/directory/search.ts"
 import { Dialog } from "#renderer/kit/dialog/frame.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -9,10 +13,6 @@ import { getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
-import type { DirectoryPickerInput } from "../dialog/controller.ts"
-import { toRow } from "../mode.ts"
-import { nativePickerPath } from "../path.ts"
-import { createDirectorySearch } from "../search.ts"
 import "./dialog.css"
 
 const GROUPS = ["projects", "folders"] as const

@@ -2,10 +2,8 @@
 
 import { batch, createComputed, createMemo, createSignal, untrack } from "solid-js"
 import type { EntryType } from "#common/file.ts"
-import { isComposing } from "#renderer/kit/keyboard.ts"
-import { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { useGlobal } from "#renderer/sync/server/global.ts"
-import { pickerMode } from "../mode.ts"
+import { createFolders } from "#renderer/dialogs/directory/dialog/folders.ts"
+import { pickerMode } from "#renderer/dialogs/directory/mode.ts"
 import {
   canonicalPickerPath,
   cleanPickerInput,
@@ -15,9 +13,11 @@ import {
   pickerFileSearchQuery,
   pickerRelativePath,
   treePathWithin
-} from "../path.ts"
-import { createDirectorySearch } from "../search.ts"
-import { createFolders } from "./folders.ts"
+} from "#renderer/dialogs/directory/path.ts"
+import { createDirectorySearch } from "#renderer/dialogs/directory/search.ts"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
 
 export interface DirectoryPickerInput {
   server: ServerConnection

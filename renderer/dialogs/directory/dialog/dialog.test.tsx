@@ -1,16 +1,16 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import type { DirectoryPickerInput } from "#renderer/dialogs/directory/dialog/controller.ts"
+import { DialogSelectDirectoryV2 } from "#renderer/dialogs/directory/dialog/dialog.tsx"
+import { createFolders } from "#renderer/dialogs/directory/dialog/folders.ts"
+import { FolderTree } from "#renderer/dialogs/directory/dialog/tree.tsx"
+import { pickerMode } from "#renderer/dialogs/directory/mode.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { openDialog } from "#renderer/test/dialog.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
-import { pickerMode } from "../mode.ts"
-import type { DirectoryPickerInput } from "./controller.ts"
-import { DialogSelectDirectoryV2 } from "./dialog.tsx"
-import { createFolders } from "./folders.ts"
-import { FolderTree } from "./tree.tsx"
 
 async function open(input: Partial<DirectoryPickerInput>) {
   const server = await startServer({

@@ -1,6 +1,11 @@
 // Picks a folder or a file on a server's file system, which the system's own dialog may not reach.
 
 import { createUniqueId, For, Match, Show, Switch } from "solid-js"
+import { type DirectoryPickerInput, createPathPicker } from "#renderer/dialogs/directory/dialog/controller.ts"
+import { isFolder } from "#renderer/dialogs/directory/dialog/folders.ts"
+import { FolderTree } from "#renderer/dialogs/directory/dialog/tree.tsx"
+import { absoluteTreePath } from "#renderer/dialogs/directory/mode.ts"
+import { pickerParent } from "#renderer/dialogs/directory/path.ts"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { DialogBody, DialogFooter, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
@@ -10,11 +15,6 @@ import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loa
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { absoluteTreePath } from "../mode.ts"
-import { pickerParent } from "../path.ts"
-import { type DirectoryPickerInput, createPathPicker } from "./controller.ts"
-import { isFolder } from "./folders.ts"
-import { FolderTree } from "./tree.tsx"
 import "./dialog.css"
 
 export function DialogSelectDirectoryV2(props: DirectoryPickerInput) {

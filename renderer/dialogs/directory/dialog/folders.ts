@@ -1,10 +1,10 @@
 // The folder being browsed and what has been listed below it. Each navigation drops the work of the one before.
 
 import { batch, createMemo, createSignal, onCleanup } from "solid-js"
+import { absoluteTreePath, type PickerPolicy } from "#renderer/dialogs/directory/mode.ts"
+import { createPriorityTaskQueue, type TaskPriority } from "#renderer/dialogs/directory/queue.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
-import { absoluteTreePath, type PickerPolicy } from "../mode.ts"
-import { createPriorityTaskQueue, type TaskPriority } from "../queue.ts"
 
 const MAX_RUNNING = 3
 /** Listed ahead of time, each with a request of its own: most are never opened in the tree. */

@@ -1,10 +1,10 @@
 // The entries of the folder being browsed. Only the rows in view are drawn, since a folder may hold tens of thousands.
 
 import { createComputed, createSignal, createUniqueId, For, on, Show } from "solid-js"
+import { ancestorsOf, type Folders, isFolder } from "#renderer/dialogs/directory/dialog/folders.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { getFilename } from "#renderer/kit/path.ts"
-import { ancestorsOf, type Folders, isFolder } from "./folders.ts"
 
 const ROW_HEIGHT = 28
 /** More than the dialog has room for. */

@@ -1,5 +1,5 @@
+import type en from "#renderer/dialogs/fork/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "command.session.fork": "從訊息建立分支",

@@ -1,5 +1,5 @@
+import type en from "#renderer/dialogs/mcp/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "command.mcp.toggle.description": "开启或关闭助手可用的外部工具",

@@ -1,5 +1,5 @@
+import type en from "#renderer/dialogs/mcp/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "command.mcp.toggle.description": "開啟或關閉助手可用的外部工具",

@@ -1,5 +1,5 @@
+import type en from "#renderer/dialogs/model/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "dialog.model.manage.description": "选择要在模型列表中显示的模型",

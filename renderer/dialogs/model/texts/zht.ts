@@ -1,5 +1,5 @@
+import type en from "#renderer/dialogs/model/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "dialog.model.manage.description": "選擇要在模型清單中顯示的模型",

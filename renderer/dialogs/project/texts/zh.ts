@@ -1,5 +1,5 @@
+import type en from "#renderer/dialogs/project/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "dialog.project.edit.title": "编辑项目",

@@ -1,12 +1,17 @@
 // Connects one provider of the catalogue: chooses a method, and sees a sign-in through.
 
 import { createComputed, createSignal, on, onCleanup } from "solid-js"
+import { useConnecting } from "#renderer/dialogs/provider/connected.ts"
+import {
+  type Answers,
+  type ConnectableProvider,
+  formatProviderAuthError,
+  nextPrompt
+} from "#renderer/dialogs/provider/connection/rules.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { Authorization, IntegrationMethod } from "#renderer/sync/server/api/records.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
-import { useConnecting } from "../connected.ts"
-import { type Answers, type ConnectableProvider, formatProviderAuthError, nextPrompt } from "./rules.ts"
 
 type OAuthMethod = Extract<IntegrationMethod, { type: "oauth" }>
 

@@ -1,15 +1,24 @@
 // The form for the key of a catalogue's provider. Where the provider can tell, the key is tried before it is stored.
 
 import { onCleanup } from "solid-js"
+import {
+  type ConnectableProvider,
+  formatProviderAuthError,
+  keyCheckAddress
+} from "#renderer/dialogs/provider/connection/rules.ts"
+import {
+  describeFailure,
+  discoverModels,
+  type Problem,
+  rejectsCredentials
+} from "#renderer/dialogs/provider/discover.ts"
+import { exactField, KeyNote, ProviderForm } from "#renderer/dialogs/provider/form.tsx"
+import { presetOf } from "#renderer/dialogs/provider/presets.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { describeFailure, discoverModels, type Problem, rejectsCredentials } from "../discover.ts"
-import { exactField, KeyNote, ProviderForm } from "../form.tsx"
-import { presetOf } from "../presets.ts"
-import { type ConnectableProvider, formatProviderAuthError, keyCheckAddress } from "./rules.ts"
 
 interface KeyFormProps {
   provider: ConnectableProvider

@@ -2,15 +2,20 @@
 
 import { createSignal, Show, untrack } from "solid-js"
 import type { ProviderAuthPrompt } from "#common/provider-auth.ts"
+import { Choices } from "#renderer/dialogs/provider/connection/choices.tsx"
+import {
+  type Answers,
+  confirmationCode,
+  formatProviderAuthError,
+  nextPrompt
+} from "#renderer/dialogs/provider/connection/rules.ts"
+import { exactField, ProviderForm } from "#renderer/dialogs/provider/form.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ExternalLink } from "#renderer/kit/control/external-link.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { Authorization } from "#renderer/sync/server/api/records.ts"
-import { exactField, ProviderForm } from "../form.tsx"
-import { Choices } from "./choices.tsx"
-import { type Answers, confirmationCode, formatProviderAuthError, nextPrompt } from "./rules.ts"
 
 interface Attempt {
   authorization: Authorization

@@ -2,9 +2,9 @@
 
 import type { ProviderAuthPrompt } from "#common/provider-auth.ts"
 import type { ProviderInfo } from "#common/provider.ts"
+import { presetOf } from "#renderer/dialogs/provider/presets.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"
-import { presetOf } from "../presets.ts"
 
 export type ConnectableProvider = Pick<ProviderInfo, "id" | "name" | "options" | "models">
 export type Answers = Record<string, string>

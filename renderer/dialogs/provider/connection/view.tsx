@@ -1,15 +1,19 @@
 import { createComputed, type JSX, Show, untrack } from "solid-js"
+import { Choices } from "#renderer/dialogs/provider/connection/choices.tsx"
+import { createConnection, type Step } from "#renderer/dialogs/provider/connection/controller.ts"
+import { ProviderApiKeyForm } from "#renderer/dialogs/provider/connection/key.tsx"
+import {
+  ProviderOAuthCodeForm,
+  ProviderOAuthPrompts,
+  ProviderOAuthStatus
+} from "#renderer/dialogs/provider/connection/oauth.tsx"
+import { type ConnectableProvider, methodDetails } from "#renderer/dialogs/provider/connection/rules.ts"
+import { ProblemCard, ProviderForm } from "#renderer/dialogs/provider/form.tsx"
+import { WorkingWarning } from "#renderer/dialogs/provider/working.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { IntegrationMethod } from "#renderer/sync/server/api/records.ts"
-import { ProblemCard, ProviderForm } from "../form.tsx"
-import { WorkingWarning } from "../working.tsx"
-import { Choices } from "./choices.tsx"
-import { createConnection, type Step } from "./controller.ts"
-import { ProviderApiKeyForm } from "./key.tsx"
-import { ProviderOAuthCodeForm, ProviderOAuthPrompts, ProviderOAuthStatus } from "./oauth.tsx"
-import { type ConnectableProvider, methodDetails } from "./rules.ts"
 
 export function ProviderConnection(props: {
   provider: ConnectableProvider

@@ -2,18 +2,12 @@
 
 import { batch, createMemo, createSignal } from "solid-js"
 import { isAuthorizationHeader, parseBaseURL } from "#common/model-discovery.ts"
-import { createState } from "#renderer/kit/state.ts"
-import { showToast } from "#renderer/kit/toast/toast.ts"
-import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { usePlatform } from "#renderer/platform/platform.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
-import { useRequestFailure } from "../../failure.ts"
-import { useConnecting } from "../connected.ts"
-import { needsKey, type Preset, presetAt } from "../presets.ts"
-import { describeAddress, freeID } from "./address.ts"
-import { createCustomProviderModelDiscovery } from "./discovery.ts"
-import { type EditedProvider, keepsCredentials } from "./edit.ts"
-import { useSaveCustomProvider, useSaveEditedProvider } from "./save.ts"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
+import { useConnecting } from "#renderer/dialogs/provider/connected.ts"
+import { describeAddress, freeID } from "#renderer/dialogs/provider/custom/address.ts"
+import { createCustomProviderModelDiscovery } from "#renderer/dialogs/provider/custom/discovery.ts"
+import { type EditedProvider, keepsCredentials } from "#renderer/dialogs/provider/custom/edit.ts"
+import { useSaveCustomProvider, useSaveEditedProvider } from "#renderer/dialogs/provider/custom/save.ts"
 import {
   type Field,
   type Form,
@@ -22,7 +16,13 @@ import {
   type SaveInput,
   validateCustomProvider,
   validateCustomProviderHeaders
-} from "./validate.ts"
+} from "#renderer/dialogs/provider/custom/validate.ts"
+import { needsKey, type Preset, presetAt } from "#renderer/dialogs/provider/presets.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 
 export type RowList = "models" | "headers"
 export type CustomProviderController = ReturnType<typeof createCustomProvider>

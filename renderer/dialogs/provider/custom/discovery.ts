@@ -2,10 +2,15 @@
 
 import { onCleanup } from "solid-js"
 import type { DiscoveredModel, DiscoveryInput } from "#common/model-discovery.ts"
+import {
+  carriesCredentials,
+  describeFailure,
+  discoverModels,
+  rejectsCredentials
+} from "#renderer/dialogs/provider/discover.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { carriesCredentials, describeFailure, discoverModels, rejectsCredentials } from "../discover.ts"
 
 interface DiscoveryState {
   models?: DiscoveredModel[] | undefined

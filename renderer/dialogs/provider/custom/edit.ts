@@ -3,8 +3,8 @@
 import type { ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
 import { parseBaseURL } from "#common/model-discovery.ts"
-import { type Preset, presetAt } from "../presets.ts"
-import { OPENAI_COMPATIBLE, type SaveInput } from "./validate.ts"
+import { OPENAI_COMPATIBLE, type SaveInput } from "#renderer/dialogs/provider/custom/validate.ts"
+import { type Preset, presetAt } from "#renderer/dialogs/provider/presets.ts"
 
 export type EditedProvider = NonNullable<ReturnType<typeof editableProvider>>
 type Pairs = Readonly<Record<string, string>>

@@ -1,12 +1,12 @@
 // The lists of the custom provider's form: the models that were found, and pairs of fields.
 
 import { createEffect, For, on, Show } from "solid-js"
+import type { CustomProviderController, RowList } from "#renderer/dialogs/provider/custom/controller.ts"
+import { exactField } from "#renderer/dialogs/provider/form.tsx"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { exactField } from "../form.tsx"
-import type { CustomProviderController, RowList } from "./controller.ts"
 
 const cellTexts = {
   models: { key: "provider.custom.models.id", value: "provider.custom.models.name" },

@@ -1,9 +1,14 @@
+import {
+  type EditedProvider,
+  editPatch,
+  keepsCredentials,
+  withoutCredentials
+} from "#renderer/dialogs/provider/custom/edit.ts"
+import type { SaveInput } from "#renderer/dialogs/provider/custom/validate.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useModels } from "#renderer/state/model/models.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
-import { type EditedProvider, editPatch, keepsCredentials, withoutCredentials } from "./edit.ts"
-import type { SaveInput } from "./validate.ts"
 
 /** Stores a custom provider on the server. What an earlier provider of that id had never reaches the new address. */
 export function useSaveCustomProvider() {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import { describeAddress } from "./address.ts"
-import { type Form, validateCustomProvider } from "./validate.ts"
+import { describeAddress } from "#renderer/dialogs/provider/custom/address.ts"
+import { type Form, validateCustomProvider } from "#renderer/dialogs/provider/custom/validate.ts"
 
 const rows = (...pairs: [string, string][]) => pairs.map(([key, value]) => ({ row: key, key, value, err: {} }))
 const valid: Form = {

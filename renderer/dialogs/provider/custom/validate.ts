@@ -1,8 +1,8 @@
 // From what the form holds to its errors, or to the provider's entry in the configuration.
 
 import { type DiscoveredModel, parseBaseURL, parseKeyField } from "#common/model-discovery.ts"
+import { presetAt } from "#renderer/dialogs/provider/presets.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
-import { presetAt } from "../presets.ts"
 
 export const OPENAI_COMPATIBLE = "@ai-sdk/openai-compatible"
 const PROVIDER_ID = /^[a-z0-9_-]{1,64}$/

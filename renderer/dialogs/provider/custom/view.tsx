@@ -2,17 +2,17 @@
 
 import { createComputed, createEffect, createSignal, For, Show, untrack } from "solid-js"
 import { parseBaseURL } from "#common/model-discovery.ts"
+import { createCustomProvider } from "#renderer/dialogs/provider/custom/controller.ts"
+import { type EditedProvider, keepsCredentials } from "#renderer/dialogs/provider/custom/edit.ts"
+import { DiscoveredModelList, PairRows } from "#renderer/dialogs/provider/custom/rows.tsx"
+import type { Field } from "#renderer/dialogs/provider/custom/validate.ts"
+import { exactField, KeyNote, ProviderForm } from "#renderer/dialogs/provider/form.tsx"
+import { needsKey, type Preset } from "#renderer/dialogs/provider/presets.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
 import { Collapsible } from "#renderer/kit/panel/collapsible.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { exactField, KeyNote, ProviderForm } from "../form.tsx"
-import { needsKey, type Preset } from "../presets.ts"
-import { createCustomProvider } from "./controller.ts"
-import { type EditedProvider, keepsCredentials } from "./edit.ts"
-import { DiscoveredModelList, PairRows } from "./rows.tsx"
-import type { Field } from "./validate.ts"
 import "./view.css"
 
 export function DialogEditProvider(props: { provider: EditedProvider }) {

@@ -1,5 +1,5 @@
+import type en from "#renderer/dialogs/provider/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "settings.providers.tag.custom": "自定义服务商",

@@ -1,5 +1,5 @@
+import type en from "#renderer/dialogs/server/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "command.server.switch": "切换服务器",

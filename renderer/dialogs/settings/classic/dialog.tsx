@@ -1,13 +1,13 @@
 // The settings of the classic design. They belong to the active server and have no choice of another.
 
+import { SettingsGeneral } from "#renderer/dialogs/settings/classic/general.tsx"
+import { SettingsFrame } from "#renderer/dialogs/settings/frame.tsx"
+import type { SettingsFeatures } from "#renderer/dialogs/settings/general/switches.tsx"
+import { SettingsModels } from "#renderer/dialogs/settings/models.tsx"
+import { SettingsServers } from "#renderer/dialogs/settings/server/page.tsx"
+import { SettingsKeybindsV2 } from "#renderer/dialogs/settings/shortcuts/page.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { SettingsDialogProps } from "#renderer/platform/settings/dialog.tsx"
-import { SettingsFrame } from "../frame.tsx"
-import type { SettingsFeatures } from "../general/switches.tsx"
-import { SettingsModels } from "../models.tsx"
-import { SettingsServers } from "../server/page.tsx"
-import { SettingsKeybindsV2 } from "../shortcuts/page.tsx"
-import { SettingsGeneral } from "./general.tsx"
 
 export function DialogSettings(props: SettingsDialogProps & { features: SettingsFeatures }) {
   const { managedSettings } = usePlatform()

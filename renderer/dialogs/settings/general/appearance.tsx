@@ -1,4 +1,5 @@
 import { createMemo, Show } from "solid-js"
+import { Section, SelectRow } from "#renderer/dialogs/settings/page.tsx"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { SettingsRow } from "#renderer/kit/control/settings-form.tsx"
 import * as fonts from "#renderer/kit/style/fonts.ts"
@@ -6,7 +7,6 @@ import { useTheme } from "#renderer/kit/theme/context.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { Section, SelectRow } from "../page.tsx"
 
 const SCHEMES = ["system", "light", "dark"] as const
 

@@ -1,11 +1,11 @@
 // The settings that the main process keeps.
 
 import { createSignal, onMount, Show } from "solid-js"
+import { Section, SwitchRow } from "#renderer/dialogs/settings/page.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { Section, SwitchRow } from "../page.tsx"
 
 export function DisplaySection() {
   const [platform, { t }] = [usePlatform(), useLanguage()]

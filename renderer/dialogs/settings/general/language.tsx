@@ -1,5 +1,5 @@
+import { SelectRow } from "#renderer/dialogs/settings/page.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { SelectRow } from "../page.tsx"
 
 export function LanguageSetting() {
   const { t, locales, locale, label, setLocale } = useLanguage()

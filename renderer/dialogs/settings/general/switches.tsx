@@ -1,9 +1,9 @@
 // The switches that only store a setting.
 
 import { type Accessor, For } from "solid-js"
+import { SwitchRow } from "#renderer/dialogs/settings/page.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { SwitchRow } from "../page.tsx"
 
 /** What the application around the dialog has. The row of a feature that is absent does not show. */
 export interface SettingsFeatures {

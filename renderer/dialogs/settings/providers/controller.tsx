@@ -2,6 +2,12 @@
 
 import { createMemo, createSignal, type JSX } from "solid-js"
 import type { ProviderInfo } from "#common/provider.ts"
+import { useSelectableModels } from "#renderer/dialogs/model/selectable.ts"
+import { DialogConnectProvider, useProviderConnectController } from "#renderer/dialogs/provider/connect.tsx"
+import { editableProvider, type EditedProvider } from "#renderer/dialogs/provider/custom/edit.ts"
+import { DialogEditProvider } from "#renderer/dialogs/provider/custom/view.tsx"
+import { presets } from "#renderer/dialogs/provider/presets.ts"
+import { noDirectory, SettingsServerScope } from "#renderer/dialogs/settings/server/scope.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
@@ -12,12 +18,6 @@ import { useProviders } from "#renderer/state/model/providers.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
-import { useSelectableModels } from "../../model/selectable.ts"
-import { DialogConnectProvider, useProviderConnectController } from "../../provider/connect.tsx"
-import { editableProvider, type EditedProvider } from "../../provider/custom/edit.ts"
-import { DialogEditProvider } from "../../provider/custom/view.tsx"
-import { presets } from "../../provider/presets.ts"
-import { noDirectory, SettingsServerScope } from "../server/scope.tsx"
 
 export interface ConnectedProvider extends Pick<ProviderInfo, "id" | "name"> {
   /** What opens it. Only a stored key and a custom entry are ours to take away. */

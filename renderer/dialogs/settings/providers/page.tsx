@@ -1,14 +1,14 @@
 import { For, Index, type JSX, type ParentProps, Show } from "solid-js"
+import { ProviderIcon } from "#renderer/dialogs/model/provider-icon.tsx"
+import { CUSTOM_ID, noteOf } from "#renderer/dialogs/provider/picker.tsx"
+import { WorkingWarning } from "#renderer/dialogs/provider/working.tsx"
+import { EmptyList, Section, SettingsPage } from "#renderer/dialogs/settings/page.tsx"
+import { type ConnectedProvider, createProviderSettings } from "#renderer/dialogs/settings/providers/controller.tsx"
+import { SettingsServerPicker } from "#renderer/dialogs/settings/server/picker.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SettingsDescription, SettingsRow } from "#renderer/kit/control/settings-form.tsx"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { ProviderIcon } from "../../model/provider-icon.tsx"
-import { CUSTOM_ID, noteOf } from "../../provider/picker.tsx"
-import { WorkingWarning } from "../../provider/working.tsx"
-import { EmptyList, Section, SettingsPage } from "../page.tsx"
-import { SettingsServerPicker } from "../server/picker.tsx"
-import { type ConnectedProvider, createProviderSettings } from "./controller.tsx"
 
 type Controller = ReturnType<typeof createProviderSettings>
 

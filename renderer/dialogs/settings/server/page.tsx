@@ -1,11 +1,11 @@
 import { createEffect, on, Show } from "solid-js"
+import { useServerManagementController } from "#renderer/dialogs/server/controller.ts"
+import { ServerConnectionForm } from "#renderer/dialogs/server/form.tsx"
+import { ServerConnectionList } from "#renderer/dialogs/server/list.tsx"
+import { SettingsPage } from "#renderer/dialogs/settings/page.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useServer } from "#renderer/sync/server/list/list.ts"
-import { useServerManagementController } from "../../server/controller.ts"
-import { ServerConnectionForm } from "../../server/form.tsx"
-import { ServerConnectionList } from "../../server/list.tsx"
-import { SettingsPage } from "../page.tsx"
 
 export function SettingsServers() {
   const [server, dialog, { t }] = [useServer(), useDialog(), useLanguage()]

@@ -1,4 +1,5 @@
 import { For, Show } from "solid-js"
+import { ServerHealthIndicator, ServerRow } from "#renderer/dialogs/server/row.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
@@ -6,7 +7,6 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { ServerConnection, serverName } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
-import { ServerHealthIndicator, ServerRow } from "../../server/row.tsx"
 import "./picker.css"
 
 /** Chooses the server that the settings apply to; the window stays with its own. With one server there is no choice. */

@@ -1,11 +1,11 @@
 import { createMemo, createSignal, onCleanup } from "solid-js"
+import { conflictsOf, filteredFor, listFor } from "#renderer/dialogs/settings/shortcuts/catalog.ts"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { formatKeybind, formatKeybindParts, recordKeybind } from "#renderer/platform/command/keybind.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { conflictsOf, filteredFor, listFor } from "./catalog.ts"
 
 export function createKeybindSettingsController() {
   const [command, settings, { t, intl }] = [useCommand(), useSettings(), useLanguage()]

@@ -1,13 +1,13 @@
 import { createMemo, createSignal, For, Match, Show, Switch } from "solid-js"
+import { SearchField } from "#renderer/dialogs/search-field.tsx"
+import { EmptyList, SettingsPage } from "#renderer/dialogs/settings/page.tsx"
+import { GROUPS } from "#renderer/dialogs/settings/shortcuts/catalog.ts"
+import { createKeybindSettingsController } from "#renderer/dialogs/settings/shortcuts/controller.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SettingsList, SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
 import { KeybindV2 } from "#renderer/kit/display/chip.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { SearchField } from "../../search-field.tsx"
-import { EmptyList, SettingsPage } from "../page.tsx"
-import { GROUPS } from "./catalog.ts"
-import { createKeybindSettingsController } from "./controller.ts"
 
 export function SettingsKeybindsV2() {
   const { t } = useLanguage()

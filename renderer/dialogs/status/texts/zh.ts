@@ -1,5 +1,5 @@
+import type en from "#renderer/dialogs/status/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "status.popover.ariaLabel": "连接状态",

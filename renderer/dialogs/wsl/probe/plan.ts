@@ -1,8 +1,8 @@
 // What the dialog finds out by itself, without being asked.
 
 import type { InstalledDistro, WslServersState } from "#common/bridge/wsl.ts"
-import { isUnsupported } from "../distros.ts"
-import { wslDistroReady } from "../readiness.ts"
+import { isUnsupported } from "#renderer/dialogs/wsl/distros.ts"
+import { wslDistroReady } from "#renderer/dialogs/wsl/readiness.ts"
 
 export interface ProbeInput {
   state: WslServersState | undefined

@@ -1,6 +1,6 @@
 import { createEffect, createSignal, on } from "solid-js"
+import { addServerProbePlan, type ProbeInput } from "#renderer/dialogs/wsl/probe/plan.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
-import { addServerProbePlan, type ProbeInput } from "./plan.ts"
 
 type Probes = Pick<NonNullable<Platform["wslServers"]>, "probeRuntime" | "refreshDistros" | "probeAddable">
 

@@ -1,5 +1,5 @@
+import type en from "#renderer/dialogs/wsl/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "wsl.server.add": "添加 WSL 服务器",

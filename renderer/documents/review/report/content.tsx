@@ -3,9 +3,9 @@
 import { For, Match, type ParentProps, Show, Switch } from "solid-js"
 import { isRecord } from "#common/json.ts"
 import { reviewHasContent } from "#common/review/report.ts"
+import { isHidden, memberHeading } from "#renderer/documents/review/report/members.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
-import { isHidden, memberHeading } from "./members.ts"
 
 export const ReviewMarkdown = (props: { text: string }) => <Markdown text={props.text} />
 

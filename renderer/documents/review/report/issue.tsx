@@ -1,8 +1,8 @@
 import { Show } from "solid-js"
 import { isRecord } from "#common/json.ts"
 import { reviewObject } from "#common/review/report.ts"
+import { ReviewContent, ReviewMember } from "#renderer/documents/review/report/content.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { ReviewContent, ReviewMember } from "./content.tsx"
 
 /** `index` counts from 0. */
 export function ReviewIssue(props: { value: unknown; index: number }) {

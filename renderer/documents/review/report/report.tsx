@@ -2,11 +2,11 @@
 
 import { createMemo, Show } from "solid-js"
 import { reviewHasContent, reviewReportModel } from "#common/review/report.ts"
+import { ReviewMarkdown } from "#renderer/documents/review/report/content.tsx"
+import { ReviewParts } from "#renderer/documents/review/report/parts.tsx"
+import { ReviewScores, ReviewScoreText } from "#renderer/documents/review/report/scores.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { ReviewMarkdown } from "./content.tsx"
-import { ReviewParts } from "./parts.tsx"
-import { ReviewScores, ReviewScoreText } from "./scores.tsx"
 import "./report.css"
 
 interface ReportProps {

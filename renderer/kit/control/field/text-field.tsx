@@ -1,9 +1,9 @@
 import { TextField as Base } from "@kobalte/core/text-field"
 import { type ComponentProps, type JSX, Show, splitProps } from "solid-js"
+import { createCopy } from "#renderer/kit/clipboard.ts"
+import { IconButton } from "#renderer/kit/control/button.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
-import { createCopy } from "../../clipboard.ts"
-import { IconButton } from "../button.tsx"
 import "./field.css"
 
 type Field = HTMLInputElement | HTMLTextAreaElement

@@ -1,7 +1,7 @@
 import { children, type ComponentProps, type JSX, Show, splitProps } from "solid-js"
+import { IconButton } from "#renderer/kit/control/button.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { flag } from "../../part.ts"
-import { IconButton } from "../button.tsx"
+import { flag } from "#renderer/kit/part.ts"
 import "./field.css"
 
 interface TextInputProps extends ComponentProps<"input"> {

@@ -1,8 +1,8 @@
 import * as lucide from "lucide-static"
 import { splitProps } from "solid-js"
+import { Glyph, type GlyphProps } from "#renderer/kit/icon/icon.tsx"
+import { flag } from "#renderer/kit/part.ts"
 import { getFilename } from "#renderer/kit/path.ts"
-import { flag } from "../../part.ts"
-import { Glyph, type GlyphProps } from "../icon.tsx"
 import "./file-icon.css"
 
 interface FileIconProps extends GlyphProps {

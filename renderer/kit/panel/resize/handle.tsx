@@ -1,6 +1,6 @@
 import { type JSX, splitProps } from "solid-js"
+import { createDrag, type Direction, type Press, readingSign } from "#renderer/kit/panel/resize/drag.ts"
 import { flag } from "#renderer/kit/part.ts"
-import { createDrag, type Direction, type Press, readingSign } from "./drag.ts"
 
 export interface ResizeHandleProps extends Omit<JSX.HTMLAttributes<HTMLDivElement>, "onResize"> {
   direction: Direction

@@ -1,7 +1,7 @@
 import { children, createEffect, createSignal, type JSX, onCleanup, Show, splitProps } from "solid-js"
 import { isComposing } from "#renderer/kit/keyboard.ts"
+import { arrowSign, createDrag, type Direction, type Press, readingSign } from "#renderer/kit/panel/resize/drag.ts"
 import { flag } from "#renderer/kit/part.ts"
-import { arrowSign, createDrag, type Direction, type Press, readingSign } from "./drag.ts"
 
 interface ResizablePanelsProps extends JSX.HTMLAttributes<HTMLDivElement> {
   mode: "split" | "first" | "second"

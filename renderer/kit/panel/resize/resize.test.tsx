@@ -1,11 +1,11 @@
 import { createSignal, Show } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
+import { ResizablePanelsV2 } from "#renderer/kit/panel/resize/panels.tsx"
+import { ResizeHandleV2 } from "#renderer/kit/panel/resize/separator.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { mouse } from "#renderer/test/pointer.ts"
-import { ResizeHandle } from "./handle.tsx"
-import { ResizablePanelsV2 } from "./panels.tsx"
-import { ResizeHandleV2 } from "./separator.tsx"
 
 const separator = page.getByRole("separator")
 

@@ -1,7 +1,7 @@
 import { createEffect, createMemo, type JSX, on, splitProps } from "solid-js"
 import { isComposing } from "#renderer/kit/keyboard.ts"
+import { arrowSign, createDrag, type Direction, type Press } from "#renderer/kit/panel/resize/drag.ts"
 import { flag } from "#renderer/kit/part.ts"
-import { arrowSign, createDrag, type Direction, type Press } from "./drag.ts"
 
 interface ResizeHandleV2Props extends JSX.HTMLAttributes<HTMLDivElement> {
   value: number

@@ -3,8 +3,8 @@ import { type ComponentProps, createEffect, type JSX, on, Show, splitProps } fro
 import type { IconButtonProps } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { ResizeHandle, type ResizeHandleProps } from "#renderer/kit/panel/resize/handle.tsx"
-import { SidebarEdgeButton } from "./edge.tsx"
-import { useSidebar } from "./state.ts"
+import { SidebarEdgeButton } from "#renderer/kit/panel/sidebar/edge.tsx"
+import { useSidebar } from "#renderer/kit/panel/sidebar/state.ts"
 import "./sidebar.css"
 
 interface SidebarProps extends Omit<ComponentProps<"div">, "ref"> {

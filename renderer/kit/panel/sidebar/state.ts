@@ -3,8 +3,8 @@
 import { createComputed, createMemo, createSignal, on, onCleanup, onMount, untrack } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
+import { readPreference, writePreference } from "#renderer/kit/panel/sidebar/preference.ts"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
-import { readPreference, writePreference } from "./preference.ts"
 
 type SidebarState = ReturnType<typeof createSidebarState>
 

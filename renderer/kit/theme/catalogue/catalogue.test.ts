@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test } from "vitest"
-import { contrastRatio } from "../color/oklch.ts"
-import { themeRule } from "../page.ts"
-import { defaultTheme } from "./default.ts"
-import { isKnownTheme, themeIDs } from "./ids.ts"
-import { paletteTheme } from "./palettes.ts"
+import { defaultTheme } from "#renderer/kit/theme/catalogue/default.ts"
+import { isKnownTheme, themeIDs } from "#renderer/kit/theme/catalogue/ids.ts"
+import { paletteTheme } from "#renderer/kit/theme/catalogue/palettes.ts"
+import { contrastRatio } from "#renderer/kit/theme/color/oklch.ts"
+import { themeRule } from "#renderer/kit/theme/page.ts"
 
 const themes = themeIDs.filter(isKnownTheme).map((id) => (id === "mq-2" ? defaultTheme : paletteTheme(id)))
 

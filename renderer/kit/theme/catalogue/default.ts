@@ -1,6 +1,6 @@
 // Paper and ink. ../default.css is written from this file by `npm test -- --project browser kit/theme --update`.
 
-import type { ThemeFile } from "../theme.ts"
+import type { ThemeFile } from "#renderer/kit/theme/theme.ts"
 
 const overrides = {
   "text-diff-add-base": "var(--v2-state-fg-success)",

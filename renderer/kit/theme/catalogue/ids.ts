@@ -1,4 +1,4 @@
-import names from "./texts/en.ts"
+import names from "#renderer/kit/theme/catalogue/texts/en.ts"
 
 export const DEFAULT_THEME = "mq-2"
 

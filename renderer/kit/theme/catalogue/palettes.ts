@@ -1,10 +1,10 @@
 // The themes beside the default one: each is a paper, a colour of ink, and how dark its night is.
 
-import { oklchToHex } from "../color/oklch.ts"
-import type { ThemeFile } from "../theme.ts"
-import { defaultTheme } from "./default.ts"
-import type { ThemeID } from "./ids.ts"
-import names from "./texts/en.ts"
+import { defaultTheme } from "#renderer/kit/theme/catalogue/default.ts"
+import type { ThemeID } from "#renderer/kit/theme/catalogue/ids.ts"
+import names from "#renderer/kit/theme/catalogue/texts/en.ts"
+import { oklchToHex } from "#renderer/kit/theme/color/oklch.ts"
+import type { ThemeFile } from "#renderer/kit/theme/theme.ts"
 
 export function paletteTheme(id: keyof typeof recipes): ThemeFile {
   const { paper, accent, night } = recipes[id]

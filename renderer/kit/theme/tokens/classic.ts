@@ -1,8 +1,8 @@
 // The tokens without a prefix. Most are another name for a "v2-" token, so that one thing looks one way everywhere.
 
-import { hexToOklch, hue } from "../color/oklch.ts"
-import { generateNeutralAlphaScale, generateNeutralScale, generateScale } from "../color/scales.ts"
-import { getColors, ref, type ThemeColors, type ThemeVariant, type Tokens } from "../theme.ts"
+import { hexToOklch, hue } from "#renderer/kit/theme/color/oklch.ts"
+import { generateNeutralAlphaScale, generateNeutralScale, generateScale } from "#renderer/kit/theme/color/scales.ts"
+import { getColors, ref, type ThemeColors, type ThemeVariant, type Tokens } from "#renderer/kit/theme/theme.ts"
 
 export function resolveThemeVariant(variant: ThemeVariant, isDark: boolean): Tokens {
   const colors = getColors(variant)

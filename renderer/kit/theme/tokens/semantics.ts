@@ -1,6 +1,6 @@
 // What each role is painted with, as [light, dark].
 
-import { ref, type Tokens } from "../theme.ts"
+import { ref, type Tokens } from "#renderer/kit/theme/theme.ts"
 
 export function mapV2Semantics(isDark: boolean): Tokens {
   const all = Object.entries({ ...roles, ...elevations, ...kinds, ...avatars, ...agents })

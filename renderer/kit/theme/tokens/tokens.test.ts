@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
-import { defaultTheme } from "../catalogue/default.ts"
-import { hexToOklch, oklchToHex } from "../color/oklch.ts"
-import { resolveThemeVariant } from "./classic.ts"
-import { pickGrey, resolveThemeVariantV2 } from "./v2.ts"
+import { defaultTheme } from "#renderer/kit/theme/catalogue/default.ts"
+import { hexToOklch, oklchToHex } from "#renderer/kit/theme/color/oklch.ts"
+import { resolveThemeVariant } from "#renderer/kit/theme/tokens/classic.ts"
+import { pickGrey, resolveThemeVariantV2 } from "#renderer/kit/theme/tokens/v2.ts"
 
 const { palette } = defaultTheme.light
 const { ink: _, ...basic } = palette

@@ -1,9 +1,9 @@
 // The "v2-" tokens: ramps of colour, the roles that refer to them, and text and icons that are readable on those.
 
-import { blend, contrastRatio, hexToOklch, shift } from "../color/oklch.ts"
-import { generateV2HueScale, generateV2NeutralScale, type Scale } from "../color/scales.ts"
-import { getColors, getHex, ref, type ThemeVariant, type Tokens } from "../theme.ts"
-import { mapV2Semantics } from "./semantics.ts"
+import { blend, contrastRatio, hexToOklch, shift } from "#renderer/kit/theme/color/oklch.ts"
+import { generateV2HueScale, generateV2NeutralScale, type Scale } from "#renderer/kit/theme/color/scales.ts"
+import { getColors, getHex, ref, type ThemeVariant, type Tokens } from "#renderer/kit/theme/theme.ts"
+import { mapV2Semantics } from "#renderer/kit/theme/tokens/semantics.ts"
 
 export function resolveThemeVariantV2(variant: ThemeVariant, isDark: boolean): Tokens {
   const primitives = generateV2Primitives(variant, isDark)

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/latex/canvas/texts/en.ts"
 
 export default {
   "quorvel.latex.resizeSplit": "调整源码和 PDF 的比例",

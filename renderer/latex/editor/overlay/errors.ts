@@ -2,7 +2,7 @@
 
 import { type Extension, type Range, RangeSet, StateEffect, StateField, type Text } from "@codemirror/state"
 import { Decoration, type DecorationSet, EditorView, gutter, GutterMarker } from "@codemirror/view"
-import type { LineError } from "../props.ts"
+import type { LineError } from "#renderer/latex/editor/props.ts"
 
 interface Errors {
   errors: readonly LineError[]

@@ -5,10 +5,10 @@ import { Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
+import { drawControls } from "#renderer/latex/editor/overlay/controls.ts"
+import type { LatexEditorProps } from "#renderer/latex/editor/props.ts"
+import type { LatexPendingEdit } from "#renderer/latex/review/records.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { LatexPendingEdit } from "../../review/records.ts"
-import type { LatexEditorProps } from "../props.ts"
-import { drawControls } from "./controls.ts"
 
 export interface LatexReviewOptions {
   actions: readonly LatexPendingEdit[]

@@ -13,9 +13,9 @@ import { Decoration, type DecorationSet, EditorView, ViewPlugin } from "@codemir
 import type { TextChange, TextRange } from "#common/latex/change.ts"
 import { locateLatexReviews } from "#common/latex/locate.ts"
 import { followRange } from "#common/latex/place.ts"
-import { type LatexPendingEdit, RELOCATE_AFTER_MS } from "../../review/records.ts"
-import { linesBetween } from "../text/line-endings.ts"
-import { type LatexReviewOptions, LatexReviewWidget } from "./proposal-widget.tsx"
+import { type LatexReviewOptions, LatexReviewWidget } from "#renderer/latex/editor/overlay/proposal-widget.tsx"
+import { linesBetween } from "#renderer/latex/editor/text/line-endings.ts"
+import { type LatexPendingEdit, RELOCATE_AFTER_MS } from "#renderer/latex/review/records.ts"
 
 interface Entry extends TextRange {
   action: LatexPendingEdit

@@ -4,10 +4,10 @@ import type { EditorState } from "@codemirror/state"
 import { type EditorView, showTooltip } from "@codemirror/view"
 import { createMemo } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
+import { drawControls } from "#renderer/latex/editor/overlay/controls.ts"
+import type { LatexEditorProps, LatexSourceSelection } from "#renderer/latex/editor/props.ts"
 import { latexSelectionLimit } from "#renderer/platform/event/handoff.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { LatexEditorProps, LatexSourceSelection } from "../props.ts"
-import { drawControls } from "./controls.ts"
 
 const CONTEXT_UNITS = 300
 

@@ -21,8 +21,8 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
+import { drawControls } from "#renderer/latex/editor/overlay/controls.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { drawControls } from "./controls.ts"
 
 const scope = "editor search-panel"
 

@@ -6,9 +6,9 @@ import type { EditorView } from "@codemirror/view"
 import type * as Y from "yjs"
 import { changesOfDelta, smallestChange, splitsPair } from "#common/latex/change.ts"
 import { undoableEdits } from "#common/latex/undoable.ts"
-import { EDIT_ORIGIN } from "../../source/shared/origin.ts"
-import { isAccepted, isDeciding } from "../overlay/proposals.ts"
-import { resumeHistory, takeUndoableEdits } from "./history.ts"
+import { isAccepted, isDeciding } from "#renderer/latex/editor/overlay/proposals.ts"
+import { resumeHistory, takeUndoableEdits } from "#renderer/latex/editor/text/history.ts"
+import { EDIT_ORIGIN } from "#renderer/latex/source/shared/origin.ts"
 
 export type SharedBinding = ReturnType<typeof bindSharedText>
 

@@ -7,7 +7,7 @@ import type { EditorView } from "@codemirror/view"
 import * as Y from "yjs"
 import { changesOfDelta, smallestChange } from "#common/latex/change.ts"
 import { type UndoableEdit, undoableEdits } from "#common/latex/undoable.ts"
-import { EDIT_ORIGIN } from "../../source/shared/origin.ts"
+import { EDIT_ORIGIN } from "#renderer/latex/source/shared/origin.ts"
 
 export interface Past {
   text: Text

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/latex/editor/texts/en.ts"
 
 export default {
   "quorvel.latex.editorLoading": "正在加载编辑器…",

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/latex/failure/texts/en.ts"
 
 export default {
   "quorvel.compile.title": "编译失败",

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/latex/sidebar/texts/en.ts"
 
 export default {
   "quorvel.latex.projectFiles": "專案檔案",

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { type FileNode, latexFileTree, matchingRows } from "./nodes.ts"
+import { type FileNode, latexFileTree, matchingRows } from "#renderer/latex/sidebar/tree/nodes.ts"
 
 const outline = (nodes: readonly FileNode[]): string =>
   nodes.map(({ label, children, meta }) => label + (children ? `(${outline(children)})` : meta || "")).join(" ")

@@ -2,10 +2,22 @@ import { createMemo, createSignal, type JSX, Show } from "solid-js"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import type { TreeNode } from "#renderer/kit/tree/rows.ts"
 import { TreeV2 } from "#renderer/kit/tree/tree.tsx"
+import {
+  FileActions,
+  type FileCommands,
+  FolderMenu,
+  type FolderCommands
+} from "#renderer/latex/sidebar/tree/actions.tsx"
+import {
+  fileID,
+  type FileNode,
+  type FileRow,
+  folderChain,
+  latexFileTree,
+  matchingRows
+} from "#renderer/latex/sidebar/tree/nodes.ts"
+import { carriesFiles, hasLeft } from "#renderer/latex/sidebar/upload/drag.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { carriesFiles, hasLeft } from "../upload/drag.ts"
-import { FileActions, type FileCommands, FolderMenu, type FolderCommands } from "./actions.tsx"
-import { fileID, type FileNode, type FileRow, folderChain, latexFileTree, matchingRows } from "./nodes.ts"
 import "./tree.css"
 
 interface FileTreeProps {

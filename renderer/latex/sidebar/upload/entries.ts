@@ -1,7 +1,7 @@
 // What was picked or dropped, as the files to upload. No file's content is read here.
 
 import { latexUploadJunk } from "#common/latex/path.ts"
-import type { UploadEntry } from "../../source/actions/transfers.ts"
+import type { UploadEntry } from "#renderer/latex/source/actions/transfers.ts"
 
 /** The files of a picked folder keep their places in it. */
 export const latexUploadEntries = (files: Iterable<File>, folder: string): UploadEntry[] =>

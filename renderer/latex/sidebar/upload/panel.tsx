@@ -1,7 +1,7 @@
 import { For, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
+import type { LatexController } from "#renderer/latex/source/controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { LatexController } from "../../source/controller.ts"
 import "./panel.css"
 
 const REASONS = {

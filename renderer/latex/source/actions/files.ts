@@ -3,15 +3,15 @@
 import { isRecord } from "#common/json.ts"
 import { latexTransferPath } from "#common/latex/path.ts"
 import { LATEX_TRASH_PAGE_SIZE, type LatexEngine } from "#common/latex/records.ts"
+import { latexRenameIssue } from "#renderer/latex/source/actions/extension.ts"
+import { accepted, refusals } from "#renderer/latex/source/actions/refusal.ts"
+import { latexTrash } from "#renderer/latex/source/actions/trash.ts"
+import type { TabContext } from "#renderer/latex/source/context.ts"
+import type { OpenFile } from "#renderer/latex/source/file/open.ts"
+import type { Switching } from "#renderer/latex/source/file/switching.ts"
+import type { Project } from "#renderer/latex/source/project/project.ts"
+import type { LatexSaver } from "#renderer/latex/source/save/saver.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { TabContext } from "../context.ts"
-import type { OpenFile } from "../file/open.ts"
-import type { Switching } from "../file/switching.ts"
-import type { Project } from "../project/project.ts"
-import type { LatexSaver } from "../save/saver.ts"
-import { latexRenameIssue } from "./extension.ts"
-import { accepted, refusals } from "./refusal.ts"
-import { latexTrash } from "./trash.ts"
 
 export function createLatexFileActions(
   tab: TabContext,

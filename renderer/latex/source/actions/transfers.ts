@@ -2,12 +2,12 @@
 
 import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
 import { createState } from "#renderer/kit/state.ts"
+import type { LatexCompileController } from "#renderer/latex/compile/controller.ts"
+import { accepted, isDiskFull, refusals } from "#renderer/latex/source/actions/refusal.ts"
+import type { TabContext } from "#renderer/latex/source/context.ts"
+import type { Project } from "#renderer/latex/source/project/project.ts"
+import type { LatexSaver } from "#renderer/latex/source/save/saver.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { LatexCompileController } from "../../compile/controller.ts"
-import type { TabContext } from "../context.ts"
-import type { Project } from "../project/project.ts"
-import type { LatexSaver } from "../save/saver.ts"
-import { accepted, isDiskFull, refusals } from "./refusal.ts"
 
 export interface UploadEntry {
   /** In the project, with the target folder. */

@@ -2,10 +2,10 @@
 
 import { createComputed, on, onCleanup } from "solid-js"
 import { isRecord } from "#common/json.ts"
+import type { TabContext } from "#renderer/latex/source/context.ts"
+import { versionIn } from "#renderer/latex/source/file/record.ts"
+import type { LatexState } from "#renderer/latex/source/state.ts"
 import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
-import type { TabContext } from "../context.ts"
-import type { LatexState } from "../state.ts"
-import { versionIn } from "./record.ts"
 
 type Draft = Pick<LatexState, "content" | "saved" | "version">
 

@@ -2,10 +2,10 @@
 
 import { batch, createSignal, onCleanup } from "solid-js"
 import type { DesktopResult } from "#common/bridge/result.ts"
+import type { TabContext } from "#renderer/latex/source/context.ts"
+import { createLatestRead } from "#renderer/latex/source/project/latest.ts"
+import { MissingProjectError } from "#renderer/latex/source/recovery.tsx"
 import { failed } from "#renderer/platform/failed.ts"
-import type { TabContext } from "../context.ts"
-import { MissingProjectError } from "../recovery.tsx"
-import { createLatestRead } from "./latest.ts"
 
 export type Project = ReturnType<typeof createProject>
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { contentHash, createReceipts, readAcknowledgement } from "./receipts.ts"
+import { contentHash, createReceipts, readAcknowledgement } from "#renderer/latex/source/shared/receipts.ts"
 
 type Step = [event: "edited" | "received" | "stored" | "notStored", text: string]
 

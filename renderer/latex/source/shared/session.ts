@@ -5,9 +5,9 @@ import { Doc, type Text } from "yjs"
 import { smallestChange } from "#common/latex/change.ts"
 import { SHARED_TEXT } from "#common/latex/collaboration.ts"
 import { createRefCountMap } from "#renderer/kit/ref-count.ts"
-import { type Admission, connectDocument } from "./connection.ts"
-import { EDIT_ORIGIN } from "./origin.ts"
-import { createReceipts, readAcknowledgement } from "./receipts.ts"
+import { type Admission, connectDocument } from "#renderer/latex/source/shared/connection.ts"
+import { EDIT_ORIGIN } from "#renderer/latex/source/shared/origin.ts"
+import { createReceipts, readAcknowledgement } from "#renderer/latex/source/shared/receipts.ts"
 
 export type SessionStatus = "connecting" | "connected" | "synced" | "disconnected" | "error"
 export type LatexCollaborationSession = ReturnType<typeof createLatexCollaborationSession>

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/latex/source/texts/en.ts"
 
 export default {
   "quorvel.latex.backHome": "返回 LaTeX 專案列表",

@@ -3,8 +3,8 @@
 import { createSignal, For, onCleanup } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { PopoverV2 } from "#renderer/kit/popup/popover.tsx"
+import type { SplitLayout } from "#renderer/latex/toolbar/view/split.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { SplitLayout } from "./split.ts"
 
 /** Long enough for the pointer to cross the gap between button and menu. */
 const CLOSE_DELAY_MS = 180

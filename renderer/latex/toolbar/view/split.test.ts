@@ -1,6 +1,6 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test } from "vitest"
-import { createLatexSplitPreference } from "./split.ts"
+import { createLatexSplitPreference } from "#renderer/latex/toolbar/view/split.ts"
 
 const RATIO_KEY = "quorvel.latex.split.ratio"
 const openTab = () => createRoot((close) => ({ ...createLatexSplitPreference(), close }))

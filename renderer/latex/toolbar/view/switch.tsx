@@ -3,10 +3,10 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
+import type { LatexState } from "#renderer/latex/source/state.ts"
+import { createLatexSplitLayoutMenu, LatexSplitLayoutMenu } from "#renderer/latex/toolbar/view/layout-menu.tsx"
+import type { SplitLayout } from "#renderer/latex/toolbar/view/split.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { LatexState } from "../../source/state.ts"
-import { createLatexSplitLayoutMenu, LatexSplitLayoutMenu } from "./layout-menu.tsx"
-import type { SplitLayout } from "./split.ts"
 import "./switch.css"
 
 interface ViewSwitchProps extends ParentProps {

@@ -1,9 +1,9 @@
 import { Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useClassicLayout } from "#renderer/layout/classic/controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useProviders } from "#renderer/state/model/providers.ts"
-import { useClassicLayout } from "../controller.ts"
 
 export function EmptyProjects() {
   const [{ projects }, { t }] = [useClassicLayout(), useLanguage()]

@@ -1,8 +1,8 @@
 // While the panel is closed, a project's panel flies out beside its tile, for as long as the pointer stays there.
 
 import { createEffect, createSignal, onCleanup } from "solid-js"
+import { createAim } from "#renderer/layout/classic/hover-intent.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
-import { createAim } from "../hover-intent.ts"
 
 const LEAVE_MS = 200
 

@@ -3,10 +3,10 @@
 import { type Accessor, createEffect, createMemo, on, onCleanup } from "solid-js"
 import type { Session } from "#common/session.ts"
 import type { State } from "#renderer/kit/state.ts"
+import type { Place } from "#renderer/layout/classic/place.ts"
+import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
+import type { WorkspaceList } from "#renderer/layout/classic/workspace/list.ts"
 import { useServerBundle } from "#renderer/sync/server/context.ts"
-import type { Place } from "../place.ts"
-import type { ClassicRecord } from "../record.ts"
-import type { WorkspaceList } from "../workspace/list.ts"
 
 export function followOpenSession(
   [, update]: State<ClassicRecord>,

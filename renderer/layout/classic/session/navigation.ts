@@ -2,15 +2,15 @@
 
 import { createMemo, createSignal, onCleanup } from "solid-js"
 import type { Session } from "#common/session.ts"
+import { stepFrom } from "#renderer/layout/classic/cycle.ts"
+import type { Place } from "#renderer/layout/classic/place.ts"
+import { createPrefetch } from "#renderer/layout/classic/session/prefetch.ts"
+import { sortedRootSessions } from "#renderer/layout/classic/sidebar/session/order.ts"
+import { useVisit } from "#renderer/layout/classic/visit.ts"
+import type { WorkspaceList } from "#renderer/layout/classic/workspace/list.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { useServerBundle } from "#renderer/sync/server/context.ts"
-import { stepFrom } from "../cycle.ts"
-import type { Place } from "../place.ts"
-import { sortedRootSessions } from "../sidebar/session/order.ts"
-import { useVisit } from "../visit.ts"
-import type { WorkspaceList } from "../workspace/list.ts"
-import { createPrefetch } from "./prefetch.ts"
 
 const REORDER_MS = 60_000
 

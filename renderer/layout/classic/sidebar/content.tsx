@@ -2,9 +2,9 @@ import { createMemo, type JSX, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip, TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
+import type { RowDrag } from "#renderer/layout/classic/sidebar/sorting/dragging.tsx"
+import { SortableList } from "#renderer/layout/classic/sidebar/sorting/list.tsx"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
-import type { RowDrag } from "./sorting/dragging.tsx"
-import { SortableList } from "./sorting/list.tsx"
 import "./content.css"
 
 interface SidebarContentProps {

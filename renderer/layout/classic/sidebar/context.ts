@@ -2,7 +2,7 @@
 
 import type { Accessor } from "solid-js"
 import type { Session } from "#common/session.ts"
-import type { InlineEditorController } from "./inline-editor.tsx"
+import type { InlineEditorController } from "#renderer/layout/classic/sidebar/inline-editor.tsx"
 
 /** What every listed session needs. */
 export interface SessionListContext {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { createInlineEditorController } from "#renderer/layout/classic/sidebar/inline-editor.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import { createInlineEditorController } from "./inline-editor.tsx"
 
 const field = page.getByRole("textbox")
 

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/layout/classic/texts/en.ts"
 
 export default {
   "command.project.previous": "上一个项目",

@@ -5,6 +5,10 @@ import { batch, onCleanup } from "solid-js"
 import { pathKey, samePath } from "#common/path-key.ts"
 import type { State } from "#renderer/kit/state.ts"
 import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
+import type { Place } from "#renderer/layout/classic/place.ts"
+import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
+import { useVisit } from "#renderer/layout/classic/visit.ts"
+import type { WorkspaceList } from "#renderer/layout/classic/workspace/list.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
@@ -13,10 +17,6 @@ import type { LocalProject, ServerBundle } from "#renderer/sync/server/bundle.ts
 import { useServerBundle } from "#renderer/sync/server/context.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { clearWorkspaceTerminals } from "#renderer/terminal/list/record.ts"
-import type { Place } from "../place.ts"
-import type { ClassicRecord } from "../record.ts"
-import { useVisit } from "../visit.ts"
-import type { WorkspaceList } from "./list.ts"
 
 export function createWorkspaceChanges([record, update]: State<ClassicRecord>, place: Place, list: WorkspaceList) {
   const [currentBundle, platform] = [useServerBundle({}), usePlatform()]

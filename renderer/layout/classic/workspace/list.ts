@@ -3,13 +3,13 @@
 import { pathKey, samePath } from "#common/path-key.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import type { State } from "#renderer/kit/state.ts"
+import type { Place } from "#renderer/layout/classic/place.ts"
+import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
+import type { RowDrag } from "#renderer/layout/classic/sidebar/sorting/dragging.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { effectiveWorkspaceOrder } from "#renderer/state/project/workspace.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
-import type { Place } from "../place.ts"
-import type { ClassicRecord } from "../record.ts"
-import type { RowDrag } from "../sidebar/sorting/dragging.tsx"
 
 export type WorkspaceList = ReturnType<typeof createWorkspaceList>
 

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/layout/links/texts/en.ts"
 
 export default {
   "deepLink.title": "打开这个文件夹？",

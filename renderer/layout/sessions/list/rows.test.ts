@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
+import { sidebarProjects } from "#renderer/layout/sessions/list/projects.ts"
+import { type RowsInput, sessionAfter, sidebarRows } from "#renderer/layout/sessions/list/rows.ts"
 import { session } from "#renderer/test/records.ts"
-import { sidebarProjects } from "./projects.ts"
-import { type RowsInput, sessionAfter, sidebarRows } from "./rows.ts"
 
 const at = (id: string, directory: string) => session(id, { directory })
 const managed = (digit: string) => `/data/workspaces/${digit.repeat(8)}-0000-4000-8000-000000000000`

@@ -1,9 +1,9 @@
 // The sidebar as one flat list, which is what a virtual list draws.
 
+import { NO_PROJECT, projectOf, type SidebarProject, sidebarProjects } from "#renderer/layout/sessions/list/projects.ts"
+import type { SidebarOrganizationRecord } from "#renderer/layout/sessions/organization.ts"
 import type { DraftTab } from "#renderer/state/tabs/tab.ts"
 import { compareSessionTime, type ListedSession } from "#renderer/sync/mirror/home.ts"
-import type { SidebarOrganizationRecord } from "../organization.ts"
-import { NO_PROJECT, projectOf, type SidebarProject, sidebarProjects } from "./projects.ts"
 
 export type SidebarGroup =
   | { key: string; kind: "pinned" | "projects" | "archived" }

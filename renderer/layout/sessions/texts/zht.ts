@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/layout/sessions/texts/en.ts"
 
 export default {
   "command.project.open": "開啟專案",

@@ -3,11 +3,11 @@
 import { createVirtualizer } from "@tanstack/solid-virtual"
 import { createEffect, createMemo, createSignal, For, on, Show } from "solid-js"
 import { ScrollView } from "#renderer/kit/scroll/view.tsx"
+import type { SessionSidebarController } from "#renderer/layout/sessions/controller.ts"
+import type { SidebarRow } from "#renderer/layout/sessions/list/rows.ts"
+import { type MenuRequest, SidebarMenu } from "#renderer/layout/sessions/view/menu.tsx"
+import { groupLabel, Row } from "#renderer/layout/sessions/view/row.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { SessionSidebarController } from "../controller.ts"
-import type { SidebarRow } from "../list/rows.ts"
-import { type MenuRequest, SidebarMenu } from "./menu.tsx"
-import { groupLabel, Row } from "./row.tsx"
 
 /** With the space above a row. They are fixed, so that no row has to be measured. */
 const HEIGHTS: Record<SidebarRow["kind"], number> = {

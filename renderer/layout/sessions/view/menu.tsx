@@ -2,11 +2,11 @@
 
 import { For, type ParentProps, untrack } from "solid-js"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import type { SessionSidebarController } from "#renderer/layout/sessions/controller.ts"
+import type { SidebarRow } from "#renderer/layout/sessions/list/rows.ts"
+import { DEFAULT_SECTION } from "#renderer/layout/sessions/organization.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { ListedSession } from "#renderer/sync/mirror/home.ts"
-import type { SessionSidebarController } from "../controller.ts"
-import type { SidebarRow } from "../list/rows.ts"
-import { DEFAULT_SECTION } from "../organization.ts"
 
 export type MenuKind = "session" | "draft" | "project"
 

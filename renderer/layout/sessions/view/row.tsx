@@ -8,13 +8,13 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import type { SessionSidebarController } from "#renderer/layout/sessions/controller.ts"
+import { NO_PROJECT, projectOf, type SidebarProject } from "#renderer/layout/sessions/list/projects.ts"
+import type { SidebarGroup, SidebarRow } from "#renderer/layout/sessions/list/rows.ts"
+import type { MenuKind, MenuRequest } from "#renderer/layout/sessions/view/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { tabHref } from "#renderer/state/tabs/tab.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
-import type { SessionSidebarController } from "../controller.ts"
-import { NO_PROJECT, projectOf, type SidebarProject } from "../list/projects.ts"
-import type { SidebarGroup, SidebarRow } from "../list/rows.ts"
-import type { MenuKind, MenuRequest } from "./menu.tsx"
 
 interface RowProps<Kind = SidebarRow["kind"]> {
   row: SidebarRow & { kind: Kind }

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/prompt/attachment/texts/en.ts"
 
 export default {
   "ui.common.file": "文件",

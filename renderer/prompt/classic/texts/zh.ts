@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/prompt/classic/texts/en.ts"
 
 export default {
   "prompt.placeholder.normal": "说说你要做什么，比如“{{example}}”",

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/prompt/composer/texts/en.ts"
 
 export default {
   "command.category.model": "模型",

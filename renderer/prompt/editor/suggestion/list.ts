@@ -1,7 +1,7 @@
 import { type Accessor, createComputed, createEffect, createMemo } from "solid-js"
 import { useFilteredList } from "#renderer/kit/list/filtered.ts"
-import type { PromptInputV2State } from "../machine.ts"
-import type { PromptInputV2Suggestion } from "./rows.ts"
+import type { PromptInputV2State } from "#renderer/prompt/editor/machine.ts"
+import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion/rows.ts"
 
 type Rows = readonly PromptInputV2Suggestion[]
 

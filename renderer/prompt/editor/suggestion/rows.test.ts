@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
 import { createTranslator } from "#renderer/kit/language/texts.ts"
+import { serverCommandRow, translated } from "#renderer/prompt/editor/suggestion/rows.ts"
+import chinese from "#renderer/prompt/editor/texts/zh.ts"
 import skill from "../../../../desktop/plugin/skills/academic-browser/SKILL.md?raw"
-import chinese from "../texts/zh.ts"
-import { serverCommandRow, translated } from "./rows.ts"
 
 test("the product's own skill is described in the user's language", () => {
   const description = /^description: (.*)$/m.exec(skill)?.[1]

@@ -4,9 +4,9 @@ import type { AgentInfo } from "#common/agent.ts"
 import type { CommandInfo } from "#common/command.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import type { CommandOption } from "#renderer/platform/command/command.ts"
+import { DIRECTORY_MIME } from "#renderer/prompt/editor/surface/markup.ts"
+import { type AgentMention, type FileMention, textPart } from "#renderer/prompt/state/parts.ts"
 import type { McpResourceV2, ReferenceInfo } from "#renderer/sync/server/api/records.ts"
-import { type AgentMention, type FileMention, textPart } from "../../state/parts.ts"
-import { DIRECTORY_MIME } from "../surface/markup.ts"
 
 export interface PromptInputV2Suggestion {
   id: string

@@ -2,15 +2,23 @@ import { useQuery } from "@tanstack/solid-query"
 import { createSignal } from "solid-js"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { PromptInputControls } from "#renderer/prompt/composer/controls.ts"
+import type { SuggestionSources } from "#renderer/prompt/editor/suggestion/list.ts"
+import {
+  agentRow,
+  appCommandRow,
+  fileRow,
+  referenceRow,
+  resourceRow,
+  serverCommandRow,
+  translated
+} from "#renderer/prompt/editor/suggestion/rows.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import type { Query } from "#renderer/sync/read/queries.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import type { PromptInputControls } from "../../composer/controls.ts"
-import type { SuggestionSources } from "./list.ts"
-import { agentRow, appCommandRow, fileRow, referenceRow, resourceRow, serverCommandRow, translated } from "./rows.ts"
 
 /** What the open project and the app offer under "@" and "/". */
 export function useSuggestionSources(controls: () => PromptInputControls): SuggestionSources {

@@ -1,6 +1,6 @@
 // Between the page's selection and offsets in the prompt's text.
 
-import { readSegments } from "./markup.ts"
+import { readSegments } from "#renderer/prompt/editor/surface/markup.ts"
 
 type Point = readonly [node: Node, offset: number]
 

@@ -1,8 +1,8 @@
 // Prompt parts as the content of an editable element, and back.
 
+import { withOffsets } from "#renderer/prompt/editor/store.ts"
+import { type AgentMention, type FileMention, type InlinePart, textPart } from "#renderer/prompt/state/parts.ts"
 import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
-import { type AgentMention, type FileMention, type InlinePart, textPart } from "../../state/parts.ts"
-import { withOffsets } from "../store.ts"
 
 /** A run of text, a line break element or a mention, with the characters of the prompt that it stands for. */
 interface Segment {

@@ -1,12 +1,24 @@
 // Keeps an editable element and a prompt the same, without disturbing undo or an input method.
 
 import { batch, createComputed, createSignal, on, onCleanup, untrack } from "solid-js"
-import type { EditorHandle } from "../../composer/handle.ts"
-import { type InlinePart, promptLength, promptText, textPart } from "../../state/parts.ts"
-import type { PromptSession } from "../../state/stored.ts"
-import { createPromptInputV2Store } from "../store.ts"
-import { editorLength, editorSelection, scrollCaretIntoView, setEditorCursor, stepOverFootholds } from "./caret.ts"
-import { FOOTHOLD, markupOf, mendFootholds, parsePromptInputV2Editor, renderPromptInputV2Editor } from "./markup.ts"
+import type { EditorHandle } from "#renderer/prompt/composer/handle.ts"
+import { createPromptInputV2Store } from "#renderer/prompt/editor/store.ts"
+import {
+  editorLength,
+  editorSelection,
+  scrollCaretIntoView,
+  setEditorCursor,
+  stepOverFootholds
+} from "#renderer/prompt/editor/surface/caret.ts"
+import {
+  FOOTHOLD,
+  markupOf,
+  mendFootholds,
+  parsePromptInputV2Editor,
+  renderPromptInputV2Editor
+} from "#renderer/prompt/editor/surface/markup.ts"
+import { type InlinePart, promptLength, promptText, textPart } from "#renderer/prompt/state/parts.ts"
+import type { PromptSession } from "#renderer/prompt/state/stored.ts"
 
 export type Surface = ReturnType<typeof createSurface>
 

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/prompt/editor/texts/en.ts"
 
 export default {
   "ui.promptInput.label": "消息",

@@ -5,10 +5,10 @@ import { ProviderIcon } from "#renderer/dialogs/model/provider-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import { ChoiceButton, Hint, PromptInputV2Select } from "#renderer/prompt/editor/view/controls.tsx"
+import { ModelSelectorPopoverV2 } from "#renderer/prompt/model/popover/popover.tsx"
 import { agentName, agentNote } from "#renderer/state/model/agent-name.ts"
-import { ModelSelectorPopoverV2 } from "../../model/popover/popover.tsx"
-import type { PromptInputV2Controller } from "../use-controller.ts"
-import { ChoiceButton, Hint, PromptInputV2Select } from "./controls.tsx"
 
 interface Controlled {
   controller: PromptInputV2Controller

@@ -6,11 +6,11 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
+import { useComposerSlots } from "#renderer/prompt/editor/slots.ts"
+import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import { AgentControl, PromptInputV2ModelControl, VariantControl } from "#renderer/prompt/editor/view/choices.tsx"
+import { PromptInputV2 } from "#renderer/prompt/editor/view/input.tsx"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
-import { useComposerSlots } from "../slots.ts"
-import type { PromptInputV2Controller } from "../use-controller.ts"
-import { AgentControl, PromptInputV2ModelControl, VariantControl } from "./choices.tsx"
-import { PromptInputV2 } from "./input.tsx"
 
 interface Controlled {
   controller: PromptInputV2Controller

@@ -8,7 +8,7 @@ import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { PromptInputV2Controller } from "../use-controller.ts"
+import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
 import "./controls.css"
 
 interface Controlled {

@@ -3,10 +3,10 @@
 import { createMemo } from "solid-js"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { promptLength } from "../../state/parts.ts"
-import { activeSuggestionID } from "../machine.ts"
-import type { PromptInputV2Controller } from "../use-controller.ts"
-import { optionID } from "./popover.tsx"
+import { activeSuggestionID } from "#renderer/prompt/editor/machine.ts"
+import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import { optionID } from "#renderer/prompt/editor/view/popover.tsx"
+import { promptLength } from "#renderer/prompt/state/parts.ts"
 import "./field.css"
 
 export function PromptField(props: {

@@ -2,13 +2,13 @@
 
 import type { JSX } from "solid-js"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useImagePreview } from "../../attachment/preview.tsx"
-import { PromptContextItems, PromptInputV2Attachments } from "../../attachment/strip.tsx"
-import type { PromptInputV2Controller } from "../use-controller.ts"
-import { PromptInputV2AddMenu, PromptInputV2SubmitButton, ShellMode } from "./controls.tsx"
-import { PromptField } from "./field.tsx"
-import { PromptDragOverlay, PromptFrame } from "./frame.tsx"
-import { SuggestionRow } from "./popover.tsx"
+import { useImagePreview } from "#renderer/prompt/attachment/preview.tsx"
+import { PromptContextItems, PromptInputV2Attachments } from "#renderer/prompt/attachment/strip.tsx"
+import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import { PromptInputV2AddMenu, PromptInputV2SubmitButton, ShellMode } from "#renderer/prompt/editor/view/controls.tsx"
+import { PromptField } from "#renderer/prompt/editor/view/field.tsx"
+import { PromptDragOverlay, PromptFrame } from "#renderer/prompt/editor/view/frame.tsx"
+import { SuggestionRow } from "#renderer/prompt/editor/view/popover.tsx"
 import "./input.css"
 
 interface PromptInputV2Props {

@@ -4,9 +4,9 @@ import { batch, createEffect, createMemo, createSignal, onCleanup } from "solid-
 import { groupModels, matchesModelSearch } from "#renderer/dialogs/model/selectable.ts"
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
+import { modelKey, type ModelPickerProps, useOfferedModels } from "#renderer/prompt/model/offered.ts"
 import { stepAround } from "#renderer/state/model/key.ts"
-import { useModelDialogs } from "../dialogs.tsx"
-import { modelKey, type ModelPickerProps, useOfferedModels } from "../offered.ts"
 
 /** No model has this key: theirs hold a colon. */
 export const manageKey = "manage"

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { PriceRow } from "#common/cloud/price.ts"
-import { priceRows, watch } from "./feed.ts"
-import { planPrice } from "./plan.ts"
+import { priceRows, watch } from "#renderer/prompt/model/price/feed.ts"
+import { planPrice } from "#renderer/prompt/model/price/plan.ts"
 
 const quote = { id: "pro", multiplier: "0.5", list: "1" }
 

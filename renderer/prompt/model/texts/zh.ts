@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/prompt/model/texts/en.ts"
 
 export default {
   "dialog.model.select.title": "选择模型",

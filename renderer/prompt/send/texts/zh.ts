@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/prompt/send/texts/en.ts"
 
 export default {
   "prompt.toast.sendFailed": "消息未发送",

@@ -1,7 +1,7 @@
+import { type Archive, zipPath } from "#renderer/review/artifact/archive/zip.ts"
 import { dataAddress } from "#renderer/review/artifact/content.ts"
 import { artifactMime } from "#renderer/review/artifact/kind.ts"
 import { percentDecoded } from "#renderer/review/artifact/pictures.ts"
-import { type Archive, zipPath } from "./zip.ts"
 
 const MAX_CHAPTERS = 200
 

@@ -1,5 +1,5 @@
+import type { Archive } from "#renderer/review/artifact/archive/zip.ts"
 import { escapeHTML } from "#renderer/review/markdown/html.ts"
-import type { Archive } from "./zip.ts"
 
 /** The text and its structure, without styles and pictures. */
 export async function renderOpenDocument(archive: Archive) {

@@ -1,9 +1,9 @@
 import { getFilename } from "#renderer/kit/path.ts"
+import { renderBook } from "#renderer/review/artifact/archive/epub.ts"
+import { renderOpenDocument } from "#renderer/review/artifact/archive/open-document.ts"
+import { openArchive } from "#renderer/review/artifact/archive/zip.ts"
 import { extensionOf } from "#renderer/review/artifact/kind.ts"
 import { escapeHTML } from "#renderer/review/markdown/html.ts"
-import { renderBook } from "./epub.ts"
-import { renderOpenDocument } from "./open-document.ts"
-import { openArchive } from "./zip.ts"
 
 const LISTED_NAMES = 1000
 

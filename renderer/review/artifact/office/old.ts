@@ -1,8 +1,8 @@
 // Documents and slides from before 2007 as plain pages: only their text is read.
 
+import { commentStyles } from "#renderer/review/artifact/office/comments.ts"
 import { readOldOfficeFile } from "#renderer/review/artifact/worker/jobs.ts"
 import { escapeHTML } from "#renderer/review/markdown/html.ts"
-import { commentStyles } from "./comments.ts"
 
 export async function renderOldDocument(bytes: Uint8Array, signal: AbortSignal) {
   const { body, textBoxes, footnotes, endnotes, comments } = await readOldOfficeFile("word", bytes, signal)

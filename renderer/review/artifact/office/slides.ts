@@ -1,5 +1,5 @@
 import { pptxToHtml } from "@jvmr/pptx-to-html"
-import { replaceElements, rewriteParts, unpackOfficeFile } from "./package.ts"
+import { replaceElements, rewriteParts, unpackOfficeFile } from "#renderer/review/artifact/office/package.ts"
 import styles from "./pages.css?raw"
 
 const MAX_XML_BYTES = 24 * 1024 * 1024

@@ -1,6 +1,6 @@
 import { parseAsync, renderDocument } from "docx-preview"
-import { commentStyles } from "./comments.ts"
-import { replaceElements, rewriteParts, unpackOfficeFile } from "./package.ts"
+import { commentStyles } from "#renderer/review/artifact/office/comments.ts"
+import { replaceElements, rewriteParts, unpackOfficeFile } from "#renderer/review/artifact/office/package.ts"
 import styles from "./pages.css?raw"
 
 /** It is laid out on the page's own thread. A thesis of 300 pages has about 5 MiB. */

@@ -4,10 +4,10 @@ import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loa
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import type { ArtifactKind } from "#renderer/review/artifact/kind.ts"
+import { canTakeOver, PreviewArea } from "#renderer/review/artifact/pane/area.tsx"
+import { type ArtifactViewProps, createArtifactPane } from "#renderer/review/artifact/pane/controller.ts"
+import { PaneHeader } from "#renderer/review/artifact/pane/header.tsx"
 import type { Preview } from "#renderer/review/artifact/prepare.ts"
-import { canTakeOver, PreviewArea } from "./area.tsx"
-import { type ArtifactViewProps, createArtifactPane } from "./controller.ts"
-import { PaneHeader } from "./header.tsx"
 import "./pane.css"
 
 const EXPLAINED_FAILURES = ["size", "legacy", "password"] as const

@@ -1,5 +1,5 @@
 import { openArchive } from "#renderer/review/artifact/archive/zip.ts"
-import { MAX_COLUMNS, MAX_ROWS, toSheet } from "./sheet.ts"
+import { MAX_COLUMNS, MAX_ROWS, toSheet } from "#renderer/review/artifact/sheet/sheet.ts"
 
 const TABLE = "urn:oasis:names:tc:opendocument:xmlns:table:1.0"
 

@@ -2,9 +2,9 @@ import { isContainer, isText } from "#common/office/signature.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { decodeText } from "#renderer/review/artifact/content.ts"
 import { extensionOf } from "#renderer/review/artifact/kind.ts"
+import { delimitedRows, separatorOf } from "#renderer/review/artifact/sheet/delimited.ts"
+import { MAX_COLUMNS, type Sheet, toSheet } from "#renderer/review/artifact/sheet/sheet.ts"
 import { readOldOfficeFile, readWorkbook } from "#renderer/review/artifact/worker/jobs.ts"
-import { delimitedRows, separatorOf } from "./delimited.ts"
-import { MAX_COLUMNS, type Sheet, toSheet } from "./sheet.ts"
 
 export async function readSheets(bytes: Uint8Array, path: string, signal: AbortSignal): Promise<Sheet[]> {
   if (isContainer(bytes)) return readSheets(await readOldOfficeFile("spreadsheet", bytes, signal), "", signal)
@@ -16,7 +16,7 @@ export async function readSheets(bytes: Uint8Array, path: string, signal: AbortS
   if (extension === "xls" && isText(bytes)) return [toSheet("", writtenRows(decodeText(bytes)), String)]
   const sheets =
     extension === "ods"
-      ? await (await import("./open-document.ts")).readOpenDocumentSheets(bytes)
+      ? await (await import("#renderer/review/artifact/sheet/open-document.ts")).readOpenDocumentSheets(bytes)
       : await readWorkbook({ bytes, formats: await numberFormatsOf(bytes) }, signal)
   if (sheets.length === 0) throw new Error("document")
   return sheets
@@ -49,6 +49,6 @@ function inColumns(rows: HTMLTableCellElement[][]) {
 
 /** Without them the values still show, and a broken file is the reader's to refuse. */
 async function numberFormatsOf(bytes: Uint8Array) {
-  const { readNumberFormats } = await import("./number-formats.ts")
+  const { readNumberFormats } = await import("#renderer/review/artifact/sheet/number-formats.ts")
   return (await readNumberFormats(bytes).catch(failed("read the number formats of a workbook"))) ?? undefined
 }

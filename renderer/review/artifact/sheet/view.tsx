@@ -3,7 +3,15 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { createElementSize } from "#renderer/kit/element-size.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
-import { columnName, columnWidths, isFigure, isTitle, MAX_COLUMNS, MAX_ROWS, type Sheet } from "./sheet.ts"
+import {
+  columnName,
+  columnWidths,
+  isFigure,
+  isTitle,
+  MAX_COLUMNS,
+  MAX_ROWS,
+  type Sheet
+} from "#renderer/review/artifact/sheet/sheet.ts"
 import "./view.css"
 
 const ROW_HEIGHT = 28

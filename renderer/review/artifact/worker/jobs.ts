@@ -2,9 +2,9 @@
 
 import type { NumberFormats } from "#renderer/review/artifact/sheet/number-formats.ts"
 import type { Sheet } from "#renderer/review/artifact/sheet/sheet.ts"
-import type { OldFile, OldKind } from "./old-office.ts"
-import type { LargePicture } from "./picture.ts"
-import type { JobAnswer } from "./serve.ts"
+import type { OldFile, OldKind } from "#renderer/review/artifact/worker/old-office.ts"
+import type { LargePicture } from "#renderer/review/artifact/worker/picture.ts"
+import type { JobAnswer } from "#renderer/review/artifact/worker/serve.ts"
 
 const TIME_LIMIT_MS = 30_000
 

@@ -1,5 +1,5 @@
+import { serve } from "#renderer/review/artifact/worker/serve.ts"
 import { convert } from "#renderer/review/markdown/worker/convert.ts"
-import { serve } from "./serve.ts"
 
 serve(async (text: string) => {
   // The head of a manuscript, with its title and bibliography, would be read as rules, paragraphs and headings.

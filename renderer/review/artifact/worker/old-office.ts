@@ -1,6 +1,6 @@
 // Reads office files from before 2007. Each kind loads only its own library.
 
-import { serve } from "./serve.ts"
+import { serve } from "#renderer/review/artifact/worker/serve.ts"
 
 const READERS = {
   word: async (bytes: Uint8Array) => (await import("#common/office/old-document.ts")).readOldDocument(bytes),

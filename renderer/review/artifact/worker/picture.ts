@@ -1,4 +1,4 @@
-import { serve } from "./serve.ts"
+import { serve } from "#renderer/review/artifact/worker/serve.ts"
 
 export interface LargePicture {
   url: string

@@ -1,5 +1,5 @@
 import UTIF from "utif2"
-import { serve } from "./serve.ts"
+import { serve } from "#renderer/review/artifact/worker/serve.ts"
 
 const MAX_PIXELS = 20_000_000
 const MAX_PAGES = 200

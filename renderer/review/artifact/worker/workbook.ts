@@ -3,7 +3,7 @@ import readXlsxFile from "read-excel-file/web-worker"
 import { rewriteParts, unpackOfficeFile } from "#renderer/review/artifact/office/package.ts"
 import type { NumberFormats } from "#renderer/review/artifact/sheet/number-formats.ts"
 import { columnName, MAX_COLUMNS, MAX_ROWS, type Sheet, toSheet } from "#renderer/review/artifact/sheet/sheet.ts"
-import { serve } from "./serve.ts"
+import { serve } from "#renderer/review/artifact/worker/serve.ts"
 
 const MAX_XML_BYTES = 96 * 1024 * 1024
 const MAX_CELLS = 20_000_000

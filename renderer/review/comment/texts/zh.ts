@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/review/comment/texts/en.ts"
 
 export default {
   "ui.lineComment.add": "添加批注",

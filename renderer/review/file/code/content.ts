@@ -4,9 +4,9 @@ import type { FileContents, FileDiffMetadata } from "@pierre/diffs"
 import { createMemo } from "solid-js"
 import { unwrap } from "solid-js/store"
 import { fileDiffFromTexts } from "#renderer/review/diff/patch.ts"
+import type { FileProps, FileText, LinePlace } from "#renderer/review/file/props.ts"
 import { languageOfFile } from "#renderer/review/highlight/languages.ts"
 import type { SelectionSide } from "#renderer/state/file/selection.ts"
-import type { FileProps, FileText, LinePlace } from "../props.ts"
 
 export type Content = FileContents | FileDiffMetadata
 

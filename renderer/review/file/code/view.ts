@@ -1,11 +1,11 @@
 // One face for the library's four views: of a text or a diff, drawn whole or in a window of rows.
 
 import { DIFFS_TAG_NAME, File, FileDiff, VirtualizedFile, VirtualizedFileDiff } from "@pierre/diffs"
+import { type Content, diffHasLine, linesOf } from "#renderer/review/file/code/content.ts"
+import { defaultOptions, getWorkerPool, metrics } from "#renderer/review/file/code/setup.ts"
+import { acquireVirtualizer } from "#renderer/review/file/code/virtualizer.ts"
+import type { FileProps, LineAnnotation, LinePlace } from "#renderer/review/file/props.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
-import type { FileProps, LineAnnotation, LinePlace } from "../props.ts"
-import { type Content, diffHasLine, linesOf } from "./content.ts"
-import { defaultOptions, getWorkerPool, metrics } from "./setup.ts"
-import { acquireVirtualizer } from "./virtualizer.ts"
 
 export type CodeView = ReturnType<typeof createCodeView>
 

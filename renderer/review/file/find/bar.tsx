@@ -6,7 +6,7 @@ import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { scrollParent } from "#renderer/kit/scroll/parent.ts"
-import type { FileFind } from "./find.ts"
+import type { FileFind } from "#renderer/review/file/find/find.ts"
 import "./bar.css"
 
 /** Floats at the top right of what scrolls the viewer. */

@@ -11,7 +11,7 @@ import {
   mediaKindFromPath,
   type MediaValue,
   svgTextFromValue
-} from "./source.ts"
+} from "#renderer/review/file/media/source.ts"
 import "./media.css"
 
 export interface MediaOptions {

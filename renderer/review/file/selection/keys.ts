@@ -2,10 +2,10 @@
 
 import type { Accessor } from "solid-js"
 import { latinKey } from "#renderer/kit/keyboard.ts"
+import type { CodeView } from "#renderer/review/file/code/view.ts"
+import type { LinePlace } from "#renderer/review/file/props.ts"
+import { rangeBetween } from "#renderer/review/file/selection/range.ts"
 import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
-import type { CodeView } from "../code/view.ts"
-import type { LinePlace } from "../props.ts"
-import { rangeBetween } from "./range.ts"
 
 interface Selection {
   isEnabled(): boolean

@@ -1,7 +1,7 @@
+import { indexOfRow } from "#renderer/review/file/code/rows.ts"
+import type { CodeView } from "#renderer/review/file/code/view.ts"
+import { rowsOfRange } from "#renderer/review/file/selection/range.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
-import { indexOfRow } from "../code/rows.ts"
-import type { CodeView } from "../code/view.ts"
-import { rowsOfRange } from "./range.ts"
 
 const MARK = "data-comment-selected"
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { fixDiffSelection, lineInSelectedRange, type RowIndex } from "./range.ts"
+import { fixDiffSelection, lineInSelectedRange, type RowIndex } from "#renderer/review/file/selection/range.ts"
 
 const newBeforeOld: RowIndex = ({ lineNumber, side }) =>
   lineNumber > 50 ? undefined : lineNumber + (side === "deletions" ? 100 : 0)

@@ -1,7 +1,7 @@
 // The rules of a range of lines, whose ends may lie on different sides of a diff.
 
+import type { LinePlace } from "#renderer/review/file/props.ts"
 import type { SelectedLineRange, SelectionSide } from "#renderer/state/file/selection.ts"
-import type { LinePlace } from "../props.ts"
 
 export type RowIndex = (line: LinePlace) => number | undefined
 

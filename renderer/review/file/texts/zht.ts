@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/review/file/texts/en.ts"
 
 export default {
   "ui.file.unchanged.other": "{{count}} 行未變更",

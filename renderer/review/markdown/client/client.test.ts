@@ -1,8 +1,12 @@
 import { expect, onTestFinished, test, vi } from "vitest"
+import { createMarkdownClient } from "#renderer/review/markdown/client/client.ts"
+import type { MarkdownWorker } from "#renderer/review/markdown/client/connection.ts"
+import {
+  MarkdownWorkerDisposedError,
+  MarkdownWorkerSupersededError,
+  MarkdownWorkerUnavailableError
+} from "#renderer/review/markdown/client/errors.ts"
 import type { WorkerAnswer, WorkerRequest } from "#renderer/review/markdown/protocol.ts"
-import { createMarkdownClient } from "./client.ts"
-import type { MarkdownWorker } from "./connection.ts"
-import { MarkdownWorkerDisposedError, MarkdownWorkerSupersededError, MarkdownWorkerUnavailableError } from "./errors.ts"
 
 /** A client whose workers do only what the test tells them. */
 function scripted() {

@@ -1,9 +1,9 @@
 // The page's side of the markdown worker.
 
+import { createConnection, type MarkdownWorker } from "#renderer/review/markdown/client/connection.ts"
+import { MarkdownWorkerSupersededError } from "#renderer/review/markdown/client/errors.ts"
 import { createLatestQueue } from "#renderer/review/markdown/latest.ts"
 import type { Conversion, Highlighting, MarkdownProjection } from "#renderer/review/markdown/protocol.ts"
-import { createConnection, type MarkdownWorker } from "./connection.ts"
-import { MarkdownWorkerSupersededError } from "./errors.ts"
 
 interface HighlightState extends Omit<Highlighting, "reset"> {
   /** Within one generation `stable` only grows. */

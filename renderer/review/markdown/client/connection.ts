@@ -1,7 +1,11 @@
 // The life of the worker: started by the first question, replaced when it crashes or falls silent.
 
+import {
+  MarkdownWorkerDisposedError,
+  MarkdownWorkerSupersededError,
+  MarkdownWorkerUnavailableError
+} from "#renderer/review/markdown/client/errors.ts"
 import type { Question, WorkerAnswer } from "#renderer/review/markdown/protocol.ts"
-import { MarkdownWorkerDisposedError, MarkdownWorkerSupersededError, MarkdownWorkerUnavailableError } from "./errors.ts"
 
 const RESTARTS = 3
 const SILENCE_LIMIT_MS = 10_000

@@ -1,7 +1,7 @@
 // CommonMark finds the ends of emphasis and of bare addresses by blanks, which Chinese does not write.
 
 import { type MarkedExtension, Tokenizer } from "marked"
-import { replaceFormulas } from "./math.ts"
+import { replaceFormulas } from "#renderer/review/markdown/dialect/math.ts"
 
 const marks = "\\u2014\\u2018\\u2019\\u201c\\u201d\\u2026\\u3001-\\u303f\\uff01-\\uff65"
 const wide = `[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}${marks}]`

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
+import { heal } from "#renderer/review/markdown/dialect/heal.ts"
+import { type Cut, project } from "#renderer/review/markdown/dialect/projection.ts"
 import { convert } from "#renderer/review/markdown/worker/convert.ts"
 import { sampleAnswer } from "#renderer/test/answer.ts"
-import { heal } from "./heal.ts"
-import { type Cut, project } from "./projection.ts"
 
 /** The HTML without its paragraph, and each formula as «its TeX». */
 async function read(text: string) {

@@ -1,10 +1,10 @@
 import { Lexer, Marked, type MarkedExtension, type Token, Tokenizer } from "marked"
+import { chinese } from "#renderer/review/markdown/dialect/chinese.ts"
+import { files } from "#renderer/review/markdown/dialect/files.ts"
+import { math } from "#renderer/review/markdown/dialect/math.ts"
+import { notes } from "#renderer/review/markdown/dialect/notes.ts"
+import { tags } from "#renderer/review/markdown/dialect/tags.ts"
 import { isLink } from "#renderer/review/markdown/html.ts"
-import { chinese } from "./chinese.ts"
-import { files } from "./files.ts"
-import { math } from "./math.ts"
-import { notes } from "./notes.ts"
-import { tags } from "./tags.ts"
 
 const definitions: MarkedExtension = {
   tokenizer: {

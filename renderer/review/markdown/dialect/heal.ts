@@ -1,4 +1,4 @@
-import { readFormula } from "./math.ts"
+import { readFormula } from "#renderer/review/markdown/dialect/math.ts"
 
 /** Completes what the end of a streamed text leaves open, or holds it back, so that it looks as it soon will. */
 export function heal(text: string) {

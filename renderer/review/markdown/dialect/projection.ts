@@ -1,14 +1,14 @@
 // Cuts a growing text into blocks, reading only its end again.
 
 import type { Token } from "marked"
+import { fenceLanguage, lexBlocks } from "#renderer/review/markdown/dialect/dialect.ts"
+import { heal } from "#renderer/review/markdown/dialect/heal.ts"
 import {
   completedProjection,
   continues,
   type MarkdownProjection,
   type ProjectedBlock
 } from "#renderer/review/markdown/protocol.ts"
-import { fenceLanguage, lexBlocks } from "./dialect.ts"
-import { heal } from "./heal.ts"
 
 export interface Cut extends MarkdownProjection {
   /** The link definitions met so far, by the label in its brackets. */

@@ -4,7 +4,13 @@ import {
   plainTokens,
   type ProjectedBlock
 } from "#renderer/review/markdown/protocol.ts"
-import { markdownBlockKey, plainCode, plainProse, type RenderedBlock, type RenderResult } from "./block.ts"
+import {
+  markdownBlockKey,
+  plainCode,
+  plainProse,
+  type RenderedBlock,
+  type RenderResult
+} from "#renderer/review/markdown/render/block.ts"
 
 /** What to show while a projection waits for its render: the blocks so far, and the new text plain in its place. */
 export function pendingBlocks(result: RenderResult, projection: MarkdownProjection, owner: string) {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { sanitizeMarkdown } from "./sanitize.ts"
+import { sanitizeMarkdown } from "#renderer/review/markdown/render/sanitize.ts"
 
 test.for([
   ['<div style="position:fixed;inset:0;color:red">a</div>', '<div style="color:red">a</div>'],

@@ -3,9 +3,15 @@
 import { markdownClient } from "#renderer/review/markdown/client/client.ts"
 import { isExpected } from "#renderer/review/markdown/client/errors.ts"
 import type { Conversion, MarkdownProjection, ProjectedBlock } from "#renderer/review/markdown/protocol.ts"
+import {
+  markdownBlockKey,
+  plainCode,
+  plainProse,
+  type RenderedBlock,
+  type RenderResult
+} from "#renderer/review/markdown/render/block.ts"
+import { sanitizeMarkdown } from "#renderer/review/markdown/render/sanitize.ts"
 import { createRecent } from "#renderer/review/recent.ts"
-import { markdownBlockKey, plainCode, plainProse, type RenderedBlock, type RenderResult } from "./block.ts"
-import { sanitizeMarkdown } from "./sanitize.ts"
 
 /** Sanitised HTML of finished blocks by their source, for the whole page. */
 const conversions = createRecent<Conversion>(500)

@@ -4,10 +4,10 @@ import { markdownClient } from "#renderer/review/markdown/client/client.ts"
 import { isExpected, MarkdownWorkerUnavailableError } from "#renderer/review/markdown/client/errors.ts"
 import { createLatestQueue } from "#renderer/review/markdown/latest.ts"
 import { completedProjection, continues, type MarkdownProjection } from "#renderer/review/markdown/protocol.ts"
+import type { RenderedBlock, RenderResult } from "#renderer/review/markdown/render/block.ts"
+import { pendingBlocks } from "#renderer/review/markdown/render/pending.ts"
+import { createSnapshotRenderer, draftResult, initialResult } from "#renderer/review/markdown/render/snapshot.ts"
 import { createRecent } from "#renderer/review/recent.ts"
-import type { RenderedBlock, RenderResult } from "./block.ts"
-import { pendingBlocks } from "./pending.ts"
-import { createSnapshotRenderer, draftResult, initialResult } from "./snapshot.ts"
 
 interface Submission {
   text: string

@@ -3,7 +3,7 @@
 import { CODE_CLASS } from "#renderer/review/markdown/html.ts"
 import { type HighlightToken, plainTokens } from "#renderer/review/markdown/protocol.ts"
 import type { CodeBlock } from "#renderer/review/markdown/render/block.ts"
-import { cutLongText } from "./long-text.ts"
+import { cutLongText } from "#renderer/review/markdown/screen/long-text.ts"
 
 const PIECE_LINES = 50
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { inlineCodeKind } from "./inline-code.ts"
+import { inlineCodeKind } from "#renderer/review/markdown/screen/inline-code.ts"
 
 test.for([
   ["url", ["HTTPS://a.org/x y"]],

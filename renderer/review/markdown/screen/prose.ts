@@ -1,6 +1,6 @@
 import type { ProseBlock } from "#renderer/review/markdown/render/block.ts"
-import { divideCode, ensureCodeWrapper } from "./code.ts"
-import { markInlineCode } from "./inline-code.ts"
+import { divideCode, ensureCodeWrapper } from "#renderer/review/markdown/screen/code.ts"
+import { markInlineCode } from "#renderer/review/markdown/screen/inline-code.ts"
 
 /** The block's elements with their frames and marks, off the screen. */
 export function buildProse({ html, tail }: ProseBlock) {

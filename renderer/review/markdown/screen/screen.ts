@@ -3,12 +3,12 @@
 import { checksum } from "#renderer/kit/checksum.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import type { RenderedBlock } from "#renderer/review/markdown/render/block.ts"
-import { placeCitations } from "./citations.ts"
-import { updateCodeBlock } from "./code.ts"
-import { leaveOutFarPieces, rememberHeights } from "./far.ts"
-import { divideLongTexts } from "./long-text.ts"
-import { HOSTS, morphChildren } from "./morph.ts"
-import { buildProse } from "./prose.ts"
+import { placeCitations } from "#renderer/review/markdown/screen/citations.ts"
+import { updateCodeBlock } from "#renderer/review/markdown/screen/code.ts"
+import { leaveOutFarPieces, rememberHeights } from "#renderer/review/markdown/screen/far.ts"
+import { divideLongTexts } from "#renderer/review/markdown/screen/long-text.ts"
+import { HOSTS, morphChildren } from "#renderer/review/markdown/screen/morph.ts"
+import { buildProse } from "#renderer/review/markdown/screen/prose.ts"
 
 interface Shown {
   element: HTMLElement

@@ -4,7 +4,7 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { PopoverV2 } from "#renderer/kit/popup/popover.tsx"
 import { CitationOpener } from "#renderer/review/citation/context.ts"
 import { type CitationSource, citationURL } from "#renderer/review/citation/source.ts"
-import { useLinkOpener } from "./links.ts"
+import { useLinkOpener } from "#renderer/review/markdown/widget/links.ts"
 import "./citation-chip.css"
 
 /** The source's number in the text; a click shows it beside the conversation, or on a card. */

@@ -1,9 +1,9 @@
 import { createEffect, createMemo, Match, Show, Switch } from "solid-js"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { sourceOfHost } from "#renderer/review/markdown/screen/citations.ts"
-import { CitationChip } from "./citation-chip.tsx"
-import { MarkdownCopyButton } from "./copy-button.tsx"
-import { RemoteImage } from "./remote-image.tsx"
+import { CitationChip } from "#renderer/review/markdown/widget/citation-chip.tsx"
+import { MarkdownCopyButton } from "#renderer/review/markdown/widget/copy-button.tsx"
+import { RemoteImage } from "#renderer/review/markdown/widget/remote-image.tsx"
 
 interface Props {
   host: HTMLElement

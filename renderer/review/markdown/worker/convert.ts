@@ -4,7 +4,7 @@ import { createDialect, fenceLanguage } from "#renderer/review/markdown/dialect/
 import { CELL_BAR } from "#renderer/review/markdown/dialect/math.ts"
 import { CODE_CLASS, escapeHTML, isLink, linkedFile } from "#renderer/review/markdown/html.ts"
 import { type Conversion, plainTokens } from "#renderer/review/markdown/protocol.ts"
-import { highlightWhole } from "./highlight.ts"
+import { highlightWhole } from "#renderer/review/markdown/worker/highlight.ts"
 
 /** The HTML of code and formulas, made before the rest because their libraries load on demand. */
 const prepared = new WeakMap<object, string>()
@@ -29,7 +29,7 @@ export async function convert(text: string, isDraft = false, onProgress?: () => 
       prepared.set(token, escapeHTML(token.raw.trim()))
       continue
     }
-    const { typeset } = await import("./formula.ts")
+    const { typeset } = await import("#renderer/review/markdown/worker/formula.ts")
     const key = `${checksum(token.raw.trim())}`
     formulas[key] = typeset(token["tex"].replaceAll(CELL_BAR, "|"), token["display"])
     prepared.set(token, `<span data-formula="${key}"></span>`)

@@ -38,7 +38,9 @@ export async function highlightMore(previous: CodeStream | undefined, code: stri
 }
 
 async function chooseLanguage(language: string): Promise<{ language: string; tokenize: Tokenizer }> {
-  const tokenize = language !== "text" && (await (await import("./highlighter.ts")).loadTokenizer(language))
+  const tokenize =
+    language !== "text" &&
+    (await (await import("#renderer/review/markdown/worker/highlighter.ts")).loadTokenizer(language))
   return tokenize ? { language, tokenize } : { language: "text", tokenize: plain }
 }
 

@@ -9,8 +9,8 @@ import type {
   WorkerAnswer,
   WorkerRequest
 } from "#renderer/review/markdown/protocol.ts"
-import { convert } from "./convert.ts"
-import { type CodeStream, highlightMore, highlightWhole } from "./highlight.ts"
+import { convert } from "#renderer/review/markdown/worker/convert.ts"
+import { type CodeStream, highlightMore, highlightWhole } from "#renderer/review/markdown/worker/highlight.ts"
 
 const projections = new Map<string, Cut>()
 /** Each in a box, so that a request that ends after "dispose" writes into one that is gone. */

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/review/panel/texts/en.ts"
 
 export default {
   "ui.sessionReviewV2.previousFile": "上一個檔案",

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/review/session/texts/en.ts"
 
 export default {
   "ui.sessionReview.collapseAll": "全部收合",

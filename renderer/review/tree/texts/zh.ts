@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/review/tree/texts/en.ts"
 
 export default {
   "ui.fileTree.label": "文件",

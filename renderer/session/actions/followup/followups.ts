@@ -7,12 +7,12 @@ import type { FollowupDock } from "#renderer/prompt/composer/region.ts"
 import type { FollowupDraft } from "#renderer/prompt/send/followup.ts"
 import { useSendingServer } from "#renderer/prompt/send/submit.ts"
 import { promptPreview } from "#renderer/prompt/state/parts.ts"
+import { createFollowupQueue } from "#renderer/session/actions/followup/queue.ts"
+import { promptLine } from "#renderer/session/actions/prompt-line.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { promptLine } from "../prompt-line.ts"
-import { createFollowupQueue } from "./queue.ts"
 
 export function createFollowups(resumeScroll: () => void) {
   const [{ params, sessionKey }, sdk, server, tabs] = [useSessionKey(), useSDK(), useSendingServer(), useTabs()]

@@ -9,10 +9,10 @@ import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import type { SendingServer, SessionAddress } from "#renderer/prompt/send/post.ts"
 import { runPromptRollbackMutation } from "#renderer/prompt/state/restore.ts"
 import type { PromptState } from "#renderer/prompt/state/state.ts"
+import { requestRevert } from "#renderer/session/actions/revert/request.ts"
+import { translateRevertWarning } from "#renderer/session/actions/revert/warning.ts"
 import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"
 import type { ServerSession } from "#renderer/sync/session/store.ts"
-import { requestRevert } from "./request.ts"
-import { translateRevertWarning } from "./warning.ts"
 
 interface Move {
   server: SendingServer

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/session/actions/texts/en.ts"
 
 export default {
   "command.category.session": "对话",

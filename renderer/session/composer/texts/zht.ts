@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/session/composer/texts/en.ts"
 
 export default {
   "prompt.loading": "正在載入你寫過的內容…",

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/session/context/texts/en.ts"
 
 export default {
   "context.usage.label": "上下文已用 {{percent}}",

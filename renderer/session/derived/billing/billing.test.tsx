@@ -1,11 +1,11 @@
 import { createSignal, Show } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { DesktopAbilities } from "#renderer/platform/platform.ts"
+import { SessionBillingProvider } from "#renderer/session/derived/billing/billing.ts"
+import { billingTurns } from "#renderer/session/derived/billing/turns.ts"
+import { TurnBilling } from "#renderer/session/derived/billing/view.tsx"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { answer, finishedToolPart, userMessage } from "#renderer/test/records.ts"
-import { SessionBillingProvider } from "./billing.ts"
-import { billingTurns } from "./turns.ts"
-import { TurnBilling } from "./view.tsx"
 
 test("a task counts for its first turn, a foreign id for none, and only the last 500 turns are asked about", () => {
   const task = (id: string) => finishedToolPart(id, "", "any", { task_id: id })

@@ -6,7 +6,7 @@ import type { Message, Part } from "#common/message.ts"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { billingTurns } from "./turns.ts"
+import { billingTurns } from "#renderer/session/derived/billing/turns.ts"
 
 interface Props {
   sessionID: string | undefined

@@ -1,6 +1,6 @@
 import { isRecord } from "#common/json.ts"
 import type { Message, Part } from "#common/message.ts"
-import { finishedTool } from "../tool-output.ts"
+import { finishedTool } from "#renderer/session/derived/tool-output.ts"
 
 // The main process refuses the whole request when one of these limits or one id's form is broken.
 const LIMITS = { turns: 500, tasks: 100, messages: 500 }

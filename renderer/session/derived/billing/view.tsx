@@ -3,7 +3,7 @@ import type { BillingAmount } from "#common/cloud/billing.ts"
 import type { AssistantMessage } from "#common/message.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useSessionBilling } from "./billing.ts"
+import { useSessionBilling } from "#renderer/session/derived/billing/billing.ts"
 import "./view.css"
 
 /** Under a finished answer: what its whole turn has cost. */

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest"
 import { createState } from "#renderer/kit/state.ts"
 import { useCitations } from "#renderer/review/citation/context.ts"
+import { CitationSourcesProvider } from "#renderer/session/derived/citation/provider.tsx"
+import { asEarlier, citationSources, withoutDuplicates } from "#renderer/session/derived/citation/sources.ts"
 import { emptySessionData } from "#renderer/sync/session/data.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
 import { answer, finishedToolPart, textPart, userMessage } from "#renderer/test/records.ts"
-import { CitationSourcesProvider } from "./provider.tsx"
-import { asEarlier, citationSources, withoutDuplicates } from "./sources.ts"
 
 const doi = "10.1000/热岛#1"
 test.for<[string, unknown, object[]]>([

@@ -1,9 +1,9 @@
 import { createMemo, type ParentProps } from "solid-js"
 import { Citations } from "#renderer/review/citation/context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
+import { asEarlier, citationSources, withoutDuplicates } from "#renderer/session/derived/citation/sources.ts"
+import { type FinishedTool, finishedTool } from "#renderer/session/derived/tool-output.ts"
 import type { Conversation } from "#renderer/sync/session/data.ts"
-import { type FinishedTool, finishedTool } from "../tool-output.ts"
-import { asEarlier, citationSources, withoutDuplicates } from "./sources.ts"
 
 type Sources = readonly CitationSource[]
 

@@ -2,7 +2,7 @@
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { citationDOI, citationIdentity, type CitationSource, citationURL } from "#renderer/review/citation/source.ts"
-import type { FinishedTool } from "../tool-output.ts"
+import type { FinishedTool } from "#renderer/session/derived/tool-output.ts"
 
 const LONGEST_OUTPUT = 4_000_000
 const DEEPEST = 5

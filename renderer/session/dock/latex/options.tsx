@@ -1,7 +1,7 @@
 import { createUniqueId, For } from "solid-js"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { ENGINES, type LatexEngine, latexEngines } from "./engine.ts"
+import { ENGINES, type LatexEngine, latexEngines } from "#renderer/session/dock/latex/engine.ts"
 import "./options.css"
 
 export function LatexEngineOptions(props: {

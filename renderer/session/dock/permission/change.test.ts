@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { changeLines } from "./change.ts"
+import { changeLines } from "#renderer/session/dock/permission/change.ts"
 
 test.for<[string[], (string | undefined)[]]>([
   [

@@ -2,7 +2,7 @@
 
 import { isRecord } from "#common/json.ts"
 import type { PermissionRequest } from "#common/permission.ts"
-import { productAsk } from "./product.ts"
+import { productAsk } from "#renderer/session/dock/permission/product.ts"
 
 const MAX_INPUT_LENGTH = 10_000
 

@@ -8,10 +8,17 @@ import { Persist } from "#renderer/platform/storage/target.ts"
 import { useKeepTyped } from "#renderer/prompt/history/keep-typed.ts"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import { textPart } from "#renderer/prompt/state/parts.ts"
+import {
+  answerOf,
+  type Choice,
+  emptyChoice,
+  isMissing,
+  pick,
+  pickCustom
+} from "#renderer/session/dock/question/answer.ts"
+import { createQuestionReply } from "#renderer/session/dock/question/reply.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { answerOf, type Choice, emptyChoice, isMissing, pick, pickCustom } from "./answer.ts"
-import { createQuestionReply } from "./reply.ts"
 
 export type QuestionController = ReturnType<typeof createQuestionController>
 

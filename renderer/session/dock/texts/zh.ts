@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/session/dock/texts/en.ts"
 
 export default {
   "ui.permission.deny": "拒绝",

@@ -8,7 +8,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { DockTray } from "#renderer/kit/panel/dock.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { FoldHeader, useFold } from "../fold.tsx"
+import { FoldHeader, useFold } from "#renderer/session/dock/fold.tsx"
 import "./dock.css"
 
 // They stand for the numbers in the translated sentence, which thereby decides where these go.

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/session/documents/texts/en.ts"
 
 export default {
   "quorvel.sessionDocuments.continue": "继续编辑",

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest"
 import { page } from "vitest/browser"
 import { createPromptProjectControls } from "#renderer/prompt/composer/project.ts"
+import { createPromptProjectController } from "#renderer/session/draft/project/controller.ts"
+import { PromptProjectAddButton } from "#renderer/session/draft/project/selector.tsx"
 import { openComposer } from "#renderer/test/prompt.tsx"
 import { startServer } from "#renderer/test/server.ts"
-import { createPromptProjectController } from "./controller.ts"
-import { PromptProjectAddButton } from "./selector.tsx"
 
 const view = () => {
   const controller = createPromptProjectController({ controls: createPromptProjectControls(), onDone() {} })

@@ -6,9 +6,14 @@ import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { PromptProject } from "#renderer/prompt/composer/project.ts"
+import {
+  ADD_KEY,
+  MANAGED_KEY,
+  projectKey,
+  type PromptProjectController
+} from "#renderer/session/draft/project/controller.ts"
+import { handleSearchKey, isSearchText } from "#renderer/session/draft/project/keys.ts"
 import { displayName, getProjectAvatarSource, getProjectAvatarVariant } from "#renderer/state/project/avatar.ts"
-import { ADD_KEY, MANAGED_KEY, projectKey, type PromptProjectController } from "./controller.ts"
-import { handleSearchKey, isSearchText } from "./keys.ts"
 import "./selector.css"
 
 interface Props {

@@ -1,4 +1,4 @@
-import { CONNECTION_TTL_MS, type ConnectionCheck } from "./preparation.ts"
+import { CONNECTION_TTL_MS, type ConnectionCheck } from "#renderer/session/draft/readiness/preparation.ts"
 
 /** All drafts of one account on one server share one check. */
 export const checkDraftConnection = createDraftConnectionCache()

@@ -1,6 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import { createDraftConnectionCache } from "./connection.ts"
-import { type ConnectionCheck, createSessionPreparation, type PreparationOptions } from "./preparation.ts"
+import { createDraftConnectionCache } from "#renderer/session/draft/readiness/connection.ts"
+import {
+  type ConnectionCheck,
+  createSessionPreparation,
+  type PreparationOptions
+} from "#renderer/session/draft/readiness/preparation.ts"
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

@@ -5,13 +5,17 @@ import { createState } from "#renderer/kit/state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useManagedWorkspaces } from "#renderer/prompt/composer/placements.ts"
 import { useDraftID } from "#renderer/prompt/state/prompt.ts"
+import { checkDraftConnection } from "#renderer/session/draft/readiness/connection.ts"
+import {
+  createSessionPreparation,
+  type PreparationFailure,
+  type PreparationPhase
+} from "#renderer/session/draft/readiness/preparation.ts"
+import { useSessionSlots } from "#renderer/session/slots.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
 import { missingFolder } from "#renderer/sync/server/error.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { useSessionSlots } from "../../slots.ts"
-import { checkDraftConnection } from "./connection.ts"
-import { createSessionPreparation, type PreparationFailure, type PreparationPhase } from "./preparation.ts"
 
 export type NewSessionReadiness = ReturnType<typeof createNewSessionReadiness>
 

@@ -1,9 +1,9 @@
 import { Show } from "solid-js"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { FailureLine } from "../../page/failure.tsx"
-import type { PreparationFailure } from "./preparation.ts"
-import type { NewSessionReadiness } from "./readiness.ts"
+import type { PreparationFailure } from "#renderer/session/draft/readiness/preparation.ts"
+import type { NewSessionReadiness } from "#renderer/session/draft/readiness/readiness.ts"
+import { FailureLine } from "#renderer/session/page/failure.tsx"
 
 /** A failure shows at once; progress only while a prompt is kept waiting. */
 export function NewSessionReadinessStatus(props: { readiness: NewSessionReadiness }) {

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/session/draft/texts/en.ts"
 
 export default {
   "quorvel.research.eyebrow": "學術寫作助手",

@@ -7,8 +7,12 @@ import { flag } from "#renderer/kit/part.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import {
+  CREATE_WORKTREE,
+  MAIN_WORKTREE,
+  type NewSessionWorkspace
+} from "#renderer/session/draft/workspace/controller.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { CREATE_WORKTREE, MAIN_WORKTREE, type NewSessionWorkspace } from "./controller.ts"
 import "./view.css"
 
 export function PromptWorkspaceSelector(props: { workspace: NewSessionWorkspace; onDone: () => void }) {

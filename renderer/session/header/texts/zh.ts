@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/session/header/texts/en.ts"
 
 export default {
   "session.header.search.placeholder": "搜索 {{project}}",

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/session/page/texts/en.ts"
 
 export default {
   "session.page.loading": "正在加载对话…",

@@ -1,9 +1,9 @@
 import { createEffect, Match, on, Switch } from "solid-js"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type FileTreeProps, FileTreeV2 } from "#renderer/review/tree/tree.tsx"
+import { Failure, Loading, Note } from "#renderer/session/panel/notices.tsx"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { Failure, Loading, Note } from "../notices.tsx"
 
 /** All files of the project, or why there are none to show. */
 export function DirectoryTree(props: Omit<FileTreeProps, "allowed">) {

@@ -1,9 +1,9 @@
 import { createMemo, type JSX, Show } from "solid-js"
+import type { PanelController } from "#renderer/session/panel/controller.ts"
+import { SessionFileView } from "#renderer/session/panel/file/view.tsx"
+import { PaneBoundary } from "#renderer/session/panel/notices.tsx"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
-import type { PanelController } from "../controller.ts"
-import { PaneBoundary } from "../notices.tsx"
-import { SessionFileView } from "./view.tsx"
 
 /** The file whose tab is active. */
 export function ActiveFile(props: { panel: PanelController; fallback?: JSX.Element }) {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { withText } from "./text.ts"
+import { withText } from "#renderer/session/panel/file/text.ts"
 
 test.for([
   ["正文.tex", "1tDOxA==", "中文"],

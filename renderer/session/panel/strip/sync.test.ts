@@ -1,6 +1,6 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test } from "vitest"
-import { createFileTabListSync } from "./sync.ts"
+import { createFileTabListSync } from "#renderer/session/panel/strip/sync.ts"
 
 test("the active tab stays in view when one before it grows", async () => {
   const list = document.createElement("div")

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/session/panel/texts/en.ts"
 
 export default {
   "session.panel.reviewAndFiles": "變更與檔案",

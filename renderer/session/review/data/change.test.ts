@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { listChanges } from "./change.ts"
+import { listChanges } from "#renderer/session/review/data/change.ts"
 
 const changed = (file: string, patch = "@@ 甲") => ({ file, patch, additions: 1, deletions: 0 })
 

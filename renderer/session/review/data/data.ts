@@ -1,14 +1,14 @@
 // The changes that a session's review shows: those of version control, or those of its last turn.
 
 import { type Accessor, createMemo, on } from "solid-js"
+import { type Change, listChanges } from "#renderer/session/review/data/change.ts"
+import { loadReviewDiff, watchWorkingTree } from "#renderer/session/review/data/working-tree.ts"
 import { REVIEW_MODES, type ReviewMode } from "#renderer/state/layout/record.ts"
 import { sameList } from "#renderer/state/panel/tab-list.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { beforeRevert } from "#renderer/timeline/model/turns.ts"
-import { type Change, listChanges } from "./change.ts"
-import { loadReviewDiff, watchWorkingTree } from "./working-tree.ts"
 
 const VCS_MODES = { git: "working", branch: "branch", turn: undefined } as const
 const WITHOUT_COMMITS: readonly ReviewMode[] = ["turn"]

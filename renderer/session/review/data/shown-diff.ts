@@ -5,9 +5,9 @@ import { batch, createEffect, createMemo, createSignal, on, onCleanup, untrack }
 import { textOfFile } from "#renderer/review/artifact/content.ts"
 import { parseChangeAside } from "#renderer/review/diff/aside.ts"
 import { parseChange, patchHead } from "#renderer/review/diff/patch.ts"
+import type { Review } from "#renderer/session/review/controller.ts"
+import { type Change, lacksLines } from "#renderer/session/review/data/change.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import type { Review } from "../controller.ts"
-import { type Change, lacksLines } from "./change.ts"
 
 /** More than the tallest window shows. */
 const FIRST_LINES = 200

@@ -2,6 +2,9 @@
 
 import { Navigate, useNavigate } from "@solidjs/router"
 import { createEffect, on, Show, startTransition } from "solid-js"
+import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
+import { useQueryText } from "#renderer/session/route/query.ts"
+import { Resolving, type Target, TargetRoute } from "#renderer/session/route/target.tsx"
 import { legacyNewSessionHref, legacySessionHref } from "#renderer/state/route/address.ts"
 import { type DraftTab, tabHref } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -9,9 +12,6 @@ import { createSessionLineage } from "#renderer/sync/lineage.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
-import { SessionRouteErrorBoundary } from "../boundary.tsx"
-import { useQueryText } from "../query.ts"
-import { Resolving, type Target, TargetRoute } from "../target.tsx"
 
 export const ClassicTargetRedirect = () => (
   <TargetRoute>

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/session/route/texts/en.ts"
 
 export default {
   "quorvel.mode.preparing": "正在准备文件夹…",

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/session/trust/texts/en.ts"
 
 export default {
   "trust.runs": "这个文件夹带有会运行程序的设置，尚未启用",

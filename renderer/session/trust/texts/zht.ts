@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/session/trust/texts/en.ts"
 
 export default {
   "trust.runs": "這個資料夾帶有會執行程式的設定，尚未啟用",

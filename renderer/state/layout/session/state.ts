@@ -14,12 +14,12 @@ import {
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { flushPersistedAtOnce, type Persisted } from "#renderer/platform/storage/persisted.ts"
-import { sameList, type SessionTabState } from "../../panel/tab-list.ts"
-import type { LayoutRecord, SessionView } from "../record.ts"
-import { MAX_SESSION_KEYS, pruneSessionKeys, removeSessionState } from "./prune.ts"
-import { createScrollPersistence } from "./scroll.ts"
-import { sessionTabsOf } from "./tabs.ts"
-import { sessionViewOf } from "./view.ts"
+import type { LayoutRecord, SessionView } from "#renderer/state/layout/record.ts"
+import { MAX_SESSION_KEYS, pruneSessionKeys, removeSessionState } from "#renderer/state/layout/session/prune.ts"
+import { createScrollPersistence } from "#renderer/state/layout/session/scroll.ts"
+import { sessionTabsOf } from "#renderer/state/layout/session/tabs.ts"
+import { sessionViewOf } from "#renderer/state/layout/session/view.ts"
+import { sameList, type SessionTabState } from "#renderer/state/panel/tab-list.ts"
 
 export const PENDING_MESSAGE_TTL_MS = 120_000
 const SCROLL_DEBOUNCE_MS = 250

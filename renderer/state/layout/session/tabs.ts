@@ -1,14 +1,14 @@
 import type { Accessor } from "solid-js"
 import { decode64 } from "#renderer/platform/base64.ts"
 import { SessionStateKey } from "#renderer/platform/scope.ts"
-import { createPathHelpers, isFileTab } from "../../file/path.ts"
+import { createPathHelpers, isFileTab } from "#renderer/state/file/path.ts"
 import {
   closeSessionTab,
   openSessionTab,
   previewSessionTab,
   type SessionTabs,
   type SessionTabState
-} from "../../panel/tab-list.ts"
+} from "#renderer/state/panel/tab-list.ts"
 
 interface SessionTabStore {
   read: (key: string) => SessionTabState

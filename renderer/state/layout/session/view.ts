@@ -1,7 +1,7 @@
 import type { Accessor } from "solid-js"
-import { sameList } from "../../panel/tab-list.ts"
-import { REVIEW_MODES, type ReviewMode, type SessionView } from "../record.ts"
-import type { ScrollPosition } from "./scroll.ts"
+import { REVIEW_MODES, type ReviewMode, type SessionView } from "#renderer/state/layout/record.ts"
+import type { ScrollPosition } from "#renderer/state/layout/session/scroll.ts"
+import { sameList } from "#renderer/state/panel/tab-list.ts"
 
 interface SessionViewStore {
   read: (key: string) => Readonly<SessionView> | undefined

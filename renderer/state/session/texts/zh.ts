@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/state/session/texts/en.ts"
 
 export default {
   "toast.session.archived.title": "“{{title}}”已归档",

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/state/sound/texts/en.ts"
 
 export default {
   "sound.option.alert01": "鈴聲 1",

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/sync/directory/texts/en.ts"
 
 export default {
   "toast.project.reloadFailed.title": "無法載入「{{project}}」",

@@ -6,14 +6,14 @@ import type { StoredMessage } from "#common/message.ts"
 import type { WireItem, WireMessage } from "#common/v2/wire.ts"
 import { createJournal } from "#renderer/sync/read/journal.ts"
 import type { MessagePage } from "#renderer/sync/read/reader.ts"
+import { normalizeSessionMessages } from "#renderer/sync/read/v2/projection.ts"
+import { reduce, type Reduction } from "#renderer/sync/read/v2/reduce.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 import type { ConversationEvent } from "#renderer/sync/server/event/conversation.ts"
 import type { CurrentEvent } from "#renderer/sync/server/event/event.ts"
 import type { MessageEvent } from "#renderer/sync/session/events.ts"
 import { compareMessages } from "#renderer/sync/session/order.ts"
 import type { ServerSession } from "#renderer/sync/session/store.ts"
-import { normalizeSessionMessages } from "./projection.ts"
-import { reduce, type Reduction } from "./reduce.ts"
 
 type Messages = readonly WireMessage[]
 

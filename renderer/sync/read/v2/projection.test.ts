@@ -1,7 +1,12 @@
 import { expect, test } from "vitest"
 import type { WireItem, WireMessage, WireTool } from "#common/v2/wire.ts"
-import { type Item, normalizeSessionMessages, normalizeToolMetadata, toolPart } from "./projection.ts"
-import { reduce } from "./reduce.ts"
+import {
+  type Item,
+  normalizeSessionMessages,
+  normalizeToolMetadata,
+  toolPart
+} from "#renderer/sync/read/v2/projection.ts"
+import { reduce } from "#renderer/sync/read/v2/reduce.ts"
 
 const time = { created: 1 }
 const user = { id: "u", type: "user", text: "问", time } as const

@@ -2,9 +2,9 @@
 
 import { withoutAbsent } from "#common/json.ts"
 import type { WireItem, WireMessage, WireTool } from "#common/v2/wire.ts"
+import type { Item } from "#renderer/sync/read/v2/projection.ts"
 import type { ConversationEvent } from "#renderer/sync/server/event/conversation.ts"
 import { appendDelta } from "#renderer/sync/session/conversation/delta.ts"
-import type { Item } from "./projection.ts"
 
 export interface Reduction {
   readonly sessionID: string

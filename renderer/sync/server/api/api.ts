@@ -11,8 +11,8 @@ import type { SessionModel } from "#common/session.ts"
 import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
 import type { WireMessage } from "#common/v2/wire.ts"
 import type { VcsFileDiff, VcsFileStatus } from "#common/vcs.ts"
-import type * as V2 from "./records.ts"
-import type { Located, Page, SessionInfo, SessionInputRecord } from "./records.ts"
+import type * as V2 from "#renderer/sync/server/api/records.ts"
+import type { Located, Page, SessionInfo, SessionInputRecord } from "#renderer/sync/server/api/records.ts"
 
 export type ServerApi = SharedApi & SecondGenerationApi
 

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest"
 import { createSdkForServer } from "#common/client/client.ts"
+import type { ServerApi } from "#renderer/sync/server/api/api.ts"
+import { createApiForServer, createCompatibleApi } from "#renderer/sync/server/api/compatible.ts"
+import { serverErrorStatus } from "#renderer/sync/server/error.ts"
+import type { Protocol } from "#renderer/sync/server/protocol.ts"
+import type { Fetch } from "#renderer/sync/server/request.ts"
 import { startServer } from "#renderer/test/server.ts"
-import { serverErrorStatus } from "../error.ts"
-import type { Protocol } from "../protocol.ts"
-import type { Fetch } from "../request.ts"
-import type { ServerApi } from "./api.ts"
-import { createApiForServer, createCompatibleApi } from "./compatible.ts"
 
 function compatible(protocol: Protocol, url: string, fetch: Fetch, own?: string) {
   const server = { url }

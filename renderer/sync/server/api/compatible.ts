@@ -1,10 +1,10 @@
 import type { ServerEntry } from "#common/client/client.ts"
-import type { Protocol } from "../protocol.ts"
-import type { Fetch } from "../request.ts"
-import type { ServerApi } from "./api.ts"
-import { routes } from "./routes.ts"
-import { createV1Api } from "./v1/adapter.ts"
-import type { LegacyClients } from "./v1/clients.ts"
+import type { ServerApi } from "#renderer/sync/server/api/api.ts"
+import { routes } from "#renderer/sync/server/api/routes.ts"
+import { createV1Api } from "#renderer/sync/server/api/v1/adapter.ts"
+import type { LegacyClients } from "#renderer/sync/server/api/v1/clients.ts"
+import type { Protocol } from "#renderer/sync/server/protocol.ts"
+import type { Fetch } from "#renderer/sync/server/request.ts"
 
 /** Each call waits until the server's generation is known, and then reaches that one. */
 export function createCompatibleApi(input: {
@@ -20,7 +20,8 @@ export function createCompatibleApi(input: {
 /** The client of a second-generation server. Its code is loaded by the first call. */
 export function createApiForServer(input: { server: ServerEntry; fetch?: Fetch | undefined }) {
   let api: ServerApi | undefined
-  const load = async () => (api ??= (await import("./v2.ts")).createV2Api(input.server, input.fetch))
+  const load = async () =>
+    (api ??= (await import("#renderer/sync/server/api/v2.ts")).createV2Api(input.server, input.fetch))
   return lazyApi<ServerApi>(load, routes)
 }
 

@@ -1,6 +1,6 @@
 // Every operation with its route on a second-generation server. It is also the shape of the compatible API.
 
-import type { ServerApi } from "./api.ts"
+import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 
 /** A route that ends in " data" wraps its answer in a member of that name, which the caller does not get. */
 type Route = `${"GET" | "POST" | "PUT" | "DELETE"} /api/${string}`

@@ -2,10 +2,10 @@
 
 import type { ServerEntry } from "#common/client/client.ts"
 import type { Fields } from "#common/client/url.ts"
-import { type Fetch, transportFor } from "../request.ts"
-import type { RequestOptions, ServerApi } from "./api.ts"
-import type { Location } from "./records.ts"
-import { routes } from "./routes.ts"
+import type { RequestOptions, ServerApi } from "#renderer/sync/server/api/api.ts"
+import type { Location } from "#renderer/sync/server/api/records.ts"
+import { routes } from "#renderer/sync/server/api/routes.ts"
+import { type Fetch, transportFor } from "#renderer/sync/server/request.ts"
 
 /** As with the other client, the cause of a refusal holds the `body` and the `status`. */
 class ClientError extends Error {

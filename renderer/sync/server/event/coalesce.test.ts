@@ -1,6 +1,11 @@
 import { expect, test } from "vitest"
-import { coalesceServerEvents } from "./coalesce.ts"
-import { adaptServerEvent, type CurrentEvent, type QueuedEvent, type ServerEvent } from "./event.ts"
+import { coalesceServerEvents } from "#renderer/sync/server/event/coalesce.ts"
+import {
+  adaptServerEvent,
+  type CurrentEvent,
+  type QueuedEvent,
+  type ServerEvent
+} from "#renderer/sync/server/event/event.ts"
 
 function delta(text: string, offset?: number, more: object = {}, directory = "/论文"): QueuedEvent {
   const properties = { sessionID: "s", messageID: "m", partID: "p", field: "text", offset, delta: text, ...more }

@@ -1,6 +1,11 @@
 // Joins neighbouring deltas of one text, so that listeners write each text once for a batch.
 
-import { adaptServerEvent, type CurrentEvent, type QueuedEvent, type ServerEvent } from "./event.ts"
+import {
+  adaptServerEvent,
+  type CurrentEvent,
+  type QueuedEvent,
+  type ServerEvent
+} from "#renderer/sync/server/event/event.ts"
 
 type CurrentDelta = Extract<CurrentEvent, { type: `${string}.delta` }>
 

@@ -1,9 +1,9 @@
 import { afterEach, expect, onTestFinished, test, vi } from "vitest"
-import { createEmitter } from "./emitter.ts"
-import type { QueuedEvent } from "./event.ts"
-import { createLink } from "./link.ts"
-import { createEventQueue } from "./queue.ts"
-import { subscribe } from "./subscription.ts"
+import { createEmitter } from "#renderer/sync/server/event/emitter.ts"
+import type { QueuedEvent } from "#renderer/sync/server/event/event.ts"
+import { createLink } from "#renderer/sync/server/event/link.ts"
+import { createEventQueue } from "#renderer/sync/server/event/queue.ts"
+import { subscribe } from "#renderer/sync/server/event/subscription.ts"
 
 afterEach(() => {
   vi.useRealTimers()

@@ -4,8 +4,8 @@ import type { StreamItem } from "#common/event.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { TokenUsage } from "#common/session.ts"
 import type { SessionEvent } from "#common/v2/event.ts"
-import type { PermissionRequestV2, SessionInfo } from "../api/records.ts"
-import type { ConversationData, OfSession } from "./conversation.ts"
+import type { PermissionRequestV2, SessionInfo } from "#renderer/sync/server/api/records.ts"
+import type { ConversationData, OfSession } from "#renderer/sync/server/event/conversation.ts"
 
 /** Its `type` tells what its `properties` are. Types that are not listed arrive too; listeners pass over them. */
 export type ServerEvent = (StreamItem | StreamItem<(typeof SessionEvent)["Moved"]> | Adapted) & {

@@ -2,7 +2,7 @@
 
 import { createSignal } from "solid-js"
 import { sleep } from "#common/client/event-stream.ts"
-import type { Fetch } from "../request.ts"
+import type { Fetch } from "#renderer/sync/server/request.ts"
 
 export type Link = ReturnType<typeof createLink>
 

@@ -1,5 +1,5 @@
-import { coalesceServerEvents } from "./coalesce.ts"
-import type { QueuedEvent } from "./event.ts"
+import { coalesceServerEvents } from "#renderer/sync/server/event/coalesce.ts"
+import type { QueuedEvent } from "#renderer/sync/server/event/event.ts"
 
 const BATCH_MS = 16
 

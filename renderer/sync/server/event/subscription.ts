@@ -3,10 +3,10 @@
 import type { ServerEntry } from "#common/client/client.ts"
 import type { GlobalStreamItem } from "#common/event.ts"
 import { isLeaving } from "#renderer/platform/browser/tabs.ts"
-import type { Protocol } from "../protocol.ts"
-import { backOffMs, type Fetch, transportFor } from "../request.ts"
-import { adaptServerEvent, type CurrentEvent, type QueuedEvent } from "./event.ts"
-import type { Link } from "./link.ts"
+import { adaptServerEvent, type CurrentEvent, type QueuedEvent } from "#renderer/sync/server/event/event.ts"
+import type { Link } from "#renderer/sync/server/event/link.ts"
+import type { Protocol } from "#renderer/sync/server/protocol.ts"
+import { backOffMs, type Fetch, transportFor } from "#renderer/sync/server/request.ts"
 
 /** Heartbeats come every 10 or 15 seconds. A connection that sleep or a VPN has killed never fails by itself. */
 const SILENCE_MS = 35_000

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest"
 import { GLOBAL_STORAGE } from "#common/store-name.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
+import { normalizeServerUrl, ServerConnection } from "#renderer/sync/server/connection.ts"
+import { ServerProvider, useServer } from "#renderer/sync/server/list/list.ts"
+import { RECENTLY_CLOSED_HISTORY_LIMIT } from "#renderer/sync/server/list/projects.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
-import { normalizeServerUrl, ServerConnection } from "../connection.ts"
-import { ServerProvider, useServer } from "./list.ts"
-import { RECENTLY_CLOSED_HISTORY_LIMIT } from "./projects.ts"
 
 const sidecar: ServerConnection = { type: "sidecar", variant: "base", http: { url: "http://127.0.0.1:5000" } }
 const RECORD = `${GLOBAL_STORAGE}:server`

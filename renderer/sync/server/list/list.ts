@@ -5,8 +5,14 @@ import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { ServerScope } from "#renderer/platform/scope.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { type HttpConnection, normalizeServerUrl, ServerConnection, type ServerKey, serverName } from "../connection.ts"
-import { createServerProjects, type ServerProjects } from "./projects.ts"
+import {
+  type HttpConnection,
+  normalizeServerUrl,
+  ServerConnection,
+  type ServerKey,
+  serverName
+} from "#renderer/sync/server/connection.ts"
+import { createServerProjects, type ServerProjects } from "#renderer/sync/server/list/projects.ts"
 import {
   migrateCanonicalLocalServerState,
   nextServerAfterRemoval,
@@ -15,7 +21,7 @@ import {
   storedConnection,
   type StoredServer,
   withoutDamage
-} from "./record.ts"
+} from "#renderer/sync/server/list/record.ts"
 
 export const { provider: ServerProvider, use: useServer } = createSimpleContext({ name: "Server", init: createServer })
 

@@ -4,7 +4,7 @@ import type { Accessor } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
 import type { State } from "#renderer/kit/state.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
-import type { ListedProject, ServerRecord } from "./record.ts"
+import type { ListedProject, ServerRecord } from "#renderer/sync/server/list/record.ts"
 
 export type ServerProjects = ReturnType<typeof createServerProjects>
 

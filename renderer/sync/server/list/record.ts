@@ -3,7 +3,7 @@
 import type { ServerEntry } from "#common/client/client.ts"
 import { isRecord } from "#common/json.ts"
 import { ServerScope } from "#renderer/platform/scope.ts"
-import { type HttpConnection, ServerConnection, type ServerKey } from "../connection.ts"
+import { type HttpConnection, ServerConnection, type ServerKey } from "#renderer/sync/server/connection.ts"
 
 export interface ServerRecord {
   list: StoredServer[]

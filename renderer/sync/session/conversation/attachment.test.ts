@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import type { FilePart, Part } from "#common/message.ts"
-import { releaseShortUrls, withShortUrl } from "./attachment.ts"
+import { releaseShortUrls, withShortUrl } from "#renderer/sync/session/conversation/attachment.ts"
 
 const photograph = new Uint8Array(200_000).fill(7)
 const part: FilePart = {

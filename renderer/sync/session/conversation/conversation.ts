@@ -3,10 +3,10 @@
 import { batch } from "solid-js"
 import type { StoredMessage } from "#common/message.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
+import type { Page } from "#renderer/sync/session/conversation/merge.ts"
+import { createTranscript } from "#renderer/sync/session/conversation/transcript.ts"
 import { eventSessionID, isMessageEvent } from "#renderer/sync/session/events.ts"
 import type { SessionServices } from "#renderer/sync/session/services.ts"
-import type { Page } from "./merge.ts"
-import { createTranscript } from "./transcript.ts"
 
 export const initialMessagePageSize = 60
 /** Second-generation servers refuse more. */

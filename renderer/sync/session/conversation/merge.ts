@@ -3,11 +3,11 @@
 import type { Message, Part, StoredMessage } from "#common/message.ts"
 import { byId, findById } from "#renderer/sync/read/sorted.ts"
 import * as wellFormed from "#renderer/sync/read/well-formed.ts"
+import { lacksBytes } from "#renderer/sync/session/conversation/attachment.ts"
+import { appendDelta, isOpenText } from "#renderer/sync/session/conversation/delta.ts"
 import { SKIP_PARTS } from "#renderer/sync/session/data.ts"
 import type { MessageEvent } from "#renderer/sync/session/events.ts"
 import { messageKey } from "#renderer/sync/session/order.ts"
-import { lacksBytes } from "./attachment.ts"
-import { appendDelta, isOpenText } from "./delta.ts"
 
 /** A message with its parts, each with its text so far. Parts can arrive before their message's `info`. */
 export interface Entry {

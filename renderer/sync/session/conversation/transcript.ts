@@ -6,13 +6,21 @@ import { overwrite, snapshot } from "#renderer/kit/state.ts"
 import { byId, findById, removeById, search, setList, upsert } from "#renderer/sync/read/sorted.ts"
 import * as wellFormed from "#renderer/sync/read/well-formed.ts"
 import type { ServerEventOf } from "#renderer/sync/server/event/event.ts"
+import { lacksBytes, releaseShortUrls, withShortUrl } from "#renderer/sync/session/conversation/attachment.ts"
+import { appendDelta, isOpenText } from "#renderer/sync/session/conversation/delta.ts"
+import {
+  changedMessageID,
+  type Entry,
+  mergePage,
+  type Optimistic,
+  type Page,
+  type Range,
+  unsettle
+} from "#renderer/sync/session/conversation/merge.ts"
 import { readPartText, type SessionData, SKIP_PARTS } from "#renderer/sync/session/data.ts"
 import type { MessageEvent } from "#renderer/sync/session/events.ts"
 import { compareMessages, messageKey } from "#renderer/sync/session/order.ts"
 import type { SessionServices } from "#renderer/sync/session/services.ts"
-import { lacksBytes, releaseShortUrls, withShortUrl } from "./attachment.ts"
-import { appendDelta, isOpenText } from "./delta.ts"
-import { changedMessageID, type Entry, mergePage, type Optimistic, type Page, type Range, unsettle } from "./merge.ts"
 
 export function createTranscript(
   sessionID: string,

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/timeline/failure/texts/en.ts"
 
 export default {
   "ui.failure.disk": "磁盘空间不足，请腾出空间后重发。",

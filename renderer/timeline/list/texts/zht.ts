@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/timeline/list/texts/en.ts"
 
 export default {
   "session.messages.jumpToLatest": "回到最新訊息",

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/timeline/message/texts/en.ts"
 
 export default {
   "ui.message.revertMessage": "撤回到这条消息之前",

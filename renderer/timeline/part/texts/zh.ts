@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/timeline/part/texts/en.ts"
 
 export default {
   "ui.messagePart.compaction": "此前对话的摘要",

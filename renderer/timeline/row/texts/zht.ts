@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/timeline/row/texts/en.ts"
 
 export default {
   "ui.sessionTurn.status.thinking": "正在思考",

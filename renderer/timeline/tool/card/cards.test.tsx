@@ -6,9 +6,9 @@ import { mountParts, PlainFile, SessionParts, toolPart } from "#renderer/test/pa
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, pageOn, prompt } from "#renderer/test/state.tsx"
-import { ArtifactStage } from "../../artifact/stage.tsx"
-import { ToolRendererRegistry } from "../registry.ts"
-import { builtInCards } from "./built-in.ts"
+import { ArtifactStage } from "#renderer/timeline/artifact/stage.tsx"
+import { builtInCards } from "#renderer/timeline/tool/card/built-in.ts"
+import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
 
 test("the real server's calls show while they run, when they are done and when they fail", async () => {
   const server = await startServer({ files: { "章/方法.tex": "固定效应\n" } })

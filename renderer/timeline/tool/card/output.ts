@@ -1,8 +1,8 @@
 // From what a tool has printed to what its card shows.
 
 import { listOf } from "#common/json.ts"
-import { optionalText, recordOf, textOf } from "../call.ts"
-import type { ToolRendererProps } from "../registry.ts"
+import { optionalText, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
+import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 /** The command and its output as a terminal would have left them, without colours. */
 export function shellText({ input, metadata, output }: Pick<ToolRendererProps, "input" | "metadata" | "output">) {

@@ -4,9 +4,9 @@ import { Index, Show } from "solid-js"
 import { listOf } from "#common/json.ts"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { BasicTool } from "../basic.tsx"
-import { recordOf, textOf } from "../call.ts"
-import type { ToolRendererProps } from "../registry.ts"
+import { BasicTool } from "#renderer/timeline/tool/basic.tsx"
+import { recordOf, textOf } from "#renderer/timeline/tool/call.ts"
+import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 export function TodoCard(props: ToolRendererProps) {
   const { t } = useI18n()

@@ -1,11 +1,11 @@
 import { createMemo, Show } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { BasicTool, ToolTitle } from "../basic.tsx"
-import { isPending, textOf } from "../call.ts"
-import { getToolInfo } from "../info.ts"
-import type { ToolRendererProps } from "../registry.ts"
-import { scriptResult } from "./output.ts"
-import { PrintedText } from "./shell.tsx"
+import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
+import { isPending, textOf } from "#renderer/timeline/tool/call.ts"
+import { scriptResult } from "#renderer/timeline/tool/card/output.ts"
+import { PrintedText } from "#renderer/timeline/tool/card/shell.tsx"
+import { getToolInfo } from "#renderer/timeline/tool/info.ts"
+import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 /** A script of the agent: which tools it calls, and below it the script with what came of it. */
 export function ScriptCard(props: ToolRendererProps) {

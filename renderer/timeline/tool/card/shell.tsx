@@ -2,11 +2,11 @@ import { type Accessor, createEffect, createMemo, on, Show, untrack } from "soli
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
-import { CopyButton } from "../../part/action.tsx"
-import { BasicTool, ToolTitle } from "../basic.tsx"
-import { countOf, isPending, textOf } from "../call.ts"
-import type { ToolRendererProps } from "../registry.ts"
-import { shellText } from "./output.ts"
+import { CopyButton } from "#renderer/timeline/part/action.tsx"
+import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
+import { countOf, isPending, textOf } from "#renderer/timeline/tool/call.ts"
+import { shellText } from "#renderer/timeline/tool/card/output.ts"
+import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 /** It opens while the command runs, to be watched. */
 export function ShellCard(props: ToolRendererProps) {

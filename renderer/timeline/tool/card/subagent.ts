@@ -3,7 +3,7 @@
 import type { AgentInfo } from "#common/agent.ts"
 import type { JsonRecord } from "#common/json.ts"
 import type { Session } from "#common/session.ts"
-import { capitalize, textOf } from "../call.ts"
+import { capitalize, textOf } from "#renderer/timeline/tool/call.ts"
 
 type Agents = readonly Pick<AgentInfo, "name" | "color">[]
 

@@ -5,10 +5,10 @@ import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { agentName } from "#renderer/state/model/agent-name.ts"
-import { BasicTool, ToolTitle } from "../basic.tsx"
-import { isPending, textOf } from "../call.ts"
-import type { ToolRendererProps } from "../registry.ts"
-import { taskAgent, taskSession } from "./subagent.ts"
+import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
+import { isPending, textOf } from "#renderer/timeline/tool/call.ts"
+import { taskAgent, taskSession } from "#renderer/timeline/tool/card/subagent.ts"
+import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 /** Leads to the session in which the subagent works. */
 export function TaskCard(props: ToolRendererProps) {

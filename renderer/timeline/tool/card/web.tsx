@@ -1,12 +1,12 @@
 import { createMemo, For, Show } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { BasicTool, ToolTitle } from "../basic.tsx"
-import { isPending, textOf } from "../call.ts"
-import { getToolInfo } from "../info.ts"
-import { WebLink } from "../link.tsx"
-import type { ToolRendererProps } from "../registry.ts"
-import { webAddresses } from "./output.ts"
+import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
+import { isPending, textOf } from "#renderer/timeline/tool/call.ts"
+import { webAddresses } from "#renderer/timeline/tool/card/output.ts"
+import { getToolInfo } from "#renderer/timeline/tool/info.ts"
+import { WebLink } from "#renderer/timeline/tool/link.tsx"
+import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 export function WebFetchCard(props: ToolRendererProps) {
   const { t } = useI18n()

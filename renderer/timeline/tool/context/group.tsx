@@ -2,12 +2,12 @@ import { createMemo, For, Show } from "solid-js"
 import type { ToolPart } from "#common/message.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
-import { BasicTool, ToolTitle } from "../basic.tsx"
-import { isPending } from "../call.ts"
-import { describeToolError } from "../error/text.ts"
-import type { ToolGroupProps } from "../registry.ts"
-import { AnimatedCountList } from "./count.tsx"
-import { contextToolSummary, contextToolTrigger } from "./line.ts"
+import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
+import { isPending } from "#renderer/timeline/tool/call.ts"
+import { AnimatedCountList } from "#renderer/timeline/tool/context/count.tsx"
+import { contextToolSummary, contextToolTrigger } from "#renderer/timeline/tool/context/line.ts"
+import { describeToolError } from "#renderer/timeline/tool/error/text.ts"
+import type { ToolGroupProps } from "#renderer/timeline/tool/registry.ts"
 
 /** A run of reads, searches and listings as one line with counts. */
 export function ContextToolGroup(props: ToolGroupProps) {

@@ -3,9 +3,9 @@
 import type { JsonRecord } from "#common/json.ts"
 import type { ToolPart } from "#common/message.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
-import type { TriggerTitle } from "../basic.tsx"
-import { metadataOf, textOf } from "../call.ts"
-import { chips, getToolInfo, projectPath } from "../info.ts"
+import type { TriggerTitle } from "#renderer/timeline/tool/basic.tsx"
+import { metadataOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { chips, getToolInfo, projectPath } from "#renderer/timeline/tool/info.ts"
 
 const lookups = new Map([
   ["read", { counts: "read", chips: ["offset", "limit"] }],

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { createTranslator, loadDictionary } from "#renderer/kit/language/texts.ts"
-import { describeToolError } from "./text.ts"
+import { describeToolError } from "#renderer/timeline/tool/error/text.ts"
 
 const chinese = await loadDictionary("zh")
 const translator = createTranslator(

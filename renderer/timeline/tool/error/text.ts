@@ -1,7 +1,7 @@
 // The error of a call is written for the model, in English. The user gets its gist in her language, and the rest below.
 
 import type { Translator } from "#renderer/kit/language/texts.ts"
-import { capitalize } from "../call.ts"
+import { capitalize } from "#renderer/timeline/tool/call.ts"
 
 export function describeToolError({ t }: Translator, tool: string, error: string) {
   const cleaned = error.replace(/^Error:\s*/, "").trim()

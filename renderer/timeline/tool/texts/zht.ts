@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/timeline/tool/texts/en.ts"
 
 export default {
   "quorvel.sessionTool.invalid": "工具呼叫有誤，已告知助手",

@@ -5,8 +5,8 @@ import { createState } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSessionBilling } from "#renderer/session/derived/billing/billing.ts"
-import { useShell } from "../../shell/context.ts"
-import { accountKey } from "../../shell/state/account.ts"
+import { useShell } from "#renderer/workbench/shell/context.ts"
+import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 
 type BillingScope = "session" | "account"
 

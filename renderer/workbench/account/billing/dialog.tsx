@@ -8,9 +8,15 @@ import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { SessionBillingSummary } from "#renderer/session/derived/billing/view.tsx"
-import { createBillingHistory } from "./controller.ts"
-import { BillingList } from "./list.tsx"
-import { bookingRow, chargeRow, inGroup, LEDGER_GROUPS, type LedgerGroup } from "./rows.ts"
+import { createBillingHistory } from "#renderer/workbench/account/billing/controller.ts"
+import { BillingList } from "#renderer/workbench/account/billing/list.tsx"
+import {
+  bookingRow,
+  chargeRow,
+  inGroup,
+  LEDGER_GROUPS,
+  type LedgerGroup
+} from "#renderer/workbench/account/billing/rows.ts"
 import "./dialog.css"
 
 interface ScopeProps {

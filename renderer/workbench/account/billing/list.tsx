@@ -1,7 +1,7 @@
 import { createMemo, Index, Show } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { type BillingRow, shortened } from "./rows.ts"
+import { type BillingRow, shortened } from "#renderer/workbench/account/billing/rows.ts"
 import "./list.css"
 
 /** `empty` stands in place of no rows. */

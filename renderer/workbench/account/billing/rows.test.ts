@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { inGroup, LEDGER_GROUPS, shortened } from "./rows.ts"
+import { inGroup, LEDGER_GROUPS, shortened } from "#renderer/workbench/account/billing/rows.ts"
 
 test.for([
   ["account", "Quorvel智能", "quorvel"],

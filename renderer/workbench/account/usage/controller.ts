@@ -4,8 +4,8 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { calculateContextUsage, usedTokens } from "./figures.ts"
-import { useAccountUsage } from "./usage.ts"
+import { calculateContextUsage, usedTokens } from "#renderer/workbench/account/usage/figures.ts"
+import { useAccountUsage } from "#renderer/workbench/account/usage/usage.ts"
 
 export type Quota = ReturnType<typeof createQuota>
 

@@ -2,8 +2,8 @@ import { createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { AccountScope } from "#common/bridge/account.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
-import { calculateContextUsage, readUsage } from "./figures.ts"
-import { createAccountUsage } from "./usage.ts"
+import { calculateContextUsage, readUsage } from "#renderer/workbench/account/usage/figures.ts"
+import { createAccountUsage } from "#renderer/workbench/account/usage/usage.ts"
 
 const balance = (figures: object) => ({ billing: { balance: figures } })
 

@@ -6,7 +6,7 @@ import type { DesktopResult } from "#common/bridge/result.ts"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { readUsage } from "./figures.ts"
+import { readUsage } from "#renderer/workbench/account/usage/figures.ts"
 
 interface Props {
   /** Absent where there are no coins. */

@@ -6,7 +6,12 @@ import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
 import type { Conversation } from "#renderer/sync/session/data.ts"
 import { beforeRevert } from "#renderer/timeline/model/turns.ts"
-import { mergeActivity, sessionFileKey, sessionRuns, writtenSessionFiles } from "./activity.ts"
+import {
+  mergeActivity,
+  sessionFileKey,
+  sessionRuns,
+  writtenSessionFiles
+} from "#renderer/workbench/files/activity/activity.ts"
 
 interface FileActivityScope {
   id: string | undefined

@@ -5,10 +5,10 @@ import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/contro
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import type { FilesController } from "../controller.ts"
-import { Empty, Failure, Loading, Notices } from "../notices.tsx"
-import { FILE_GROUPS, fileGroup, fileTree } from "./arrange.ts"
-import { DocumentRow, FolderRow, GeneratedRow, Spark, TreeNodes } from "./rows.tsx"
+import type { FilesController } from "#renderer/workbench/files/controller.ts"
+import { FILE_GROUPS, fileGroup, fileTree } from "#renderer/workbench/files/list/arrange.ts"
+import { DocumentRow, FolderRow, GeneratedRow, Spark, TreeNodes } from "#renderer/workbench/files/list/rows.tsx"
+import { Empty, Failure, Loading, Notices } from "#renderer/workbench/files/notices.tsx"
 import "./list.css"
 
 /** No path of a listing holds a NUL. */

@@ -15,11 +15,11 @@ import {
   sessionDocumentTitle
 } from "#renderer/session/documents/document.ts"
 import { SessionDocumentIcon } from "#renderer/session/documents/icon.tsx"
-import { isDownload } from "../activity/generated.ts"
-import type { FilesController } from "../controller.ts"
-import type { TreeNode } from "./arrange.ts"
-import { formatTime } from "./format.ts"
-import { FileThumbnail } from "./thumbnail.tsx"
+import { isDownload } from "#renderer/workbench/files/activity/generated.ts"
+import type { FilesController } from "#renderer/workbench/files/controller.ts"
+import type { TreeNode } from "#renderer/workbench/files/list/arrange.ts"
+import { formatTime } from "#renderer/workbench/files/list/format.ts"
+import { FileThumbnail } from "#renderer/workbench/files/list/thumbnail.tsx"
 
 interface FileProps {
   panel: FilesController

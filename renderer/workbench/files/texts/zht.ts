@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/workbench/files/texts/en.ts"
 
 export default {
   "quorvel.resources.refresh": "重新整理",

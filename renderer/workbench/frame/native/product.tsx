@@ -5,8 +5,8 @@ import type { ProductLocation } from "#common/product.ts"
 import { boundsOf } from "#renderer/kit/element-bounds.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
-import { useShell } from "../../shell/context.ts"
-import { NativeViewport, warnOfView } from "./viewport.tsx"
+import { NativeViewport, warnOfView } from "#renderer/workbench/frame/native/viewport.tsx"
+import { useShell } from "#renderer/workbench/shell/context.ts"
 
 const RETRY_MS = 250
 

@@ -4,9 +4,9 @@ import { boundsOf } from "#renderer/kit/element-bounds.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
-import { useShell } from "../../shell/context.ts"
-import type { WorkspaceTab } from "../../tabs/tab.ts"
-import { NativeViewport, sidebarLabels, warnOfView } from "./viewport.tsx"
+import { NativeViewport, sidebarLabels, warnOfView } from "#renderer/workbench/frame/native/viewport.tsx"
+import { useShell } from "#renderer/workbench/shell/context.ts"
+import type { WorkspaceTab } from "#renderer/workbench/tabs/tab.ts"
 
 const RETRY_MS = 250
 

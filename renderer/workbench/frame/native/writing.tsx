@@ -1,8 +1,8 @@
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useShell } from "../../shell/context.ts"
-import { createProductView } from "./product.tsx"
-import { sidebarLabels } from "./viewport.tsx"
+import { createProductView } from "#renderer/workbench/frame/native/product.tsx"
+import { sidebarLabels } from "#renderer/workbench/frame/native/viewport.tsx"
+import { useShell } from "#renderer/workbench/shell/context.ts"
 
 interface WritingCanvasProps {
   documentID: string

@@ -8,10 +8,13 @@ import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DOCUMENT_TYPES, sessionDocumentTitle } from "#renderer/session/documents/document.ts"
 import { LambrekDocumentIcon, SessionDocumentIcon } from "#renderer/session/documents/icon.tsx"
-import { useBodies } from "../../bodies.ts"
-import { useShell } from "../../shell/context.ts"
-import { WorkspaceTabIcon } from "../tabs/icon.tsx"
-import { type ConversationDocuments, createConversationDocuments } from "./documents.ts"
+import { useBodies } from "#renderer/workbench/bodies.ts"
+import {
+  type ConversationDocuments,
+  createConversationDocuments
+} from "#renderer/workbench/frame/navigation/documents.ts"
+import { WorkspaceTabIcon } from "#renderer/workbench/frame/tabs/icon.tsx"
+import { useShell } from "#renderer/workbench/shell/context.ts"
 
 export function ShellNewMenu() {
   const [shell, { offers, hasCloud }, { t }] = [useShell(), useBodies(), useLanguage()]

@@ -1,7 +1,7 @@
 import { type ParentProps, Show } from "solid-js"
 import { LibraryEmpty } from "#renderer/documents/library/notices.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useBodies } from "../../bodies.ts"
+import { useBodies } from "#renderer/workbench/bodies.ts"
 
 /** For what a web product draws. With local services there is none. */
 export function CloudOnly(props: ParentProps) {

@@ -1,7 +1,7 @@
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useShell } from "../../shell/context.ts"
-import type { Panel } from "../../shell/modules.ts"
-import { SCHOLAR_PATH } from "../../shell/state/scholar.ts"
+import { useShell } from "#renderer/workbench/shell/context.ts"
+import type { Panel } from "#renderer/workbench/shell/modules.ts"
+import { SCHOLAR_PATH } from "#renderer/workbench/shell/state/scholar.ts"
 
 /** The question panel also shows the profiles of scholars. */
 export const isScholarPanel = (panel: Panel | null, scholarPath: string) =>

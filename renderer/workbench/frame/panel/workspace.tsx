@@ -2,16 +2,16 @@
 
 import { createEffect, createMemo, For, Match, onCleanup, type ParentProps, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import { useBodies, type WorkbenchBodies } from "../../bodies.ts"
-import { clearLatexSelection, selectLatex } from "../../latex/selection.ts"
-import { useShell } from "../../shell/context.ts"
-import { focusSelectedTab } from "../../tabs/focus.ts"
-import type { WorkspaceEditor, WorkspaceTab } from "../../tabs/tab.ts"
-import { useWritingSelection } from "../native/selection.ts"
-import { NativeWorkspaceTab } from "../native/tab.tsx"
-import { warnOfView } from "../native/viewport.tsx"
-import { CloudOnly } from "./cloud.tsx"
-import { PanelBoundary, PanelFailure } from "./failure.tsx"
+import { useBodies, type WorkbenchBodies } from "#renderer/workbench/bodies.ts"
+import { useWritingSelection } from "#renderer/workbench/frame/native/selection.ts"
+import { NativeWorkspaceTab } from "#renderer/workbench/frame/native/tab.tsx"
+import { warnOfView } from "#renderer/workbench/frame/native/viewport.tsx"
+import { CloudOnly } from "#renderer/workbench/frame/panel/cloud.tsx"
+import { PanelBoundary, PanelFailure } from "#renderer/workbench/frame/panel/failure.tsx"
+import { clearLatexSelection, selectLatex } from "#renderer/workbench/latex/selection.ts"
+import { useShell } from "#renderer/workbench/shell/context.ts"
+import { focusSelectedTab } from "#renderer/workbench/tabs/focus.ts"
+import type { WorkspaceEditor, WorkspaceTab } from "#renderer/workbench/tabs/tab.ts"
 
 const NOWHERE = { x: 0, y: 0, width: 0, height: 0 }
 

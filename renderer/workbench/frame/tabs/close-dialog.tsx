@@ -4,9 +4,9 @@ import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { DialogDescription } from "#renderer/kit/dialog/frame.tsx"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useShell } from "../../shell/context.ts"
-import type { WorkspaceTab } from "../../tabs/tab.ts"
-import { tabLabel } from "./label.ts"
+import { tabLabel } from "#renderer/workbench/frame/tabs/label.ts"
+import { useShell } from "#renderer/workbench/shell/context.ts"
+import type { WorkspaceTab } from "#renderer/workbench/tabs/tab.ts"
 
 /** Asks about a tab with unsaved changes before it is closed, and again when closing it has failed. */
 export function CloseTabDialog(props: { confirmID: string; onSettled: () => void }) {

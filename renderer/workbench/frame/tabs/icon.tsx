@@ -1,6 +1,6 @@
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
-import type { Panel } from "../../shell/modules.ts"
+import type { Panel } from "#renderer/workbench/shell/modules.ts"
 
 const ICONS: Record<Panel, { name: IconName; color?: string }> = {
   files: { name: "folder" },

@@ -4,10 +4,10 @@ import { sendEvent } from "#renderer/platform/event/window.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import { announceQuorvelSessionCreated, captureQuorvelSessionPreparation } from "#renderer/state/tabs/preparation.ts"
 import { ACCOUNT, DIRECTORY, infoOf, mountShell, ok } from "#renderer/test/shell.ts"
-import { selectLatex } from "../../latex/selection.ts"
-import type { LatexBridge } from "../bridge.ts"
-import { createSessionScopeQueue } from "./queue.ts"
-import { forgetRemembered } from "./remembered.ts"
+import { selectLatex } from "#renderer/workbench/latex/selection.ts"
+import type { LatexBridge } from "#renderer/workbench/shell/bridge.ts"
+import { createSessionScopeQueue } from "#renderer/workbench/shell/conversation/queue.ts"
+import { forgetRemembered } from "#renderer/workbench/shell/conversation/remembered.ts"
 
 const PROJECT = { module: "latex", targetID: "p" } as const
 const prepareDraft = () => captureQuorvelSessionPreparation({ directory: DIRECTORY, draftID: "d1", serverURL: "" })

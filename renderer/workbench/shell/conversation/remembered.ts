@@ -3,12 +3,12 @@
 import { createEffect } from "solid-js"
 import { isRecord, listOf, parseJson } from "#common/json.ts"
 import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
-import { scopeIdentity } from "../../scope/key.ts"
-import type { RememberedTab, WorkspaceTabStore } from "../../tabs/store.ts"
-import { isUtilityPanel, isWorkspaceModule } from "../modules.ts"
-import { accountKey } from "../state/account.ts"
-import { SCHOLAR_PATH } from "../state/scholar.ts"
-import type { ShellState } from "../state/state.ts"
+import { scopeIdentity } from "#renderer/workbench/scope/key.ts"
+import { isUtilityPanel, isWorkspaceModule } from "#renderer/workbench/shell/modules.ts"
+import { accountKey } from "#renderer/workbench/shell/state/account.ts"
+import { SCHOLAR_PATH } from "#renderer/workbench/shell/state/scholar.ts"
+import type { ShellState } from "#renderer/workbench/shell/state/state.ts"
+import type { RememberedTab, WorkspaceTabStore } from "#renderer/workbench/tabs/store.ts"
 
 interface Remembered {
   panels: Partial<ShellState>

@@ -6,7 +6,7 @@ import type { ToolResultEvent } from "#renderer/platform/event/tool.ts"
 import { answerRequests, sendEvent, sendRequest } from "#renderer/platform/event/window.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import { createTabsHost, mountShell, ok } from "#renderer/test/shell.ts"
-import type { ShellBridge } from "../bridge.ts"
+import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 
 const summary = { fields: [], items: ["热岛效应"] }
 const result = (event: Omit<ToolResultEvent, "title">) => sendEvent("quorvel:tool-result", { title: "结果", ...event })

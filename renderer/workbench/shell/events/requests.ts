@@ -3,10 +3,10 @@
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { listenTo, sendRequest } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { ShellBridge } from "../bridge.ts"
-import { accountKey } from "../state/account.ts"
-import { isForShown } from "../state/conversation.ts"
-import type { ShellState } from "../state/state.ts"
+import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
+import { accountKey } from "#renderer/workbench/shell/state/account.ts"
+import { isForShown } from "#renderer/workbench/shell/state/conversation.ts"
+import type { ShellState } from "#renderer/workbench/shell/state/state.ts"
 
 const HEAD_START_MS = 500
 

@@ -4,9 +4,9 @@ import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { ShellBridge } from "../bridge.ts"
-import { accountKey } from "../state/account.ts"
-import type { ShellStore } from "../state/state.ts"
+import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
+import { accountKey } from "#renderer/workbench/shell/state/account.ts"
+import type { ShellStore } from "#renderer/workbench/shell/state/state.ts"
 
 const POLL_MS = 5000
 const TERMINAL = new Set<unknown>(["completed", "success", "error", "failed", "cancelled"])

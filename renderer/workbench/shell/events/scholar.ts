@@ -8,12 +8,12 @@ import type { ConversationRecord, ConversationRecorder } from "#renderer/platfor
 import type { ScholarOpenEvent } from "#renderer/platform/event/tool.ts"
 import { answerRequests, listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { ShellBridge } from "../bridge.ts"
-import { accountKey } from "../state/account.ts"
-import { isForShown } from "../state/conversation.ts"
-import { isDismissed, revealPatch } from "../state/panels.ts"
-import type { ShellStore } from "../state/state.ts"
-import { sendScholarInterjection } from "./interjection.ts"
+import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
+import { sendScholarInterjection } from "#renderer/workbench/shell/events/interjection.ts"
+import { accountKey } from "#renderer/workbench/shell/state/account.ts"
+import { isForShown } from "#renderer/workbench/shell/state/conversation.ts"
+import { isDismissed, revealPatch } from "#renderer/workbench/shell/state/panels.ts"
+import type { ShellStore } from "#renderer/workbench/shell/state/state.ts"
 
 export function routeScholarPages({ state, setState }: ShellStore, native: ShellBridge | undefined) {
   /** A call tells of its talk with every word, and the user may have gone to another panel meanwhile. */

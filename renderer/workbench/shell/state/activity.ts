@@ -1,6 +1,6 @@
 // What the app's own tools last did in a conversation.
 
-import type { WorkspaceModule } from "../modules.ts"
+import type { WorkspaceModule } from "#renderer/workbench/shell/modules.ts"
 
 export interface ActivityState {
   activity: Activity | null

@@ -1,6 +1,6 @@
 // How the window is divided between the conversation (the dock) and the panel, in pixels.
 
-import type { Page } from "../modules.ts"
+import type { Page } from "#renderer/workbench/shell/modules.ts"
 
 export interface LayoutState extends DockMode {
   page: Page

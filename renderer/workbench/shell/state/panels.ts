@@ -1,7 +1,7 @@
 // What stands beside a conversation.
 
 import type { KnowledgeResults, ToolSummary } from "#renderer/platform/event/tool.ts"
-import type { DocumentFilter, FileFilter, Panel, UtilityPanel } from "../modules.ts"
+import type { DocumentFilter, FileFilter, Panel, UtilityPanel } from "#renderer/workbench/shell/modules.ts"
 
 export interface PanelsState {
   panel: Panel | null

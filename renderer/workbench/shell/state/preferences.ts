@@ -2,8 +2,8 @@
 
 import { isRecord } from "#common/json.ts"
 import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
-import type { Panel } from "../modules.ts"
-import { dockDefault, knowledgeDefault, type LayoutState } from "./layout.ts"
+import type { Panel } from "#renderer/workbench/shell/modules.ts"
+import { dockDefault, knowledgeDefault, type LayoutState } from "#renderer/workbench/shell/state/layout.ts"
 
 export const preferencesKey = "quorvel.shell.preferences"
 

@@ -2,14 +2,14 @@
 
 import { createEffect, untrack } from "solid-js"
 import { createState, snapshot } from "#renderer/kit/state.ts"
-import { isUtilityPanel } from "../modules.ts"
-import { type AccountState, initialAccount } from "./account.ts"
-import { type ActivityState, NO_ACTIVITY } from "./activity.ts"
-import { type ConversationState, initialConversation } from "./conversation.ts"
-import { dockDefault, type LayoutState, PLAIN_DOCK } from "./layout.ts"
-import { NO_PANELS, type PanelsState } from "./panels.ts"
-import { storedDock, storedKnowledgeWidth, writePreferences } from "./preferences.ts"
-import { NO_SCHOLAR, type ScholarState } from "./scholar.ts"
+import { isUtilityPanel } from "#renderer/workbench/shell/modules.ts"
+import { type AccountState, initialAccount } from "#renderer/workbench/shell/state/account.ts"
+import { type ActivityState, NO_ACTIVITY } from "#renderer/workbench/shell/state/activity.ts"
+import { type ConversationState, initialConversation } from "#renderer/workbench/shell/state/conversation.ts"
+import { dockDefault, type LayoutState, PLAIN_DOCK } from "#renderer/workbench/shell/state/layout.ts"
+import { NO_PANELS, type PanelsState } from "#renderer/workbench/shell/state/panels.ts"
+import { storedDock, storedKnowledgeWidth, writePreferences } from "#renderer/workbench/shell/state/preferences.ts"
+import { NO_SCHOLAR, type ScholarState } from "#renderer/workbench/shell/state/scholar.ts"
 
 export interface ShellState
   extends AccountState, ConversationState, PanelsState, ScholarState, ActivityState, LayoutState {

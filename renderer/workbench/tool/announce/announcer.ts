@@ -10,13 +10,19 @@ import { finishedTool } from "#renderer/session/derived/tool-output.ts"
 import { lambrekDocumentType } from "#renderer/session/documents/document.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import { metadataOf, recordOf } from "#renderer/timeline/tool/call.ts"
-import { isWorkspaceModule } from "../../shell/modules.ts"
-import { firstText, isRefusal, parseOutput, progressOf } from "../call.ts"
-import { summarizeTool } from "../summary/summary.ts"
-import { describeQuorvelTool } from "../title/describe.ts"
-import { latexToolTarget, toolProgressDetail, toolResultDetail } from "./detail.ts"
-import { IMPORTS, revealsWorkspace, toolPanel, UPLOADS, WRITING_CREATIONS } from "./routing.ts"
-import { isScholarTool, scholarEvent } from "./scholar.ts"
+import { isWorkspaceModule } from "#renderer/workbench/shell/modules.ts"
+import { latexToolTarget, toolProgressDetail, toolResultDetail } from "#renderer/workbench/tool/announce/detail.ts"
+import {
+  IMPORTS,
+  revealsWorkspace,
+  toolPanel,
+  UPLOADS,
+  WRITING_CREATIONS
+} from "#renderer/workbench/tool/announce/routing.ts"
+import { isScholarTool, scholarEvent } from "#renderer/workbench/tool/announce/scholar.ts"
+import { firstText, isRefusal, parseOutput, progressOf } from "#renderer/workbench/tool/call.ts"
+import { summarizeTool } from "#renderer/workbench/tool/summary/summary.ts"
+import { describeQuorvelTool } from "#renderer/workbench/tool/title/describe.ts"
 
 interface OpenSession {
   calls: Accessor<readonly ToolPart[]>

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import type { JsonRecord } from "#common/json.ts"
-import { toolResultDetail } from "./detail.ts"
-import { revealsWorkspace, toolPanel } from "./routing.ts"
+import { toolResultDetail } from "#renderer/workbench/tool/announce/detail.ts"
+import { revealsWorkspace, toolPanel } from "#renderer/workbench/tool/announce/routing.ts"
 
 const action = (name: string) => ({ name, parameters: { project_id: "P" } })
 const edit = (...steps: [string, JsonRecord?][]) => ({

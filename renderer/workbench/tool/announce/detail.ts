@@ -4,9 +4,9 @@ import type { JsonRecord } from "#common/json.ts"
 import { createdResource, payloadOf } from "#renderer/documents/created.ts"
 import type { ToolEvent, ToolResultEvent } from "#renderer/platform/event/tool.ts"
 import { recordOf } from "#renderer/timeline/tool/call.ts"
-import { argumentsOf, firstText, isRefusal, navigates, operationsOf } from "../call.ts"
-import { knowledgeResults } from "./knowledge.ts"
-import { toolPanel } from "./routing.ts"
+import { knowledgeResults } from "#renderer/workbench/tool/announce/knowledge.ts"
+import { toolPanel } from "#renderer/workbench/tool/announce/routing.ts"
+import { argumentsOf, firstText, isRefusal, navigates, operationsOf } from "#renderer/workbench/tool/call.ts"
 
 const LONG_TASKS = /^(latex\.compile|(orrinford\.)?(evaluate|verify|language_check))$/
 const ENDED = new Set<unknown>(["completed", "success", "failed", "error", "cancelled", "timeout"])

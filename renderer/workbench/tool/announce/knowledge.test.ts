@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { knowledgeResults } from "./knowledge.ts"
+import { knowledgeResults } from "#renderer/workbench/tool/announce/knowledge.ts"
 
 test("20 passages at most, each with what is known of it", () => {
   const passage = {

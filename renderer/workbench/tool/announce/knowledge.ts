@@ -3,7 +3,7 @@
 import { isRecord, type JsonRecord, listOf } from "#common/json.ts"
 import type { KnowledgePassage, KnowledgeResults } from "#renderer/platform/event/tool.ts"
 import { recordOf } from "#renderer/timeline/tool/call.ts"
-import { firstText, textsOf } from "../call.ts"
+import { firstText, textsOf } from "#renderer/workbench/tool/call.ts"
 
 const MOST_ITEMS = 20
 const LONGEST_TEXT = 1000

@@ -2,7 +2,7 @@
 
 import type { JsonRecord } from "#common/json.ts"
 import type { ToolModule } from "#renderer/platform/event/tool.ts"
-import { argumentsOf, firstText, navigates, operationsOf } from "../call.ts"
+import { argumentsOf, firstText, navigates, operationsOf } from "#renderer/workbench/tool/call.ts"
 
 type Rule = readonly [names: RegExp, module: ToolModule]
 

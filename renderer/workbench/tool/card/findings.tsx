@@ -4,7 +4,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
-import { knowledgeResults } from "../announce/knowledge.ts"
+import { knowledgeResults } from "#renderer/workbench/tool/announce/knowledge.ts"
 
 /** Shows the passages themselves beside the conversation. */
 export function KnowledgeFindings(props: { title: string; input: JsonRecord; output: unknown; summary: ToolSummary }) {

@@ -3,10 +3,16 @@
 import type { JsonRecord } from "#common/json.ts"
 import type { ToolPart } from "#common/message.ts"
 import { recordOf } from "#renderer/timeline/tool/call.ts"
-import { firstText, latexKindOf, type Operation, type OperationsKind, operationsOf } from "../call.ts"
-import { type Label, rowOf } from "../label.ts"
-import { CAPABILITY_LABELS } from "../title/capabilities.ts"
-import { LATEX_KIND_LABELS, TOOL_LABELS } from "../title/tools.ts"
+import {
+  firstText,
+  latexKindOf,
+  type Operation,
+  type OperationsKind,
+  operationsOf
+} from "#renderer/workbench/tool/call.ts"
+import { type Label, rowOf } from "#renderer/workbench/tool/label.ts"
+import { CAPABILITY_LABELS } from "#renderer/workbench/tool/title/capabilities.ts"
+import { LATEX_KIND_LABELS, TOOL_LABELS } from "#renderer/workbench/tool/title/tools.ts"
 
 interface DocumentToolGroup {
   key: string

@@ -1,7 +1,7 @@
 import { For, Show } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
-import { COLON, localize } from "../label.ts"
+import { COLON, localize } from "#renderer/workbench/tool/label.ts"
 
 export function SummaryView(props: { summary: ToolSummary }) {
   const { t, locale } = useI18n()

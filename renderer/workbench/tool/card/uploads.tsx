@@ -5,7 +5,7 @@ import { getFilename } from "#renderer/kit/path.ts"
 import { UploadStatus } from "#renderer/knowledge/upload/view.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { recordOf } from "#renderer/timeline/tool/call.ts"
-import { firstText, recordsOf, textsOf } from "../call.ts"
+import { firstText, recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 
 interface Uploads {
   ids: readonly string[]

@@ -4,10 +4,10 @@ import { type JsonRecord, listOf } from "#common/json.ts"
 import { payloadOf } from "#renderer/documents/created.ts"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { recordOf } from "#renderer/timeline/tool/call.ts"
-import { localize, rowOf, shorten } from "../label.ts"
-import { imageBillingReceipt, imageBillingText } from "./image-billing.ts"
-import { FIELD_LABELS, TRUNCATED } from "./labels.ts"
-import { formatValue, itemName } from "./value.ts"
+import { localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
+import { imageBillingReceipt, imageBillingText } from "#renderer/workbench/tool/summary/image-billing.ts"
+import { FIELD_LABELS, TRUNCATED } from "#renderer/workbench/tool/summary/labels.ts"
+import { formatValue, itemName } from "#renderer/workbench/tool/summary/value.ts"
 
 const MAX_FIELDS = 8
 const MAX_ITEMS = 12

@@ -1,7 +1,7 @@
 // What a generated picture has cost, or will cost.
 
 import { isRecord } from "#common/json.ts"
-import { localize } from "../label.ts"
+import { localize } from "#renderer/workbench/tool/label.ts"
 
 interface ImageBillingReceipt {
   /** Coins, as decimal text. Nothing until it is settled. */

@@ -1,6 +1,6 @@
 // The words for the fields and states in a service's answer.
 
-import type { Label, Labels } from "../label.ts"
+import type { Label, Labels } from "#renderer/workbench/tool/label.ts"
 
 export const FIELD_LABELS = {
   success: ["Successful", "执行成功", "執行成功"],

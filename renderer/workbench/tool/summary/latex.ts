@@ -3,9 +3,9 @@
 import { type JsonRecord, listOf } from "#common/json.ts"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { recordOf, textOf } from "#renderer/timeline/tool/call.ts"
-import { firstText, isRefusal, recordsOf, textsOf } from "../call.ts"
-import { type Label, type Labels, localize, rowOf, shorten } from "../label.ts"
-import { FIELD_LABELS, INCOMPLETE, TRUNCATED } from "./labels.ts"
+import { firstText, isRefusal, recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
+import { type Label, type Labels, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
+import { FIELD_LABELS, INCOMPLETE, TRUNCATED } from "#renderer/workbench/tool/summary/labels.ts"
 
 /** What one part of the answer adds to the summary. */
 interface Finding {

@@ -2,10 +2,10 @@
 
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { recordOf } from "#renderer/timeline/tool/call.ts"
-import { firstText, recordsOf } from "../call.ts"
-import { localize, rowOf, shorten } from "../label.ts"
-import { summarizeGeneric } from "./generic.ts"
-import { itemName } from "./value.ts"
+import { firstText, recordsOf } from "#renderer/workbench/tool/call.ts"
+import { localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
+import { summarizeGeneric } from "#renderer/workbench/tool/summary/generic.ts"
+import { itemName } from "#renderer/workbench/tool/summary/value.ts"
 
 const MAX_ITEMS = 12
 const ITEM_LENGTH = 120

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { summarizeTool } from "./summary.ts"
+import { summarizeTool } from "#renderer/workbench/tool/summary/summary.ts"
 
 function lines(tool: string, output: unknown) {
   const { fields, items, total, note } = summarizeTool(`quorvel_${tool}`, output, "zh-Hans")

@@ -1,9 +1,13 @@
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
-import { rowOf } from "../label.ts"
-import { summarizeGeneric } from "./generic.ts"
-import { summarizeLatexNative } from "./latex.ts"
-import { summarizePapers } from "./papers.ts"
-import { summarizeLambrekCreate, summarizeWordCreate, summarizeWordNative } from "./writing.ts"
+import { rowOf } from "#renderer/workbench/tool/label.ts"
+import { summarizeGeneric } from "#renderer/workbench/tool/summary/generic.ts"
+import { summarizeLatexNative } from "#renderer/workbench/tool/summary/latex.ts"
+import { summarizePapers } from "#renderer/workbench/tool/summary/papers.ts"
+import {
+  summarizeLambrekCreate,
+  summarizeWordCreate,
+  summarizeWordNative
+} from "#renderer/workbench/tool/summary/writing.ts"
 
 const SUMMARIZERS = {
   quorvel_latex_edit: summarizeLatexNative,

@@ -3,8 +3,8 @@
 import { isRecord } from "#common/json.ts"
 import { formatSize } from "#renderer/kit/file-size.ts"
 import { recordOf } from "#renderer/timeline/tool/call.ts"
-import { counted, type Label, localize, rowOf, shorten } from "../label.ts"
-import { STATUS_LABELS } from "./labels.ts"
+import { counted, type Label, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
+import { STATUS_LABELS } from "#renderer/workbench/tool/summary/labels.ts"
 
 /** Nothing for a value that would tell a reader nothing. */
 export function formatValue(name: string, value: unknown, locale: string) {

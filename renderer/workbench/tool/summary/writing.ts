@@ -3,9 +3,9 @@
 import type { JsonRecord } from "#common/json.ts"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { recordOf } from "#renderer/timeline/tool/call.ts"
-import { firstText, recordsOf } from "../call.ts"
-import { type Label, localize, shorten } from "../label.ts"
-import { FIELD_LABELS, INCOMPLETE } from "./labels.ts"
+import { firstText, recordsOf } from "#renderer/workbench/tool/call.ts"
+import { type Label, localize, shorten } from "#renderer/workbench/tool/label.ts"
+import { FIELD_LABELS, INCOMPLETE } from "#renderer/workbench/tool/summary/labels.ts"
 
 export const summarizeLambrekCreate = summarizeCreation([
   "Created in Lambrek; content not written yet",

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/workbench/tool/texts/en.ts"
 
 export default {
   "quorvel.sessionTool.shown": "共 {{total}} 项，显示前 {{shown}} 项：",

@@ -1,7 +1,7 @@
 // The titles of the capabilities that the agent calls by name.
 
 import type { Capability, CapabilityName } from "#common/cloud/capabilities.ts"
-import type { Label, Labels } from "../label.ts"
+import type { Label, Labels } from "#renderer/workbench/tool/label.ts"
 
 export const CAPABILITY_LABELS: Record<CapabilityName, Label> = {
   "account.coin_history": ["Read coin history", "查询Varnet币记录", "查詢Varnet幣紀錄"],

@@ -4,10 +4,14 @@ import { isCapabilityName, operations as capabilities } from "#common/cloud/capa
 import { type JsonRecord, listOf } from "#common/json.ts"
 import { getFilename, getFilenameTruncated } from "#renderer/kit/path.ts"
 import { recordOf, textOf } from "#renderer/timeline/tool/call.ts"
-import { firstText, latexKindOf, operationsOf, textsOf } from "../call.ts"
-import { counted, type Label, localize, rowOf, shorten } from "../label.ts"
-import { CAPABILITY_GROUP_LABELS, CAPABILITY_LABELS, EFFECT_LABELS } from "./capabilities.ts"
-import { BROWSER_ACTION_LABELS, LATEX_KIND_LABELS, TOOL_LABELS } from "./tools.ts"
+import { firstText, latexKindOf, operationsOf, textsOf } from "#renderer/workbench/tool/call.ts"
+import { counted, type Label, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
+import {
+  CAPABILITY_GROUP_LABELS,
+  CAPABILITY_LABELS,
+  EFFECT_LABELS
+} from "#renderer/workbench/tool/title/capabilities.ts"
+import { BROWSER_ACTION_LABELS, LATEX_KIND_LABELS, TOOL_LABELS } from "#renderer/workbench/tool/title/tools.ts"
 
 export interface ToolPresentation {
   /** The operation. */

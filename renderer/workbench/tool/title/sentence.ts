@@ -1,8 +1,8 @@
 // The one line of a card.
 
 import type { JsonRecord } from "#common/json.ts"
-import { COLON, COMMA, counted, type Label, type Labels, localize, rowOf } from "../label.ts"
-import type { ToolPresentation } from "./describe.ts"
+import { COLON, COMMA, counted, type Label, type Labels, localize, rowOf } from "#renderer/workbench/tool/label.ts"
+import type { ToolPresentation } from "#renderer/workbench/tool/title/describe.ts"
 
 interface Call {
   tool: string

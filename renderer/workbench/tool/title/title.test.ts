@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import type { JsonRecord } from "#common/json.ts"
-import { describeQuorvelTool } from "./describe.ts"
-import { toolSentence } from "./sentence.ts"
+import { describeQuorvelTool } from "#renderer/workbench/tool/title/describe.ts"
+import { toolSentence } from "#renderer/workbench/tool/title/sentence.ts"
 
 function sentence(name: string, input: JsonRecord, { running = false, locale = "zh-Hans", total = -1 } = {}) {
   const tool = `quorvel_${name}`

@@ -1,8 +1,8 @@
 // The titles of the product tools. A tool that has no row keeps the timeline's plain card.
 
-import type { OperationsKind } from "../call.ts"
-import type { Label, Labels } from "../label.ts"
-import { CAPABILITY_LABELS } from "./capabilities.ts"
+import type { OperationsKind } from "#renderer/workbench/tool/call.ts"
+import type { Label, Labels } from "#renderer/workbench/tool/label.ts"
+import { CAPABILITY_LABELS } from "#renderer/workbench/tool/title/capabilities.ts"
 
 export const TOOL_LABELS: Labels = {
   quorvel_scholar_chat: ["Scholar avatar chat", "学者分身问答", "學者分身問答"],

@@ -1,12 +1,12 @@
 // The methods of arrays that call a function for each item.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
 import { applyCollectionCallback } from "#server/codemode/interpreter/callback.ts"
-import { type Evaluator } from "#server/codemode/interpreter/evaluator.ts"
+import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { checkItemCount } from "#server/codemode/interpreter/size.ts"
-import { type Value } from "#server/codemode/interpreter/value.ts"
+import type { Value } from "#server/codemode/interpreter/value.ts"
 
 export function invokeCallbackMethod(
   evaluator: Evaluator,

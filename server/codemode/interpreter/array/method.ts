@@ -1,15 +1,15 @@
 // The methods of arrays. `sort` and `reverse` leave their receiver as it is, unlike in JavaScript.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { invokeCallbackMethod } from "#server/codemode/interpreter/array/callback.ts"
 import { sortArray } from "#server/codemode/interpreter/array/sort.ts"
 import { itemText } from "#server/codemode/interpreter/builtin/coercion.ts"
 import { rejectCircularInsertion } from "#server/codemode/interpreter/circular.ts"
-import { type Evaluator } from "#server/codemode/interpreter/evaluator.ts"
+import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { checkItemCount, joinTexts } from "#server/codemode/interpreter/size.ts"
-import { type Value } from "#server/codemode/interpreter/value.ts"
+import type { Value } from "#server/codemode/interpreter/value.ts"
 
 export function invokeArrayMethod(
   evaluator: Evaluator,

@@ -1,7 +1,7 @@
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { coerceToNumber, coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
-import { type Evaluator } from "#server/codemode/interpreter/evaluator.ts"
+import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { CodeModeFunction, type Value } from "#server/codemode/interpreter/value.ts"
 
 /** A new array; undefined items come last, and no comparator sees them. */

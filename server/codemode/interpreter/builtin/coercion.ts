@@ -1,6 +1,6 @@
 // How values become texts and numbers, for the operators, for all built-in functions, and for `String`, `Number` and the like.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { checkTextLength, joinTexts } from "#server/codemode/interpreter/size.ts"
@@ -57,7 +57,7 @@ export const uriArgument = (value: Value, label: string) => {
   return text
 }
 
-export const invokeCoercion = ({ name }: CoercionFunction, [value, radix]: ReadonlyArray<Value>, node: Node): Value => {
+export const invokeCoercion = ({ name }: CoercionFunction, [value, radix]: readonly Value[], node: Node): Value => {
   if (!isSandboxValue(value)) boundedData(value, `${name} input`)
   switch (name) {
     case "Number":
@@ -82,7 +82,7 @@ export const parseInteger = (value: Value, radix: Value, name: string, node: Nod
 
 const uriFunctions = { encodeURI, encodeURIComponent, decodeURI, decodeURIComponent }
 
-export const invokeUriFunction = ({ name }: UriFunction, [value]: ReadonlyArray<Value>, node: Node) => {
+export const invokeUriFunction = ({ name }: UriFunction, [value]: readonly Value[], node: Node) => {
   const text = uriArgument(value, `${name} input`)
   try {
     return uriFunctions[name](text)

@@ -1,13 +1,13 @@
 // `new`: a script can make values of a fixed set of types, and none of its own.
 
-import { type NewExpression } from "acorn"
+import type { NewExpression } from "acorn"
 import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
 import { constructDate } from "#server/codemode/interpreter/builtin/date.ts"
 import { constructMap, constructSet } from "#server/codemode/interpreter/builtin/map.ts"
 import { constructRegExp } from "#server/codemode/interpreter/builtin/regexp.ts"
 import { constructURLSearchParams } from "#server/codemode/interpreter/builtin/search-params.ts"
 import { constructURL } from "#server/codemode/interpreter/builtin/url.ts"
-import { type Evaluator } from "#server/codemode/interpreter/evaluator.ts"
+import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { unsupportedSyntax } from "#server/codemode/interpreter/unsupported.ts"
 import { createErrorValue, errorNames, type Value } from "#server/codemode/interpreter/value.ts"
 

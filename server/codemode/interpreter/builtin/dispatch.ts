@@ -1,6 +1,6 @@
 // Finds the built-in function that a script means.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { invokeArrayMethod } from "#server/codemode/interpreter/array/method.ts"
 import { invokeArrayStatic } from "#server/codemode/interpreter/array/static.ts"
 import { invokeDateMethod, invokeDateStatic } from "#server/codemode/interpreter/builtin/date.ts"
@@ -17,7 +17,7 @@ import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
 import { invokeRegExpMethod } from "#server/codemode/interpreter/builtin/regexp.ts"
 import { invokeURLSearchParamsMethod } from "#server/codemode/interpreter/builtin/search-params.ts"
 import { invokeURLMethod, invokeURLStatic } from "#server/codemode/interpreter/builtin/url.ts"
-import { type Evaluator } from "#server/codemode/interpreter/evaluator.ts"
+import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { invokeStringMethod } from "#server/codemode/interpreter/text/method.ts"
 import { invokeStringReplacer } from "#server/codemode/interpreter/text/replacer.ts"
 import {

@@ -1,4 +1,4 @@
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { copyIn, copyOut } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"

@@ -1,10 +1,10 @@
 // `Map` and `Set`. What would be an iterator elsewhere is an array here.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
 import { applyCollectionCallback } from "#server/codemode/interpreter/callback.ts"
-import { type Evaluator } from "#server/codemode/interpreter/evaluator.ts"
+import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { checkItemCount } from "#server/codemode/interpreter/size.ts"
 import { SandboxMap, SandboxSet, type Value } from "#server/codemode/interpreter/value.ts"
 

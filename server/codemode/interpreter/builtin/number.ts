@@ -1,13 +1,13 @@
 // `Math`, and what numbers and `Number` can do. Nothing here converts its arguments: a text among them is a mistake.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { coerceToString, parseInteger } from "#server/codemode/interpreter/builtin/coercion.ts"
 import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
-import { type Value } from "#server/codemode/interpreter/value.ts"
+import type { Value } from "#server/codemode/interpreter/value.ts"
 
 const { max, min, abs, floor, ceil, round, trunc, sign, sqrt, cbrt, pow, hypot, log, log2, log10, exp } = Math
-const mathMethods = new Map<string, (...values: Array<number>) => number>(
+const mathMethods = new Map<string, (...values: number[]) => number>(
   Object.entries({ max, min, abs, floor, ceil, round, trunc, sign, sqrt, cbrt, pow, hypot, log, log2, log10, exp })
 )
 

@@ -1,6 +1,6 @@
 // The statics of `Object`. They see only data, and `assign` makes a new object: nobody's own is changed in passing.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
 import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
@@ -77,7 +77,7 @@ const fromEntries = (value: Value, node: Node) => {
   return result
 }
 
-const entriesOf = (value: Value, node: Node): ReadonlyArray<ReadonlyArray<Value>> => {
+const entriesOf = (value: Value, node: Node): readonly (readonly Value[])[] => {
   if (value instanceof SandboxMap) return [...value.map]
   if (value instanceof SandboxURLSearchParams) return [...value.params]
   if (!Array.isArray(boundedData(value, "Object.fromEntries input"))) {

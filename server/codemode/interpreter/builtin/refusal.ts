@@ -1,4 +1,4 @@
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 
 /** A member that JavaScript has and scripts have not. */

@@ -1,4 +1,4 @@
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { uriArgument } from "#server/codemode/interpreter/builtin/coercion.ts"
 import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"

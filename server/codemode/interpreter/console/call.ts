@@ -1,12 +1,12 @@
 // `console`: each call adds one line to the log of the run.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
 import { formatConsoleTable } from "#server/codemode/interpreter/console/table.ts"
 import { formatConsoleArgument } from "#server/codemode/interpreter/console/text.ts"
-import { type Outside } from "#server/codemode/interpreter/outside.ts"
+import type { Outside } from "#server/codemode/interpreter/outside.ts"
 import { joinTexts } from "#server/codemode/interpreter/size.ts"
-import { type Value } from "#server/codemode/interpreter/value.ts"
+import type { Value } from "#server/codemode/interpreter/value.ts"
 
 const prefixes = new Map([
   ["log", ""],

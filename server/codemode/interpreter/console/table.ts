@@ -16,7 +16,7 @@ export function formatConsoleTable([data, columns]: Value[]) {
   return joinTexts(texts, "\n", "console.table output")
 }
 
-function rowsOf(data: Value): Array<[index: string, item: Value]> {
+function rowsOf(data: Value): [index: string, item: Value][] {
   if (Array.isArray(data)) return data.map((item, index) => [String(index), item])
   return isDataObject(data) ? Object.entries(data) : [["0", data]]
 }

@@ -1,6 +1,6 @@
 // Calls: what is called decides what happens.
 
-import { type CallExpression, type Expression, type SpreadElement } from "acorn"
+import type { CallExpression, Expression, SpreadElement } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { invokeCoercion, invokeUriFunction } from "#server/codemode/interpreter/builtin/coercion.ts"
@@ -8,7 +8,7 @@ import { constructError } from "#server/codemode/interpreter/builtin/construct.t
 import { invokeGlobalMethod, invokeIntrinsic } from "#server/codemode/interpreter/builtin/dispatch.ts"
 import { appendSpread } from "#server/codemode/interpreter/callback.ts"
 import { invokeConsole } from "#server/codemode/interpreter/console/call.ts"
-import { type Evaluator, type Machine } from "#server/codemode/interpreter/evaluator.ts"
+import type { Evaluator, Machine } from "#server/codemode/interpreter/evaluator.ts"
 import { evaluateMember, readMember, shortCircuit } from "#server/codemode/interpreter/expression/member.ts"
 import { invokePromiseMethod } from "#server/codemode/interpreter/promise/method.ts"
 import {
@@ -43,7 +43,7 @@ function evaluateCallee(machine: Machine, { callee, optional }: CallExpression) 
   return hasMethods ? new IntrinsicReference(object, String(key)) : undefined
 }
 
-export function evaluateCallArguments(evaluator: Evaluator, nodes: ReadonlyArray<Expression | SpreadElement>) {
+export function evaluateCallArguments(evaluator: Evaluator, nodes: readonly (Expression | SpreadElement)[]) {
   const args: Value[] = []
   for (const node of nodes) {
     if (node.type === "SpreadElement") appendSpread(args, evaluator, node, "Spread arguments require")

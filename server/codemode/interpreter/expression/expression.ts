@@ -1,12 +1,6 @@
-import {
-  type Expression,
-  type LogicalExpression,
-  type PrivateIdentifier,
-  type Super,
-  type UnaryExpression
-} from "acorn"
+import type { Expression, LogicalExpression, PrivateIdentifier, Super, UnaryExpression } from "acorn"
 import { evaluateNewExpression } from "#server/codemode/interpreter/builtin/construct.ts"
-import { type Machine } from "#server/codemode/interpreter/evaluator.ts"
+import type { Machine } from "#server/codemode/interpreter/evaluator.ts"
 import {
   evaluateAssignmentExpression,
   evaluateUpdateExpression

@@ -1,20 +1,13 @@
 // Values that are written down: numbers, texts, patterns, arrays, objects.
 
-import {
-  type ArrayExpression,
-  type Literal,
-  type ObjectExpression,
-  type Property,
-  type SpreadElement,
-  type TemplateLiteral
-} from "acorn"
+import type { ArrayExpression, Literal, ObjectExpression, Property, SpreadElement, TemplateLiteral } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
 import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
 import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
 import { constructRegExp } from "#server/codemode/interpreter/builtin/regexp.ts"
 import { appendSpread } from "#server/codemode/interpreter/callback.ts"
-import { type Evaluator } from "#server/codemode/interpreter/evaluator.ts"
+import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { toPropertyKey } from "#server/codemode/interpreter/key.ts"
 import { checkKeyCount, joinTexts } from "#server/codemode/interpreter/size.ts"
 import {

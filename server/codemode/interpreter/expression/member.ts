@@ -1,9 +1,9 @@
 // Reading members: `value.name` and `value[key]`.
 
-import { type MemberExpression, type Node } from "acorn"
+import type { MemberExpression, Node } from "acorn"
 import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
 import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
-import { type Evaluator } from "#server/codemode/interpreter/evaluator.ts"
+import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { toPropertyKey } from "#server/codemode/interpreter/key.ts"
 import {
   CoercionFunction,

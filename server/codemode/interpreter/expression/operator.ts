@@ -1,6 +1,6 @@
 // Operators. They take data alone, and work on texts and numbers as JavaScript does.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
 import { checkTextLength } from "#server/codemode/interpreter/size.ts"
@@ -111,7 +111,7 @@ export function applyUnaryOperator(operator: string, value: Value, node: Node): 
   }
 }
 
-const plainNamespaces: ReadonlyArray<string> = ["Math", "JSON", "console"]
+const plainNamespaces: readonly string[] = ["Math", "JSON", "console"]
 
 function typeofValue(value: Value) {
   if (!(value instanceof Reference)) return typeof value

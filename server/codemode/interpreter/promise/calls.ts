@@ -1,9 +1,9 @@
 // The tool calls of a run, and the promises that stand for them.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { copyIn, copyOut } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
-import { type Outside } from "#server/codemode/interpreter/outside.ts"
+import type { Outside } from "#server/codemode/interpreter/outside.ts"
 import { checkTextLength, maxArgumentLength } from "#server/codemode/interpreter/size.ts"
 import { type Outcome, SandboxPromise, type Value } from "#server/codemode/interpreter/value.ts"
 import { normalizeError } from "#server/codemode/normalize.ts"
@@ -25,13 +25,13 @@ export class ToolCalls {
   }
 
   /** Never fails: whatever is wrong with the call rejects its promise. */
-  start(path: ReadonlyArray<string>, args: ReadonlyArray<Value>) {
+  start(path: readonly string[], args: readonly Value[]) {
     const promise = this.#begin(path, args)
     this.#pending.add(promise)
     return promise
   }
 
-  #begin(path: ReadonlyArray<string>, args: ReadonlyArray<Value>) {
+  #begin(path: readonly string[], args: readonly Value[]) {
     while (this.#running.size >= MAX_UNFINISHED) this.#receive(true)
     try {
       const name = path.join(".")
@@ -60,7 +60,7 @@ export class ToolCalls {
   }
 
   /** The first of them to have an outcome, or the first in order of those that have one already. */
-  first(promises: ReadonlyArray<SandboxPromise>) {
+  first(promises: readonly SandboxPromise[]) {
     while (this.#receive(false));
     for (;;) {
       const ended = promises.find(({ outcome }) => outcome)

@@ -1,10 +1,10 @@
 // `Promise.all` and its relatives. Every call already runs when it gets here, so they only wait.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { InterpreterRuntimeError, ProgramThrow } from "#server/codemode/diagnostic.ts"
 import { spreadItems } from "#server/codemode/interpreter/callback.ts"
 import { caughtErrorValue } from "#server/codemode/interpreter/caught.ts"
-import { type ToolCalls } from "#server/codemode/interpreter/promise/calls.ts"
+import type { ToolCalls } from "#server/codemode/interpreter/promise/calls.ts"
 import {
   newObject,
   type PromiseMethodReference,

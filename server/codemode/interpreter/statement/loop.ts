@@ -1,13 +1,7 @@
-import {
-  type DoWhileStatement,
-  type ForInStatement,
-  type ForOfStatement,
-  type ForStatement,
-  type WhileStatement
-} from "acorn"
+import type { DoWhileStatement, ForInStatement, ForOfStatement, ForStatement, WhileStatement } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { spreadItems } from "#server/codemode/interpreter/callback.ts"
-import { type Completion, type Machine } from "#server/codemode/interpreter/evaluator.ts"
+import type { Completion, Machine } from "#server/codemode/interpreter/evaluator.ts"
 import { enumerableKeys } from "#server/codemode/interpreter/key.ts"
 import { declarePattern } from "#server/codemode/interpreter/pattern.ts"
 import { inScope, setIdentifierValue } from "#server/codemode/interpreter/scope.ts"

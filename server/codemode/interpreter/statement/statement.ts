@@ -1,4 +1,4 @@
-import { type BlockStatement, type Statement, type VariableDeclaration } from "acorn"
+import type { BlockStatement, Statement, VariableDeclaration } from "acorn"
 import { ProgramThrow } from "#server/codemode/diagnostic.ts"
 import { type Completion, type Machine, Returned } from "#server/codemode/interpreter/evaluator.ts"
 import { createFunction } from "#server/codemode/interpreter/function.ts"
@@ -68,8 +68,8 @@ const evaluateBlock = (machine: Machine, { body }: BlockStatement) =>
     return "none"
   })
 
-export function hoistFunctions(machine: Machine, statements: ReadonlyArray<{ type: string }>) {
-  for (const node of statements as ReadonlyArray<Statement>) {
+export function hoistFunctions(machine: Machine, statements: readonly { type: string }[]) {
+  for (const node of statements as readonly Statement[]) {
     if (node.type === "FunctionDeclaration")
       declare(machine.scope, node.id.name, createFunction(machine.scope, node), true, node)
   }

@@ -1,6 +1,6 @@
-import { type Expression, type Node, type SwitchStatement } from "acorn"
+import type { Expression, Node, SwitchStatement } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
-import { type Completion, type Machine } from "#server/codemode/interpreter/evaluator.ts"
+import type { Completion, Machine } from "#server/codemode/interpreter/evaluator.ts"
 import { inScope } from "#server/codemode/interpreter/scope.ts"
 import { containsOpaqueReference } from "#server/codemode/interpreter/value.ts"
 

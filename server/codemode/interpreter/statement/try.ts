@@ -1,6 +1,6 @@
-import { type CatchClause, type TryStatement } from "acorn"
+import type { CatchClause, TryStatement } from "acorn"
 import { caughtErrorValue } from "#server/codemode/interpreter/caught.ts"
-import { type Completion, type Machine } from "#server/codemode/interpreter/evaluator.ts"
+import type { Completion, Machine } from "#server/codemode/interpreter/evaluator.ts"
 import { declarePattern } from "#server/codemode/interpreter/pattern.ts"
 import { inScope } from "#server/codemode/interpreter/scope.ts"
 

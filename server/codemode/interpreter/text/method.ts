@@ -1,6 +1,6 @@
 // The methods of texts.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { coerceToNumber, coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"

@@ -1,4 +1,4 @@
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { compilePattern, invalidPattern } from "#server/codemode/interpreter/builtin/regexp.ts"
 import { SandboxRegExp, type Value } from "#server/codemode/interpreter/value.ts"

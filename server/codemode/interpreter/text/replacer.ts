@@ -1,12 +1,12 @@
 // `replace` and `replaceAll`. First all matches are found, then each gets its replacement: a function of the script that
 // uses the same expression can't disturb the search, and the length of the result is known before it is made.
 
-import { type Node } from "acorn"
+import type { Node } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
 import { applyCollectionCallback } from "#server/codemode/interpreter/callback.ts"
-import { type Evaluator } from "#server/codemode/interpreter/evaluator.ts"
+import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { joinTexts } from "#server/codemode/interpreter/size.ts"
 import { groupsToValue } from "#server/codemode/interpreter/text/match.ts"
 import { type DataObject, SandboxRegExp, type Value } from "#server/codemode/interpreter/value.ts"
@@ -15,7 +15,7 @@ type Method = "replace" | "replaceAll"
 
 interface Match {
   readonly matched: string
-  readonly captures: Array<string | undefined>
+  readonly captures: (string | undefined)[]
   readonly offset: number
   readonly groups: DataObject | undefined
 }

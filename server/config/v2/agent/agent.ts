@@ -16,7 +16,7 @@ export class AgentV2 extends Context.Service<
   AgentV2,
   Registry<AgentDraft> & {
     readonly get: (id: string) => Effect.Effect<AgentInfoV2 | undefined>
-    readonly all: () => Effect.Effect<ReadonlyArray<AgentInfoV2>>
+    readonly all: () => Effect.Effect<readonly AgentInfoV2[]>
     readonly default: () => Effect.Effect<AgentInfoV2 | undefined>
     /** The agent that was asked for, whatever it is; without an identifier, the default one. */
     readonly resolve: (id?: string) => Effect.Effect<AgentInfoV2 | undefined>

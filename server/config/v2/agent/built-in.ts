@@ -1,7 +1,7 @@
 import { Struct } from "effect"
 import { builtInAgents, defaultRules } from "#server/config/agent/built-in.ts"
 import { secondForm } from "#server/config/permission/form.ts"
-import { type PluginDefinition } from "#server/config/v2/plugin/host.ts"
+import type { PluginDefinition } from "#server/config/v2/plugin/host.ts"
 
 /** The same agents as those of the first runtime, as far as no configuration changes them. */
 export const builtInAgentsPlugin: PluginDefinition = {

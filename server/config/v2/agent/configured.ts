@@ -2,12 +2,12 @@ import { Effect, Struct } from "effect"
 import { builtInAgents, defaultRules, ownFolders } from "#server/config/agent/built-in.ts"
 import { secondForm } from "#server/config/permission/form.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
-import { type AgentDraft } from "#server/config/v2/agent/agent.ts"
+import type { AgentDraft } from "#server/config/v2/agent/agent.ts"
 import { ConfigV2 } from "#server/config/v2/config.ts"
 import { agentDocuments } from "#server/config/v2/definition.ts"
 import { chooseModel } from "#server/config/v2/model.ts"
-import { type PluginHost } from "#server/config/v2/plugin/host.ts"
-import { type ConfigInfoV2 } from "#server/config/v2/schema.ts"
+import type { PluginHost } from "#server/config/v2/plugin/host.ts"
+import type { ConfigInfoV2 } from "#server/config/v2/schema.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 
@@ -27,7 +27,7 @@ export const configuredAgentsPlugin = {
   })
 }
 
-const applyTo = (agents: AgentDraft, documents: ReadonlyArray<ConfigInfoV2>) => {
+const applyTo = (agents: AgentDraft, documents: readonly ConfigInfoV2[]) => {
   const general = documents.flatMap(({ permissions }) => expandPermissions(permissions))
   const usual = documents.findLast(({ default_agent }) => default_agent !== undefined)?.default_agent
   if (usual !== undefined) agents.default(usual)

@@ -1,6 +1,6 @@
 import { Effect } from "effect"
 import { builtInCommands } from "#server/config/command/built-in.ts"
-import { type PluginHost } from "#server/config/v2/plugin/host.ts"
+import type { PluginHost } from "#server/config/v2/plugin/host.ts"
 import { Location } from "#server/runtime/location.ts"
 
 export const builtInCommandsPlugin = {

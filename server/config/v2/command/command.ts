@@ -12,7 +12,7 @@ export class CommandV2 extends Context.Service<
   CommandV2,
   Registry<CommandDraft> & {
     readonly get: (name: string) => Effect.Effect<CommandInfoV2 | undefined>
-    readonly list: () => Effect.Effect<ReadonlyArray<CommandInfoV2>>
+    readonly list: () => Effect.Effect<readonly CommandInfoV2[]>
   }
 >()("@kestrune/v2/Command") {
   static readonly layer = Layer.sync(CommandV2, make)

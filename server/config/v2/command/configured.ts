@@ -1,10 +1,10 @@
 import { Effect, Struct } from "effect"
-import { type CommandDraft } from "#server/config/v2/command/command.ts"
+import type { CommandDraft } from "#server/config/v2/command/command.ts"
 import { ConfigV2 } from "#server/config/v2/config.ts"
 import { commandDocuments } from "#server/config/v2/definition.ts"
 import { chooseModel } from "#server/config/v2/model.ts"
-import { type PluginHost } from "#server/config/v2/plugin/host.ts"
-import { type ConfigInfoV2 } from "#server/config/v2/schema.ts"
+import type { PluginHost } from "#server/config/v2/plugin/host.ts"
+import type { ConfigInfoV2 } from "#server/config/v2/schema.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 export const configuredCommandsPlugin = {
@@ -23,7 +23,7 @@ export const configuredCommandsPlugin = {
 }
 
 /** What an entry leaves out stays as an earlier one has it. */
-const applyTo = (commands: CommandDraft, documents: ReadonlyArray<ConfigInfoV2>) => {
+const applyTo = (commands: CommandDraft, documents: readonly ConfigInfoV2[]) => {
   for (const [name, entry] of documents.flatMap(({ commands = {} }) => Object.entries(commands))) {
     commands.update(name, (command) => {
       Object.assign(command, chooseModel(command.model, entry))

@@ -43,7 +43,7 @@ type Comparison =
   | { readonly _tag: "Incompatible" | "Unchanged" }
   | { readonly _tag: "Updated"; readonly render: () => Rendered }
 
-export type SystemContext = ReadonlyArray<{ readonly key: string; readonly load: Effect.Effect<Observed> }>
+export type SystemContext = readonly { readonly key: string; readonly load: Effect.Effect<Observed> }[]
 
 export interface Generation {
   readonly baseline: string
@@ -106,7 +106,7 @@ const requireText = (key: string, stage: Stage, text: string) => {
 
 const observe = (context: SystemContext) => Effect.forEach(context, ({ load }) => load, { concurrency: "unbounded" })
 
-const unavailableKeys = (entries: ReadonlyArray<Observed>) =>
+const unavailableKeys = (entries: readonly Observed[]) =>
   entries.flatMap(({ _tag, key }) => (_tag === "Unavailable" ? [key] : []))
 
 /** The text with which a conversation begins. */
@@ -116,7 +116,7 @@ const initialize = Effect.fnUntraced(function* (context: SystemContext) {
   return keys.length > 0 ? yield* new InitializationBlocked({ keys }) : initializeObservation(entries)
 })
 
-const initializeObservation = (entries: ReadonlyArray<Observed>): Generation => {
+const initializeObservation = (entries: readonly Observed[]): Generation => {
   const all = entries.flatMap((entry) => (entry._tag === "Available" ? [{ key: entry.key, ...entry.baseline() }] : []))
   return {
     baseline: render(all.map(({ text }) => text)),
@@ -131,14 +131,14 @@ const reconcile = (context: SystemContext, stored: Snapshot) =>
 /** The text with which the conversation goes on as if it began anew. */
 const replace = (context: SystemContext) => Effect.map(observe(context), replaceObservation)
 
-const replaceObservation = (entries: ReadonlyArray<Observed>): Replacement =>
+const replaceObservation = (entries: readonly Observed[]): Replacement =>
   unavailableKeys(entries).length > 0
     ? { _tag: "ReplacementBlocked" }
     : { _tag: "ReplacementReady", generation: initializeObservation(entries) }
 
 /** Nothing when no update can tell what has changed. */
-const reconcileObservation = (entries: ReadonlyArray<Observed>, stored: Snapshot): Reconciliation | undefined => {
-  const texts: Array<string> = []
+const reconcileObservation = (entries: readonly Observed[], stored: Snapshot): Reconciliation | undefined => {
+  const texts: string[] = []
   const snapshot: Record<string, Told> = {}
   const say = (key: string, { text, told }: Rendered) => {
     texts.push(text)
@@ -163,10 +163,10 @@ const reconcileObservation = (entries: ReadonlyArray<Observed>, stored: Snapshot
   return texts.length === 0 ? { _tag: "Unchanged" } : { _tag: "Updated", text: render(texts), snapshot }
 }
 
-const render = (texts: ReadonlyArray<string>) => texts.join("\n\n")
+const render = (texts: readonly string[]) => texts.join("\n\n")
 
 const empty: SystemContext = []
-const combine = (contexts: ReadonlyArray<SystemContext>): SystemContext => contexts.flat()
+const combine = (contexts: readonly SystemContext[]): SystemContext => contexts.flat()
 
 export const SystemContext = {
   make,

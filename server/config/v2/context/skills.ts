@@ -1,7 +1,7 @@
 // Tells the model of the skills that its agent may load.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import { type AgentInfoV2 } from "#common/v2/agent.ts"
+import type { AgentInfoV2 } from "#common/v2/agent.ts"
 import { firstForm } from "#server/config/permission/form.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { described, skillText } from "#server/config/text/listing.ts"

@@ -21,7 +21,7 @@ const nodes = [AgentV2.node, CommandV2.node, PluginV2.node, pluginInternal, Refe
 /** The services of a folder, once they are filled. */
 const openedWith = (files: Readonly<Record<string, string>>) => {
   const directory = folderWith(files)
-  const cloned: Array<string> = []
+  const cloned: string[] = []
   const ensure: RepositoryCache["Service"]["ensure"] = ({ reference }) =>
     Effect.sync(() => void cloned.push(reference.label))
   const layer = LayerNode.compile(LayerNode.group(nodes), [

@@ -8,7 +8,7 @@ import { builtInCommandsPlugin } from "#server/config/v2/command/built-in.ts"
 import { configuredCommandsPlugin } from "#server/config/v2/command/configured.ts"
 import { ConfigV2 } from "#server/config/v2/config.ts"
 import { externalPluginsPlugin } from "#server/config/v2/plugin/external.ts"
-import { type PluginHost } from "#server/config/v2/plugin/host.ts"
+import type { PluginHost } from "#server/config/v2/plugin/host.ts"
 import { PluginV2 } from "#server/config/v2/plugin/plugin.ts"
 import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
 import { configuredReferencesPlugin } from "#server/config/v2/reference/configured.ts"
@@ -28,7 +28,7 @@ interface InternalPlugin {
 }
 
 /** A later one overrides what an earlier one has entered. */
-const own: ReadonlyArray<InternalPlugin> = [
+const own: readonly InternalPlugin[] = [
   configuredReferencesPlugin,
   builtInAgentsPlugin,
   builtInCommandsPlugin,

@@ -2,7 +2,7 @@ import { assert, it } from "@effect/vitest"
 import { Deferred, Effect, Exit, Fiber, Layer } from "effect"
 import { AgentV2 } from "#server/config/v2/agent/agent.ts"
 import { CommandV2 } from "#server/config/v2/command/command.ts"
-import { type PluginDefinition } from "#server/config/v2/plugin/host.ts"
+import type { PluginDefinition } from "#server/config/v2/plugin/host.ts"
 import { PluginV2 } from "#server/config/v2/plugin/plugin.ts"
 import { fromPromise } from "#server/config/v2/plugin/promise.ts"
 import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
@@ -26,7 +26,7 @@ const services = LayerNode.compile(
 const provided = Effect.provide(services)
 
 const agents = AgentV2.use((registry) => Effect.map(registry.all(), (all) => all.map(({ id }) => id)))
-const entering = (id: string, ...names: ReadonlyArray<string>): PluginDefinition => ({
+const entering = (id: string, ...names: readonly string[]): PluginDefinition => ({
   id,
   effect: ({ agent }) =>
     agent.transform((draft) => {
@@ -76,7 +76,7 @@ it.effect("a plugin that takes another's place brings its own text of a skill", 
 it.effect("takes a plugin out again whose contribution a registry can't take", () =>
   Effect.gen(function* () {
     const { add } = yield* PluginV2
-    const cases: ReadonlyArray<readonly [PluginDefinition["effect"], string]> = [
+    const cases: readonly (readonly [PluginDefinition["effect"], string])[] = [
       [({ reference }) => reference.transform(({ add }) => add("x", { type: "local" } as never)), "path"],
       [({ agent }) => agent.transform(({ update }) => update("x", (it) => void (it.steps = "many" as never))), "steps"],
       [

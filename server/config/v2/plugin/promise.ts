@@ -2,17 +2,17 @@
 
 import { AsyncLocalStorage } from "node:async_hooks"
 import { Context, Effect, Scope } from "effect"
-import { type IntegrationInputs, type OAuthCredential, type OAuthMethod } from "#common/v2/provider.ts"
+import type { IntegrationInputs, OAuthCredential, OAuthMethod } from "#common/v2/provider.ts"
 import { inTime } from "#server/config/plugin/loader.ts"
 import { pluginError } from "#server/config/plugin/specifier.ts"
-import { type PluginDefinition, type PluginHost } from "#server/config/v2/plugin/host.ts"
-import {
-  type Authorization,
-  type IntegrationDraft,
-  type MethodDeclaration,
-  type OAuthImplementation
+import type { PluginDefinition, PluginHost } from "#server/config/v2/plugin/host.ts"
+import type {
+  Authorization,
+  IntegrationDraft,
+  MethodDeclaration,
+  OAuthImplementation
 } from "#server/config/v2/plugin/provider-host.ts"
-import { type Registration, type Registry } from "#server/runtime/registry/state.ts"
+import type { Registration, Registry } from "#server/runtime/registry/state.ts"
 
 export interface PromisePlugin {
   readonly id: string

@@ -25,7 +25,7 @@ export interface ProviderEntry {
 /** `update` begins with an empty record where there is none yet. */
 export interface CatalogDraft {
   readonly provider: {
-    readonly list: () => ReadonlyArray<ProviderEntry>
+    readonly list: () => readonly ProviderEntry[]
     readonly get: (id: string) => ProviderEntry | undefined
     readonly update: (id: string, change: (provider: Editable<ProviderV2>) => void) => void
     readonly remove: (id: string) => void
@@ -43,7 +43,7 @@ export interface CatalogDraft {
 
 export interface IntegrationEntry {
   readonly ref: IntegrationRef
-  readonly methods: ReadonlyArray<IntegrationMethod>
+  readonly methods: readonly IntegrationMethod[]
 }
 
 /** The user goes to `url`; then the callback gives her credential. */
@@ -65,12 +65,12 @@ export type MethodDeclaration = { readonly integrationID: string } & (
 )
 
 export interface IntegrationDraft {
-  readonly list: () => ReadonlyArray<IntegrationEntry>
+  readonly list: () => readonly IntegrationEntry[]
   readonly get: (id: string) => IntegrationEntry | undefined
   readonly update: (id: string, change: (ref: Editable<IntegrationRef>) => void) => void
   readonly remove: (id: string) => void
   readonly method: {
-    readonly list: (id: string) => ReadonlyArray<IntegrationMethod>
+    readonly list: (id: string) => readonly IntegrationMethod[]
     /** Takes the place of the method of the same type; of OAuth there is one for each method id. */
     readonly update: (declaration: MethodDeclaration) => void
     readonly remove: (id: string, method: IntegrationMethod) => void
@@ -124,7 +124,7 @@ export interface ProviderPlugin {
 /** What the plugin service gets from the rooms above it. */
 export class CataloguePlugins extends Context.Service<
   CataloguePlugins,
-  ProviderHost & { readonly plugins: ReadonlyArray<ProviderPlugin> }
+  ProviderHost & { readonly plugins: readonly ProviderPlugin[] }
 >()("@kestrune/v2/CataloguePlugins") {
   static readonly node = LayerNode.unbound(CataloguePlugins, "location")
 }

@@ -2,7 +2,7 @@
 
 import { join } from "node:path"
 import { Context, type Effect, Schema } from "effect"
-import { type RepositoryReference } from "#server/config/v2/reference/repository.ts"
+import type { RepositoryReference } from "#server/config/v2/reference/repository.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"

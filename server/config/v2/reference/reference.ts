@@ -3,7 +3,7 @@
 import { Cause, Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
 import { withoutAbsent } from "#common/json.ts"
-import { type ReferenceInfo, type ReferenceSource } from "#common/v2/reference.ts"
+import type { ReferenceInfo, ReferenceSource } from "#common/v2/reference.ts"
 import { type CachedRepository, cacheFolder, RepositoryCache } from "#server/config/v2/reference/cache.ts"
 import { isBranchName, parseRemote } from "#server/config/v2/reference/repository.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -16,14 +16,14 @@ export interface ReferenceDraft {
   /** Takes the place of a source of the same name. */
   readonly add: (name: string, source: ReferenceSource) => void
   readonly remove: (name: string) => void
-  readonly list: () => ReadonlyArray<readonly [name: string, source: ReferenceSource]>
+  readonly list: () => readonly (readonly [name: string, source: ReferenceSource])[]
 }
 
 export class ReferenceV2 extends Context.Service<
   ReferenceV2,
   Registry<ReferenceDraft> & {
     /** A repository is listed at once, and copied meanwhile. */
-    readonly list: () => Effect.Effect<ReadonlyArray<ReferenceInfo>>
+    readonly list: () => Effect.Effect<readonly ReferenceInfo[]>
   }
 >()("@kestrune/v2/Reference") {
   static readonly layer = Layer.effect(ReferenceV2, Effect.gen(make))
@@ -39,7 +39,7 @@ function* make() {
   const events = yield* EventV2
   const location = yield* Location
   const scope = yield* Effect.scope
-  let references: ReadonlyArray<ReferenceInfo> = []
+  let references: readonly ReferenceInfo[] = []
 
   const { transform, reload } = State.create({
     initial: () => new Map<string, ReferenceSource>(),

@@ -8,7 +8,7 @@ export interface RepositoryReference {
   /** With the port, if the address gives one; "file" for a folder on this computer. */
   readonly host: string
   readonly path: string
-  readonly segments: ReadonlyArray<string>
+  readonly segments: readonly string[]
   readonly owner?: string
   readonly repo: string
   /** What git clones from; it may hold a password. */
@@ -71,7 +71,7 @@ const looksLikeHost = (segment: string) => segment === "localhost" || /^[^.]+(\.
 
 interface RemoteParts {
   readonly host: string
-  readonly segments: ReadonlyArray<string>
+  readonly segments: readonly string[]
   readonly remote?: string | undefined
   readonly protocol?: string
 }

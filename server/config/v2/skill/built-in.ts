@@ -1,4 +1,4 @@
-import { type PluginDefinition } from "#server/config/v2/plugin/host.ts"
+import type { PluginDefinition } from "#server/config/v2/plugin/host.ts"
 
 export const builtInSkillPlugin: PluginDefinition = {
   id: "skill",

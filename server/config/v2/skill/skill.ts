@@ -2,7 +2,7 @@
 
 import { Context, Effect, Layer, Schema } from "effect"
 import { SkillInfo } from "#common/skill.ts"
-import { type AgentInfoV2 } from "#common/v2/agent.ts"
+import type { AgentInfoV2 } from "#common/v2/agent.ts"
 import { firstForm } from "#server/config/permission/form.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { SkillDiscovery } from "#server/config/skill/discovery.ts"
@@ -27,17 +27,17 @@ export type SkillSource = typeof SkillSource.Type
 export interface SkillDraft {
   /** Each source counts once. */
   readonly source: (source: SkillSource) => void
-  readonly list: () => ReadonlyArray<SkillSource>
+  readonly list: () => readonly SkillSource[]
 }
 
 export class SkillV2 extends Context.Service<
   SkillV2,
   Registry<SkillDraft> & {
-    readonly sources: () => Effect.Effect<ReadonlyArray<SkillSource>>
+    readonly sources: () => Effect.Effect<readonly SkillSource[]>
     /** A later source's skill takes the place of an earlier one of its name. Each source is read once. */
-    readonly list: () => Effect.Effect<ReadonlyArray<SkillInfo>>
+    readonly list: () => Effect.Effect<readonly SkillInfo[]>
     /** Those that the agent's rules don't forbid. */
-    readonly available: (agent: Pick<AgentInfoV2, "permissions">) => Effect.Effect<ReadonlyArray<SkillInfo>>
+    readonly available: (agent: Pick<AgentInfoV2, "permissions">) => Effect.Effect<readonly SkillInfo[]>
   }
 >()("@kestrune/v2/Skill") {
   static readonly layer = Layer.effect(SkillV2, Effect.gen(make))
@@ -67,7 +67,7 @@ function* make() {
     )
   }
 
-  const known = new Map<string, Effect.Effect<ReadonlyArray<SkillInfo>>>()
+  const known = new Map<string, Effect.Effect<readonly SkillInfo[]>>()
   const skillsOf = ([key, source]: readonly [string, SkillSource]) =>
     Effect.suspend(() => {
       // There is nothing to read, and a plugin may have given it another text.

@@ -34,7 +34,7 @@ it.live("signs the user in with a code, and shows nobody a key", () =>
   Effect.gen(function* () {
     const files = { "kestrune.json": JSON.stringify(configuration), "sign-in.mjs": plugin }
     const server = yield* startServer({ model: "http://127.0.0.1:9", files })
-    const answers: Array<string> = []
+    const answers: string[] = []
     const ask = async (method: string, path: string, body?: object): Promise<{ status: number; body: any }> => {
       const url = server.address(`/api/${path}`)
       url.searchParams.set("location[directory]", server.project)

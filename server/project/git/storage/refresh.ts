@@ -21,9 +21,9 @@ interface RefreshInput {
   /** When the untracked files together are larger, large ones are left out. The refresh fails when that is not enough. */
   readonly maximumUntrackedBytes?: number
   /** Names that are staged however large or ignored they are. */
-  readonly including?: ReadonlyArray<string>
+  readonly including?: readonly string[]
   /** Is given the changed names before the index forgets that they have changed. */
-  readonly beforeStaging?: (names: ReadonlyArray<string>) => Effect.Effect<void, Error>
+  readonly beforeStaging?: (names: readonly string[]) => Effect.Effect<void, Error>
 }
 
 /** Word files with pictures, scans, data. A folder has few of them, but they are most of what it takes to keep it. */
@@ -63,7 +63,7 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   for (const name of skipped) sizes.delete(name)
 
   // These take exact names, and any number of them in linear time; "add" and "rm" match every file with every name.
-  const update = (options: ReadonlyArray<string>, names: ReadonlyArray<string>, config: ReadonlyArray<string> = []) =>
+  const update = (options: readonly string[], names: readonly string[], config: readonly string[] = []) =>
     names.length === 0
       ? Effect.void
       : gitOutput(["update-index", ...options, "-z", "--stdin"], { ...place, config, stdin: joinNames(names) })
@@ -103,7 +103,7 @@ const listUntracked = Effect.fnUntraced(function* ({ repository, scope, ignores 
 })
 
 /** What a project tracks is not ignored there, whatever its rules say. A failed test counts as nothing ignored. */
-const ignoredAmong = Effect.fnUntraced(function* (names: ReadonlyArray<string>, own: Repository, ignores?: Repository) {
+const ignoredAmong = Effect.fnUntraced(function* (names: readonly string[], own: Repository, ignores?: Repository) {
   if (ignores === undefined || names.length === 0) return new Set<string>()
   const index = ignores.gitDirectory === own.gitDirectory ? ["--no-index"] : []
   // The command refuses literal pathspecs; "./" keeps a leading colon from being read as magic.

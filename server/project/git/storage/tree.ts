@@ -33,7 +33,7 @@ interface Comparison {
 
 interface TreeDiffInput extends Comparison {
   readonly context?: number | undefined
-  readonly paths?: ReadonlyArray<string> | undefined
+  readonly paths?: readonly string[] | undefined
   readonly maxOutputBytes?: number
 }
 
@@ -110,13 +110,13 @@ export const preview = Effect.fnUntraced(
 )
 
 /** The sizes of those of the blobs that are there. */
-export const blobSizes = Effect.fnUntraced(function* (repository: Repository, ids: ReadonlyArray<string>) {
+export const blobSizes = Effect.fnUntraced(function* (repository: Repository, ids: readonly string[]) {
   const found = yield* findBlobs(ids, inside(repository))
   return new Map(Array.from(found, ([id, { size }]) => [id, size]))
 }, failingAs("restore"))
 
 /** The contents of those of the blobs that are there. */
-export const readBlobs = (repository: Repository, ids: ReadonlyArray<string>) =>
+export const readBlobs = (repository: Repository, ids: readonly string[]) =>
   readObjects(ids, inside(repository)).pipe(failingAs("restore"))
 
 /** Tree ids come from stored parts, which clients can change: none may pass for an option. */

@@ -2,9 +2,9 @@
 // of them, and neither side holds more than a few at a time.
 
 import { Effect, Option, Stream } from "effect"
-import { type SqlClient } from "effect/sql"
-import { type HistoryEvent } from "#common/workspace.ts"
-import { type SerializedEvent } from "#server/runtime/event/envelope.ts"
+import type { SqlClient } from "effect/sql"
+import type { HistoryEvent } from "#common/workspace.ts"
+import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
 
 /** The last number that the other server has of each aggregate. */
 export type KnownEvents = Readonly<Record<string, number>>
@@ -32,7 +32,7 @@ export const unknownEvents = (
           key IS NOT NULL OR ${projectID} IS NULL
           OR ${projectID} = (SELECT project_id FROM session WHERE id = aggregate.aggregate_id)
         ) AND aggregate.aggregate_id NOT IN (SELECT id FROM session WHERE copied_by IS NOT NULL)`
-      const rows = JSON.parse(found!.rows) as ReadonlyArray<number>
+      const rows = JSON.parse(found!.rows) as readonly number[]
       const pages = Stream.paginate(0, (at) =>
         Effect.map(Effect.orDie(readPage(db, rows.slice(at, at + pageLength))), (page) => {
           const next = at + pageLength
@@ -44,7 +44,7 @@ export const unknownEvents = (
   )
 
 /** The data stays the text that it is in the database. */
-const readPage = (db: SqlClient.SqlClient, rows: ReadonlyArray<number>) =>
+const readPage = (db: SqlClient.SqlClient, rows: readonly number[]) =>
   Effect.map(
     db<{ head: string; data: string }>`
       SELECT json_object('id', event.id, 'aggregate_id', aggregate_id, 'seq', seq, 'type', event.type) AS head, data
@@ -59,7 +59,7 @@ export async function* readHistory({ body }: Response): AsyncGenerator<Serialize
     const text = line.trim()
     if (text === "") continue
     isWhole = text.endsWith("]")
-    if (text.startsWith("[{")) return yield* (JSON.parse(text) as ReadonlyArray<HistoryEvent>).map(toSerialized)
+    if (text.startsWith("[{")) return yield* (JSON.parse(text) as readonly HistoryEvent[]).map(toSerialized)
     if (text.startsWith("{")) yield toSerialized(JSON.parse(text.replace(/,$/, "")))
   }
   if (!isWhole) throw new Error("The history has ended early")
@@ -71,7 +71,7 @@ const toSerialized = ({ aggregate_id: aggregateID, ...event }: HistoryEvent): Se
 })
 
 async function* linesOf(body: ReadableStream<Uint8Array>) {
-  let unfinished: Array<string> = []
+  let unfinished: string[] = []
   for await (const text of body.pipeThrough(new TextDecoderStream())) {
     const [end = "", ...begun] = text.split("\n")
     unfinished.push(end)

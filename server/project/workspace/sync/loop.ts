@@ -2,13 +2,13 @@
 
 import { type Cause, Effect, Exit, Queue, type Scope, Stream } from "effect"
 import { readEventStream } from "#common/client/event-stream.ts"
-import { type GlobalEvent } from "#common/event.ts"
+import type { GlobalEvent } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
-import { type Workspace } from "#common/workspace.ts"
+import type { Workspace } from "#common/workspace.ts"
 import { open, type RemoteTarget } from "#server/project/workspace/remote.ts"
-import { type Statuses } from "#server/project/workspace/status.ts"
+import type { Statuses } from "#server/project/workspace/status.ts"
 import { recentlyAnnounced } from "#server/project/workspace/sync/recent.ts"
-import { type Replica } from "#server/project/workspace/sync/replica.ts"
+import type { Replica } from "#server/project/workspace/sync/replica.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
 /** Events that may wait while the history is read. After that the other server has to. */

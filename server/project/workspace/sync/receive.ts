@@ -4,10 +4,10 @@ import { Effect } from "effect"
 import { isRecord } from "#common/json.ts"
 import { addProject } from "#server/project/identity/table.ts"
 import { type Copy, makeRoom } from "#server/project/workspace/sync/rewind.ts"
-import { type SerializedEvent } from "#server/runtime/event/envelope.ts"
+import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
 
 export interface Delivery {
-  readonly events: readonly [SerializedEvent, ...ReadonlyArray<SerializedEvent>]
+  readonly events: readonly [SerializedEvent, ...(readonly SerializedEvent[])]
   /** The workspace that this server serves, if any. */
   readonly workspaceID: string | undefined
   readonly worktree: string

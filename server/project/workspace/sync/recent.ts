@@ -1,7 +1,7 @@
 // Two servers may follow each other. What one of them hears back must not go round for ever.
 
 import { Effect } from "effect"
-import { type GlobalEvent } from "#common/event.ts"
+import type { GlobalEvent } from "#common/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
 /** At least so many of the newest are remembered. */

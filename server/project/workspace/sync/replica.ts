@@ -3,12 +3,12 @@
 import { Cause, Effect, Exit, Semaphore, Stream } from "effect"
 import { Event, versionedType } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
-import { type Workspace } from "#common/workspace.ts"
+import type { Workspace } from "#common/workspace.ts"
 import { askWell, type RemoteTarget } from "#server/project/workspace/remote.ts"
 import { readHistory } from "#server/project/workspace/sync/history.ts"
 import { type Copy, makeRoom } from "#server/project/workspace/sync/rewind.ts"
 import { joiningTransaction } from "#server/runtime/database/database.ts"
-import { type SerializedEvent } from "#server/runtime/event/envelope.ts"
+import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
 import { WorkspaceRef } from "#server/runtime/instance/instance.ts"
 
 /** More would hold back other work for too long, and one event may hold a PDF. */
@@ -70,7 +70,7 @@ export const makeReplica = (surroundings: Omit<Copy, "ownerID">, { id: workspace
 
     const refused = new Set<string>()
     const ours = new Set<string>()
-    const takeEach = Effect.fnUntraced(function* (batch: ReadonlyArray<SerializedEvent>) {
+    const takeEach = Effect.fnUntraced(function* (batch: readonly SerializedEvent[]) {
       for (const event of batch) {
         const { aggregateID } = event
         const taken = refused.has(aggregateID) ? Exit.void : yield* Effect.exit(takeAnyway(event))
@@ -80,7 +80,7 @@ export const makeReplica = (surroundings: Omit<Copy, "ownerID">, { id: workspace
         yield* Effect.logWarning("failed to replay stored event", { workspaceID, aggregateID }, taken.cause)
       }
     })
-    const takeBatch = Effect.fnUntraced(function* (batch: ReadonlyArray<SerializedEvent>) {
+    const takeBatch = Effect.fnUntraced(function* (batch: readonly SerializedEvent[]) {
       if (refused.size > 0) return yield* takeEach(batch)
       // Most of the time goes into commits. A failure has undone the whole batch.
       const together = yield* Effect.exit(

@@ -1,10 +1,10 @@
 // Two servers have gone on with one conversation, each without the other. It can only go on in one way.
 
 import { Effect } from "effect"
-import { type SqlClient } from "effect/sql"
+import type { SqlClient } from "effect/sql"
 import { Event, versionedType } from "#common/event.ts"
-import { type SerializedEvent } from "#server/runtime/event/envelope.ts"
-import { type EventBus } from "#server/runtime/event/event.ts"
+import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
+import type { EventBus } from "#server/runtime/event/event.ts"
 
 export interface Copy {
   readonly db: SqlClient.SqlClient

@@ -1,8 +1,8 @@
 // How far this server's copy of another server's conversations has come.
 
 import { Effect } from "effect"
-import { type SqlClient } from "effect/sql"
-import { type Replica } from "#server/project/workspace/sync/replica.ts"
+import type { SqlClient } from "effect/sql"
+import type { Replica } from "#server/project/workspace/sync/replica.ts"
 import { waitUntil } from "#server/project/workspace/wait.ts"
 import { latestSequence } from "#server/runtime/event/stored.ts"
 

@@ -1,8 +1,8 @@
 // One value of the catalogue, and the changes that plugins can make to it.
 
-import { type ModelRef } from "#common/message.ts"
+import type { ModelRef } from "#common/message.ts"
 import { emptyModel, emptyProvider, ModelV2, ProviderV2 } from "#common/v2/provider.ts"
-import { type CatalogDraft } from "#server/config/v2/plugin/provider-host.ts"
+import type { CatalogDraft } from "#server/config/v2/plugin/provider-host.ts"
 import { assertValid, type Editable, recordDraft } from "#server/runtime/registry/records.ts"
 
 interface Entry {

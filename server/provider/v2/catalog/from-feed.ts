@@ -1,14 +1,14 @@
 // Records of the public catalogue as a location has them.
 
-import { type ModelCost, type ModelV2, type ProviderApi } from "#common/v2/provider.ts"
+import type { ModelCost, ModelV2, ProviderApi } from "#common/v2/provider.ts"
 import { type FeedCost, type FeedModel, type FeedProvider, pricesOf } from "#server/provider/catalox/record.ts"
-import { type Editable } from "#server/runtime/registry/records.ts"
+import type { Editable } from "#server/runtime/registry/records.ts"
 
 type FeedMode = NonNullable<NonNullable<FeedModel["experimental"]>["modes"]>[string]
 
 interface Overlay {
   readonly name?: string
-  readonly cost?: ReadonlyArray<ModelCost>
+  readonly cost?: readonly ModelCost[]
   readonly request?: FeedMode["provider"] | undefined
 }
 
@@ -56,7 +56,7 @@ export const applyModel = (
 export const released = (date = "") => (/^\d{4}-/.test(date) && Date.parse(date)) || 0
 
 /** The base prices, and then those of long contexts. */
-export const costOf = (feed: FeedCost = {}): ReadonlyArray<ModelCost> => {
+export const costOf = (feed: FeedCost = {}): readonly ModelCost[] => {
   const { tiers = [], context_over_200k: over200K } = feed
   return [
     pricesOf(feed),
@@ -69,7 +69,7 @@ export const costOf = (feed: FeedCost = {}): ReadonlyArray<ModelCost> => {
 }
 
 /** A mode's own prices take the place of the model's; a tier that only one of them has stays. */
-export const mergeCost = (model: ReadonlyArray<ModelCost>, mode: FeedCost | undefined): ReadonlyArray<ModelCost> => {
+export const mergeCost = (model: readonly ModelCost[], mode: FeedCost | undefined): readonly ModelCost[] => {
   if (mode === undefined) return model
   const [base, ...own] = costOf(mode)
   const tiers = new Map([...model.slice(1), ...own].map((cost) => [cost.tier?.size, cost]))

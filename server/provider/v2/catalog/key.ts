@@ -1,4 +1,4 @@
-import { type ModelV2, type ProviderV2 } from "#common/v2/provider.ts"
+import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
 import { isSensitiveName } from "#server/llm/sensitive-name.ts"
 
 /** The key that the configuration names. Packages take it as a setting, other providers in the body. */

@@ -1,5 +1,5 @@
 import { Record } from "effect"
-import { type ModelV2, type ProviderV2 } from "#common/v2/provider.ts"
+import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
 
 /** The model as it is called: what it leaves open, its provider says. */
 export const projected = (provider: ProviderV2, model: ModelV2): ModelV2 => ({

@@ -1,6 +1,6 @@
 // A quick and cheap model for side work such as titles.
 
-import { type ModelV2 } from "#common/v2/provider.ts"
+import type { ModelV2 } from "#common/v2/provider.ts"
 
 const smallName = /\b(nano|flash|lite|mini|haiku|small|fast)\b/
 const monthMs = 1000 * 60 * 60 * 24 * 30

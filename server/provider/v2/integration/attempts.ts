@@ -2,8 +2,8 @@
 
 import { Cause, Clock, Effect, Exit, Fiber, Schema, Scope } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { type IntegrationAttempt, type IntegrationAttemptStatus, type OAuthCredential } from "#common/v2/provider.ts"
-import { type Authorization } from "#server/config/v2/plugin/provider-host.ts"
+import type { IntegrationAttempt, IntegrationAttemptStatus, OAuthCredential } from "#common/v2/provider.ts"
+import type { Authorization } from "#server/config/v2/plugin/provider-host.ts"
 import { decodeOAuth } from "#server/provider/v2/credential.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 

@@ -2,15 +2,11 @@
 
 import { Schema } from "effect"
 import { IntegrationMethod, IntegrationRef } from "#common/v2/provider.ts"
-import {
-  type IntegrationDraft,
-  type IntegrationEntry,
-  type OAuthImplementation
-} from "#server/config/v2/plugin/provider-host.ts"
+import type { IntegrationDraft, IntegrationEntry, OAuthImplementation } from "#server/config/v2/plugin/provider-host.ts"
 import { assertValid, type Editable } from "#server/runtime/registry/records.ts"
 
 interface Entry extends IntegrationEntry {
-  readonly methods: Array<IntegrationMethod>
+  readonly methods: IntegrationMethod[]
   /** By the ids of their OAuth methods. */
   readonly implementations: Map<string, OAuthImplementation>
 }

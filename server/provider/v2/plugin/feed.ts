@@ -2,11 +2,11 @@
 
 import { Effect, Fiber, Option, Stream } from "effect"
 import { Event } from "#common/event.ts"
-import { type CatalogDraft, type ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
-import { type Catalox } from "#server/provider/catalox/catalox.ts"
+import type { CatalogDraft, ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
+import type { Catalox } from "#server/provider/catalox/catalox.ts"
 import { type Feed, type FeedProvider, modeName } from "#server/provider/catalox/record.ts"
 import { apiOf, applyModel, costOf, mergeCost } from "#server/provider/v2/catalog/from-feed.ts"
-import { type EventV2 } from "#server/runtime/event/event.ts"
+import type { EventV2 } from "#server/runtime/event/event.ts"
 
 /** How long the first request of a location waits for a feed that is slow or not there. */
 const patienceMs = 3000

@@ -1,9 +1,9 @@
 // How models of the catalogue get their client: from the provider packages.
 
 import { Effect } from "effect"
-import { type Npm } from "#server/config/npm/npm.ts"
+import type { Npm } from "#server/config/npm/npm.ts"
 import { type ConfigV2, documents } from "#server/config/v2/config.ts"
-import { type ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
+import type { ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
 import { Package } from "#server/provider/package.ts"
 import { packageFactory } from "#server/provider/sdk/factory.ts"
 

@@ -1,7 +1,7 @@
 // Variants of models that nobody else gives them.
 
-import { type ModelV2 } from "#common/v2/provider.ts"
-import { type ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
+import type { ModelV2 } from "#common/v2/provider.ts"
+import type { ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
 import { Package } from "#server/provider/package.ts"
 import { projectedApi } from "#server/provider/v2/catalog/projection.ts"
 

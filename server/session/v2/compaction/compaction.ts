@@ -3,14 +3,14 @@
 import { Effect, Result, Stream } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { SessionEvent } from "#common/v2/event.ts"
-import { type SessionMessage } from "#common/v2/message.ts"
-import { type ModelV2 } from "#common/v2/provider.ts"
+import type { SessionMessage } from "#common/v2/message.ts"
+import type { ModelV2 } from "#common/v2/provider.ts"
 import { documents, type ConfigV2 } from "#server/config/v2/config.ts"
-import { type announceIn } from "#server/history/v2/announce.ts"
+import type { announceIn } from "#server/history/v2/announce.ts"
 import { LLMClient } from "#server/llm/client.ts"
 import { LLM } from "#server/llm/llm.ts"
-import { type ContentPart } from "#server/llm/message.ts"
-import { type LLMRequest } from "#server/llm/model.ts"
+import type { ContentPart } from "#server/llm/message.ts"
+import type { LLMRequest } from "#server/llm/model.ts"
 import { attachmentTokens, estimateTokens } from "#server/session/compaction/select.ts"
 import { shorten } from "#server/session/compaction/text.ts"
 import { filtered } from "#server/session/loop/progress.ts"
@@ -29,7 +29,7 @@ interface CompactionInput {
   readonly request: LLMRequest
   readonly info: ModelV2
   /** Everything since the last summary, and that summary. */
-  readonly messages: ReadonlyArray<SessionMessage>
+  readonly messages: readonly SessionMessage[]
   /** "auto", or "manual" for one that the user has asked for, with the message that then holds it. */
   readonly reason?: string
   readonly messageID?: string
@@ -134,7 +134,7 @@ const fitted = (text: string, tokens: number) => {
 }
 
 const requestTokens = ({ system, messages, tools }: LLMRequest) => {
-  const parts = [...system, ...messages.flatMap(({ content }): ReadonlyArray<ContentPart> => content)]
+  const parts = [...system, ...messages.flatMap(({ content }): readonly ContentPart[] => content)]
   return parts.reduce((sum, part) => sum + partTokens(part), estimateTokens(JSON.stringify(tools)))
 }
 

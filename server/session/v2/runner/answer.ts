@@ -4,15 +4,15 @@ import { Cause, Data, Effect, Exit, FiberSet, Schedule, Stream } from "effect"
 import { MessageAbortedError, type StoredError } from "#common/message.ts"
 import { EmptyTokens } from "#common/session.ts"
 import { SessionEvent } from "#common/v2/event.ts"
-import { type FileChanges, type SessionError } from "#common/v2/message.ts"
-import { type ModelV2 } from "#common/v2/provider.ts"
+import type { FileChanges, SessionError } from "#common/v2/message.ts"
+import type { ModelV2 } from "#common/v2/provider.ts"
 import { fromError } from "#server/history/stored-error.ts"
 import { getUsage } from "#server/history/usage.ts"
-import { type announceIn } from "#server/history/v2/announce.ts"
+import type { announceIn } from "#server/history/v2/announce.ts"
 import { asCallError, fromProviderError } from "#server/llm/call-error.ts"
-import { type LLMClient } from "#server/llm/client.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
-import { type LLMRequest } from "#server/llm/model.ts"
+import type { LLMClient } from "#server/llm/client.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
+import type { LLMRequest } from "#server/llm/model.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { filtered } from "#server/session/loop/progress.ts"
 import { mayRepeat } from "#server/session/retry.ts"
@@ -35,8 +35,8 @@ interface AnswerInput {
   readonly changes: Effect.Effect<{
     readonly start?: string
     readonly snapshot?: string
-    readonly files?: ReadonlyArray<string>
-    readonly changes?: ReadonlyArray<FileChanges>
+    readonly files?: readonly string[]
+    readonly changes?: readonly FileChanges[]
   }>
 }
 

@@ -2,11 +2,11 @@
 // providers find it in their caches; changes are told as messages, until a summary gives the occasion to write it anew.
 
 import { Effect, Schema } from "effect"
-import { type SqlClient } from "effect/sql"
+import type { SqlClient } from "effect/sql"
 import { generateID } from "#common/identifier.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import { type Generation, SystemContext } from "#server/config/v2/context/context.ts"
-import { type announceIn } from "#server/history/v2/announce.ts"
+import type { announceIn } from "#server/history/v2/announce.ts"
 import { latestSequence } from "#server/runtime/event/stored.ts"
 
 class ContextSnapshotDecodeError extends Schema.TaggedError<ContextSnapshotDecodeError>()(

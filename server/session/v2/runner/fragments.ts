@@ -1,7 +1,7 @@
 // Pieces of text that come one after the other until their block ends. A stream that mixes them up is a defect.
 
 import { Effect } from "effect"
-import { type ProviderMetadata } from "#server/llm/tool-output.ts"
+import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
 export const fragments = (
   kind: string,

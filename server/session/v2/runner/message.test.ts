@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
-import { type AssistantItem, type AssistantMessage, type SessionMessage } from "#common/v2/message.ts"
+import type { AssistantItem, AssistantMessage, SessionMessage } from "#common/v2/message.ts"
 import { emptyProvider } from "#common/v2/provider.ts"
-import { type ContentPart } from "#server/llm/message.ts"
+import type { ContentPart } from "#server/llm/message.ts"
 import { toLLMMessage, toLLMMessages } from "#server/session/v2/runner/message.ts"
 
 const time = { created: 1 }
@@ -11,7 +11,7 @@ const model = {
   api: { id: "m1", ...emptyProvider("p").api },
   capabilities: { tools: true, input: ["text"], output: [] }
 }
-const answer = (content: ReadonlyArray<AssistantItem>, more: Partial<AssistantMessage> = {}): SessionMessage => ({
+const answer = (content: readonly AssistantItem[], more: Partial<AssistantMessage> = {}): SessionMessage => ({
   id: "msg_1",
   type: "assistant",
   agent: "build",
@@ -33,7 +33,7 @@ const call = (state: Extract<AssistantItem, { type: "tool" }>["state"], executed
 const output = { structured: {}, content: [{ type: "text", text: "字" }] } as const
 
 /** What each message becomes: its role, and its parts in short. */
-const cases: ReadonlyArray<[string, SessionMessage, ReadonlyArray<string>]> = [
+const cases: readonly [string, SessionMessage, readonly string[]][] = [
   ["empty text says nothing", answer([{ type: "text", id: "t", text: "", time }]), []],
   ["thinking goes back with its signature", answer([thought("hm")]), ["assistant reasoning:hm:signed"]],
   [
@@ -86,7 +86,7 @@ it.each(cases)("%s", (_, message, expected) => {
 
 it("gives the calls of different answers different names", () => {
   const read = answer([call({ status: "completed", input: {}, ...output, outputPaths: [] })])
-  const parts = toLLMMessages([read, read], model).flatMap(({ content }): ReadonlyArray<ContentPart> => content)
+  const parts = toLLMMessages([read, read], model).flatMap(({ content }): readonly ContentPart[] => content)
   assert.deepStrictEqual(
     parts.map((part) => "id" in part && part.id),
     ["call_1", "call_1", "call_1_1", "call_1_1"]

@@ -1,9 +1,9 @@
 // The stored conversation, as a model is told it.
 
-import { type JsonRecord } from "#common/json.ts"
-import { type AssistantItem, type AssistantMessage, type SessionMessage, type ToolItem } from "#common/v2/message.ts"
-import { type FileAttachment } from "#common/v2/prompt.ts"
-import { type ModelV2 } from "#common/v2/provider.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { AssistantItem, AssistantMessage, SessionMessage, ToolItem } from "#common/v2/message.ts"
+import type { FileAttachment } from "#common/v2/prompt.ts"
+import type { ModelV2 } from "#common/v2/provider.ts"
 import { mediaIn } from "#server/history/tool-result.ts"
 import {
   type ContentPart,
@@ -23,10 +23,10 @@ import { unused } from "#server/session/tool/results.ts"
  * turns, and don't go on from an answer that was stopped.
  */
 export const toLLMMessages = (
-  messages: ReadonlyArray<SessionMessage>,
+  messages: readonly SessionMessage[],
   model: Parameters<typeof toLLMMessage>[1]
-): ReadonlyArray<Message> => {
-  const told: Array<Message> = []
+): readonly Message[] => {
+  const told: Message[] = []
   for (const next of withDistinctCalls(messages).flatMap((message) => toLLMMessage(message, model))) {
     const last = told.at(-1)
     if (last?.role !== "user" || next.role !== "user") told.push(next)
@@ -36,7 +36,7 @@ export const toLLMMessages = (
 }
 
 /** Some servers count their calls anew in every answer, and providers refuse a conversation with two calls of one name. */
-const withDistinctCalls = (messages: ReadonlyArray<SessionMessage>): ReadonlyArray<SessionMessage> => {
+const withDistinctCalls = (messages: readonly SessionMessage[]): readonly SessionMessage[] => {
   const used = new Set<string>()
   const renamed = (item: AssistantItem) => (item.type === "tool" ? { ...item, id: unused(item.id, used) } : item)
   return messages.map((message) =>
@@ -48,7 +48,7 @@ const withDistinctCalls = (messages: ReadonlyArray<SessionMessage>): ReadonlyArr
 export const toLLMMessage = (
   message: SessionMessage,
   model: Pick<ModelV2, "id" | "providerID" | "api" | "capabilities">
-): ReadonlyArray<Message> => {
+): readonly Message[] => {
   switch (message.type) {
     case "agent-switched":
     case "model-switched":
@@ -77,7 +77,7 @@ const textPart = (text: string): TextPart => ({ type: "text", text: text.toWellF
 
 const said = (
   { id, metadata: noted }: { readonly id: string; readonly metadata?: JsonRecord },
-  content: ReadonlyArray<TextPart | MediaPart>,
+  content: readonly (TextPart | MediaPart)[],
   metadata: JsonRecord = noted ?? {}
 ): Message => ({ id, role: "user", content, ...(Object.keys(metadata).length > 0 && { metadata }) })
 
@@ -86,7 +86,7 @@ const readableBy = ({ api, capabilities: { input } }: Pick<ModelV2, "api" | "cap
   input.length === 0 && seesPictures(api.id) ? ["image"] : input
 
 /** Files that models don't look at were read when they were attached, and their text stands in the conversation. */
-const attached = ({ mime, uri, name }: FileAttachment, readable: ReadonlyArray<string>): TextPart | MediaPart => {
+const attached = ({ mime, uri, name }: FileAttachment, readable: readonly string[]): TextPart | MediaPart => {
   const media = mediaIn({ mime, url: uri, ...(name !== undefined && { filename: name }) })
   if (media === undefined) return textPart(`[Attached ${mime}: ${name ?? uri.slice(0, 200)}]`)
   const { mediaType, data, filename } = media
@@ -107,12 +107,12 @@ ${recent}
 </recent-context>
 </conversation-checkpoint>`
 
-const answered = (message: AssistantMessage, isSameModel: boolean): ReadonlyArray<Message> => {
+const answered = (message: AssistantMessage, isSameModel: boolean): readonly Message[] => {
   const isReused = isSameModel && message.error === undefined
   const marks = (metadata: ProviderMetadata | undefined) =>
     isReused && metadata !== undefined ? { providerMetadata: metadata } : {}
 
-  const content = message.content.flatMap((item): ReadonlyArray<ContentPart> => {
+  const content = message.content.flatMap((item): readonly ContentPart[] => {
     if (item.type === "text")
       return item.text === "" ? [] : [{ ...textPart(item.text), ...marks(item.providerMetadata) }]
     if (item.type === "reasoning") {

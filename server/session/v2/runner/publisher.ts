@@ -1,14 +1,14 @@
 // What the model says in one step, told as events of its conversation.
 
 import { Effect } from "effect"
-import { type EventData, type EventDefinition } from "#common/event.ts"
+import type { EventData, EventDefinition } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
 import { SessionEvent } from "#common/v2/event.ts"
-import { type SessionError } from "#common/v2/message.ts"
+import type { SessionError } from "#common/v2/message.ts"
 import { grow, stored } from "#server/history/live-text.ts"
-import { type announceIn } from "#server/history/v2/announce.ts"
+import type { announceIn } from "#server/history/v2/announce.ts"
 import { liveKey } from "#server/history/v2/live-answer.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
 import { type ProviderMetadata, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { fragments } from "#server/session/v2/runner/fragments.ts"
@@ -17,7 +17,7 @@ import { fragments } from "#server/session/v2/runner/fragments.ts"
 export interface Settlement {
   readonly result: ToolResultValue
   readonly output?: ToolOutput
-  readonly outputPaths?: ReadonlyArray<string>
+  readonly outputPaths?: readonly string[]
 }
 
 export const createLLMEventPublisher = (announce: ReturnType<typeof announceIn>, assistantMessageID: string) => {

@@ -4,8 +4,8 @@ import { Cause, Context, Data, Effect, Exit, Layer, Result } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { ContextOverflowError, type StoredError } from "#common/message.ts"
 import { SessionEvent } from "#common/v2/event.ts"
-import { type SessionError, type SessionMessage } from "#common/v2/message.ts"
-import { type SessionInfoV2 } from "#common/v2/session.ts"
+import type { SessionError, SessionMessage } from "#common/v2/message.ts"
+import type { SessionInfoV2 } from "#common/v2/session.ts"
 import { AgentV2 } from "#server/config/v2/agent/agent.ts"
 import { ConfigV2 } from "#server/config/v2/config.ts"
 import { ReferenceGuidance } from "#server/config/v2/context/references.ts"
@@ -283,7 +283,7 @@ const reasonOf = (cause: Cause.Cause<unknown>): StoredError => {
 }
 
 /** Whether the model still has something to say to what is there. */
-const isUnanswered = (messages: ReadonlyArray<SessionMessage>, force: boolean) => {
+const isUnanswered = (messages: readonly SessionMessage[], force: boolean) => {
   const last = messages.findLast(({ type }) => type === "user" || type === "synthetic" || type === "assistant")
   if (last?.type !== "assistant") return last !== undefined
   return force && (last.error !== undefined || last.finish === undefined || last.finish === "tool-calls")

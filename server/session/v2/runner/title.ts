@@ -1,9 +1,9 @@
 // A short name for a new conversation, made by a model from its first message.
 
 import { Effect, Stream } from "effect"
-import { type SessionMessage } from "#common/v2/message.ts"
-import { type ModelV2 } from "#common/v2/provider.ts"
-import { type SessionInfoV2 } from "#common/v2/session.ts"
+import type { SessionMessage } from "#common/v2/message.ts"
+import type { ModelV2 } from "#common/v2/provider.ts"
+import type { SessionInfoV2 } from "#common/v2/session.ts"
 import { AgentV2 } from "#server/config/v2/agent/agent.ts"
 import { Session } from "#server/history/session/session.ts"
 import { isDefaultTitle } from "#server/history/title.ts"
@@ -27,7 +27,7 @@ export const makeTitle = Effect.gen(function* () {
   return Effect.fn("SessionRunner.title")(function* (
     { id, parentID, title }: SessionInfoV2,
     answering: ModelV2,
-    messages: ReadonlyArray<SessionMessage>
+    messages: readonly SessionMessage[]
   ) {
     const [first, second] = messages.filter((message) => message.type === "user")
     const isFirstAttempt = !messages.some(({ type }) => type === "assistant")

@@ -6,11 +6,11 @@ import { type FileCall, KnownFiles } from "#server/history/known-files.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { type FileChange } from "#server/tool/file/change.ts"
-import { type TextFileError } from "#server/tool/file/text.ts"
+import type { FileChange } from "#server/tool/file/change.ts"
+import type { TextFileError } from "#server/tool/file/text.ts"
 import { changeFiles, holding, type Plan, sameBytes } from "#server/tool/file/transaction.ts"
 import { type FileChangedError, replaceWhole } from "#server/tool/file/whole.ts"
-import { type WriteTarget } from "#server/tool/v2/file/location-mutation.ts"
+import type { WriteTarget } from "#server/tool/v2/file/location-mutation.ts"
 
 class StaleContentError extends Schema.TaggedError<StaleContentError>()("FileMutation.StaleContentError", {
   path: Schema.String
@@ -57,10 +57,10 @@ export class FileMutationV2 extends Context.Service<
     /** Changes all of the files or none, once `agree` has let the changes pass. */
     readonly change: <E, Denied>(input: {
       readonly call: FileCall
-      readonly paths: ReadonlyArray<string>
+      readonly paths: readonly string[]
       readonly plan: Plan<E>
-      readonly agree: (proposed: ReadonlyArray<FileChange>) => Effect.Effect<void, Denied>
-    }) => Effect.Effect<ReadonlyArray<FileChange>, E | Denied | TextFileError | PlatformError.PlatformError>
+      readonly agree: (proposed: readonly FileChange[]) => Effect.Effect<void, Denied>
+    }) => Effect.Effect<readonly FileChange[], E | Denied | TextFileError | PlatformError.PlatformError>
   }
 >()("@kestrune/v2/FileMutation") {
   static readonly layer = Layer.effect(FileMutationV2, Effect.gen(make))

@@ -1,12 +1,12 @@
 // What has to be allowed before a tool may change files.
 
 import { Effect } from "effect"
-import { type JsonRecord } from "#common/json.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { isSettingsFile } from "#server/config/paths.ts"
 import { assertFor } from "#server/tool/v2/call.ts"
 import { externalDirectoryPermission, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
-import { type PermissionV2 } from "#server/tool/v2/permission/permission.ts"
-import { type ToolContextV2 } from "#server/tool/v2/tool.ts"
+import type { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import type { ToolContextV2 } from "#server/tool/v2/tool.ts"
 
 interface Asking {
   readonly context: ToolContextV2
@@ -16,7 +16,7 @@ interface Asking {
 /** First of all the folders outside of the location, each once. */
 export const assertFolders = Effect.fnUntraced(function* (
   { context, permission }: Asking,
-  targets: ReadonlyArray<ResolvedTarget>
+  targets: readonly ResolvedTarget[]
 ) {
   const folders = new Map(targets.flatMap(({ externalDirectory: one }) => (one ? [[one.resource, one] as const] : [])))
   for (const folder of folders.values()) yield* assertFor(context, permission, externalDirectoryPermission(folder))
@@ -25,7 +25,7 @@ export const assertFolders = Effect.fnUntraced(function* (
 /** Then the files themselves. Settings are asked for apart: who writes them can allow himself anything. */
 export const assertEdit = Effect.fnUntraced(function* (
   { context, permission }: Asking,
-  resources: ReadonlyArray<string>,
+  resources: readonly string[],
   { directory, metadata }: { readonly directory: string; readonly metadata?: JsonRecord }
 ) {
   const about = { root: directory, ...(metadata && { metadata }) }

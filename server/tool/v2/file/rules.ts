@@ -3,8 +3,8 @@
 
 import { Effect } from "effect"
 import { disclosureBy, isDenied } from "#server/tool/file/rules.ts"
-import { type PermissionV2 } from "#server/tool/v2/permission/permission.ts"
-import { type ToolContextV2 } from "#server/tool/v2/tool.ts"
+import type { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import type { ToolContextV2 } from "#server/tool/v2/tool.ts"
 
 export const fileRules = (context: ToolContextV2, permission: PermissionV2["Service"], directory: string) => {
   const project = { directory, worktree: directory }

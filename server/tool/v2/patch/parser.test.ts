@@ -3,7 +3,7 @@ import { Result } from "effect"
 import { deriveNewContentsFromChunks } from "#server/tool/patch/apply.ts"
 import { parsePatchHunks } from "#server/tool/v2/patch/parser.ts"
 
-const parse = (...lines: ReadonlyArray<string>) =>
+const parse = (...lines: readonly string[]) =>
   Result.mapError(parsePatchHunks(["*** Begin Patch", ...lines, "*** End Patch"].join("\n")), ({ message }) => message)
 
 it("reads every kind of hunk", () => {
@@ -45,7 +45,7 @@ it("reads every kind of hunk", () => {
 })
 
 describe("refuses a patch in which something fits nowhere", () => {
-  it.each<[string, ReadonlyArray<string>]>([
+  it.each<[string, readonly string[]]>([
     ["Invalid patch line: ", ["*** Delete File: a", "", "*** Delete File: b"]],
     ["Invalid patch line: x", ["x"]],
     ["Invalid add file path", ["*** Add File: "]],

@@ -14,7 +14,7 @@ type Parsed<A> = Result.Result<A, PatchError>
 
 const fail = (message: string) => Result.fail(new PatchError({ message }))
 
-export const parsePatchHunks = (patch: string): Parsed<ReadonlyArray<PatchHunk>> =>
+export const parsePatchHunks = (patch: string): Parsed<readonly PatchHunk[]> =>
   Result.gen(function* () {
     const lines = stripHeredoc(patch.trim()).split(/\r?\n/)
     const begin = lines.findIndex((line) => line.trim() === "*** Begin Patch")
@@ -22,14 +22,14 @@ export const parsePatchHunks = (patch: string): Parsed<ReadonlyArray<PatchHunk>>
     const end = lines.findLastIndex((line) => line.trim() === "*** End Patch")
     if (begin === -1 || end < begin) return yield* fail("Invalid patch format: missing Begin/End markers")
 
-    const hunks: Array<PatchHunk> = []
+    const hunks: PatchHunk[] = []
     const rest = lines.slice(begin + 1, end)
     while (rest.length > 0) hunks.push(yield* takeHunk(rest))
     return hunks
   })
 
 /** Takes the lines of the first hunk away from the rest, as the others do with theirs. */
-const takeHunk = (rest: Array<string>): Parsed<PatchHunk> => {
+const takeHunk = (rest: string[]): Parsed<PatchHunk> => {
   const header = rest.shift()!
   const [, action, written = ""] = /^\*\*\* (Add|Delete|Update) File:(.*)$/.exec(header) ?? []
   if (action === undefined) return fail(`Invalid patch line: ${header}`)
@@ -39,26 +39,26 @@ const takeHunk = (rest: Array<string>): Parsed<PatchHunk> => {
   return action === "Add" ? takeAddition(path, rest) : takeUpdate(path, rest)
 }
 
-const takeAddition = (path: string, rest: Array<string>): Parsed<PatchHunk> => {
+const takeAddition = (path: string, rest: string[]): Parsed<PatchHunk> => {
   const lines = takeUntil(rest, /^\*\*\*/)
   const wrong = lines.find((line) => !line.startsWith("+"))
   if (wrong !== undefined) return fail(`Invalid add file line: ${wrong}`)
   return Result.succeed({ type: "add", path, contents: lines.map((line) => line.slice(1)).join("\n") })
 }
 
-const takeUpdate = (path: string, rest: Array<string>): Parsed<PatchHunk> =>
+const takeUpdate = (path: string, rest: string[]): Parsed<PatchHunk> =>
   Result.gen(function* () {
     const target = /^\*\*\* Move to:(.*)$/.exec(rest[0] ?? "")?.[1]?.trim()
     if (target === "") return yield* fail("Invalid move file path")
     if (target !== undefined) rest.shift()
 
-    const chunks: Array<PatchChunk> = []
+    const chunks: PatchChunk[] = []
     while (rest.length > 0 && !rest[0]!.startsWith("***")) chunks.push(yield* takeChunk(rest))
     if (chunks.length === 0) return yield* fail(`Invalid update hunk for ${path}: expected at least one @@ chunk`)
     return { type: "update", path, ...(target !== undefined && { move_path: target }), chunks }
   })
 
-const takeChunk = (rest: Array<string>): Parsed<PatchChunk> => {
+const takeChunk = (rest: string[]): Parsed<PatchChunk> => {
   const header = rest.shift()!
   if (!header.startsWith("@@")) return fail(`Invalid update file line: ${header}`)
   const context = header.slice(2).trim()
@@ -74,7 +74,7 @@ const takeChunk = (rest: Array<string>): Parsed<PatchChunk> => {
   })
 }
 
-const takeUntil = (rest: Array<string>, pattern: RegExp) => {
+const takeUntil = (rest: string[], pattern: RegExp) => {
   const end = rest.findIndex((line) => pattern.test(line))
   return rest.splice(0, end === -1 ? rest.length : end)
 }

@@ -1,12 +1,12 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Effect, Exit, Fiber, Layer, Scope } from "effect"
 import { Event } from "#common/event.ts"
-import { type PermissionRulesetV2 } from "#common/v2/permission.ts"
+import type { PermissionRulesetV2 } from "#common/v2/permission.ts"
 import { AgentV2 } from "#server/config/v2/agent/agent.ts"
 import { registerProjectors } from "#server/history/projector.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
@@ -40,7 +40,7 @@ const rules: PermissionRulesetV2 = [
 const setUp = Effect.gen(function* () {
   const { db } = yield* Database
   const events = yield* EventV2Bridge
-  const heard: Array<PublishedEvent<any>> = []
+  const heard: PublishedEvent<any>[] = []
   yield* db`INSERT INTO project (id, worktree, sandboxes, time_created, time_updated) VALUES ('p', '/', '[]', 1, 1)`
   for (const id of ["a", "b"]) {
     const place = { slug: id, projectID: "p", directory: "/论文", title: id, version: "1" }
@@ -54,7 +54,7 @@ const setUp = Effect.gen(function* () {
   return { heard, permission: yield* PermissionV2, saved: yield* PermissionSaved }
 })
 
-const edit = (sessionID: string, ...resources: ReadonlyArray<string>) => ({
+const edit = (sessionID: string, ...resources: readonly string[]) => ({
   sessionID,
   action: "edit",
   resources,
@@ -63,7 +63,7 @@ const edit = (sessionID: string, ...resources: ReadonlyArray<string>) => ({
 
 /** Starts calls one after the other, and returns once they all wait. */
 const waitingCalls = Effect.fnUntraced(function* (
-  ...inputs: ReadonlyArray<Parameters<PermissionV2["Service"]["assert"]>[0]>
+  ...inputs: readonly Parameters<PermissionV2["Service"]["assert"]>[0][]
 ) {
   const permission = yield* PermissionV2
   const fibers = yield* Effect.forEach(inputs, (input) => Effect.forkChild(permission.assert(input)))

@@ -2,15 +2,15 @@
 
 import { Context, Deferred, Effect, Exit, Layer, Schema } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { type PermissionAction, type PermissionReply, type PermissionRuleset } from "#common/permission.ts"
+import type { PermissionAction, PermissionReply, PermissionRuleset } from "#common/permission.ts"
 import { AskEvent } from "#common/v2/event.ts"
-import {
-  type PermissionAskResult,
-  type PermissionAssertInput,
-  type PermissionRequestV2,
-  type PermissionRulesetV2
+import type {
+  PermissionAskResult,
+  PermissionAssertInput,
+  PermissionRequestV2,
+  PermissionRulesetV2
 } from "#common/v2/permission.ts"
-import { type SessionInfoV2 } from "#common/v2/session.ts"
+import type { SessionInfoV2 } from "#common/v2/session.ts"
 import { answerAsk } from "#server/config/permission/answer.ts"
 import { firstForm } from "#server/config/permission/form.ts"
 import { about, isApproved, judge } from "#server/config/permission/rule.ts"
@@ -54,8 +54,8 @@ export class PermissionV2 extends Context.Service<
       readonly message?: string
     }) => Effect.Effect<void, PermissionV2NotFoundError>
     readonly get: (requestID: string) => Effect.Effect<PermissionRequestV2 | undefined>
-    readonly forSession: (sessionID: string) => Effect.Effect<ReadonlyArray<PermissionRequestV2>>
-    readonly list: () => Effect.Effect<ReadonlyArray<PermissionRequestV2>>
+    readonly forSession: (sessionID: string) => Effect.Effect<readonly PermissionRequestV2[]>
+    readonly list: () => Effect.Effect<readonly PermissionRequestV2[]>
   }
 >()("@kestrune/v2/Permission") {
   static readonly layer = Layer.effect(PermissionV2, Effect.gen(make))

@@ -2,22 +2,22 @@
 
 import { Context, Effect, Layer } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { type SavedPermission } from "#common/v2/permission.ts"
+import type { SavedPermission } from "#common/v2/permission.ts"
 import { globalID } from "#server/project/identity/table.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { type Location } from "#server/runtime/location.ts"
+import type { Location } from "#server/runtime/location.ts"
 
 export class PermissionSaved extends Context.Service<
   PermissionSaved,
   {
     /** Without a project, those of all projects. */
-    readonly list: (input?: { readonly projectID?: string }) => Effect.Effect<ReadonlyArray<SavedPermission>>
+    readonly list: (input?: { readonly projectID?: string }) => Effect.Effect<readonly SavedPermission[]>
     /** What is approved already stays as it is. */
     readonly add: (input: {
       readonly projectID: string
       readonly action: string
-      readonly resources: ReadonlyArray<string>
+      readonly resources: readonly string[]
     }) => Effect.Effect<void>
     readonly remove: (id: string) => Effect.Effect<void>
   }

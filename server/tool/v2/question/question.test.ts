@@ -19,7 +19,7 @@ it.effect("questions of the second runtime end with their answer, with their cal
     const context = yield* Layer.buildWithScope(services, scope)
     yield* Effect.gen(function* () {
       const questions = yield* QuestionV2
-      const heard: Array<string> = []
+      const heard: string[] = []
       yield* (yield* EventV2).listen(({ type }) => Effect.sync(() => heard.push(type)))
       const ask = Effect.gen(function* () {
         const before = (yield* questions.list()).length

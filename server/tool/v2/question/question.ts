@@ -1,7 +1,7 @@
 // Questions that a tool of the second runtime asks the user, and waits for.
 
 import { Context, Effect, Exit, Layer, Schema } from "effect"
-import { type QuestionRequest } from "#common/question.ts"
+import type { QuestionRequest } from "#common/question.ts"
 import { AskEvent } from "#common/v2/event.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -31,7 +31,7 @@ export class QuestionV2 extends Context.Service<
       readonly answers: Answers
     }) => Effect.Effect<void, QuestionV2NotFoundError>
     readonly reject: (requestID: string) => Effect.Effect<void, QuestionV2NotFoundError>
-    readonly list: () => Effect.Effect<ReadonlyArray<QuestionRequest>>
+    readonly list: () => Effect.Effect<readonly QuestionRequest[]>
   }
 >()("@kestrune/v2/Question") {
   static readonly layer = Layer.effect(QuestionV2, Effect.gen(make))

@@ -3,7 +3,7 @@ interface ShellRun {
   readonly exit?: number
   /** It was stopped by its time limit. */
   readonly timeout: boolean
-  readonly warnings?: ReadonlyArray<string>
+  readonly warnings?: readonly string[]
 }
 
 /** What closes the output of a command. */

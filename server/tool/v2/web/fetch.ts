@@ -3,7 +3,7 @@
 import { Effect, Schema } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
-import { type ToolAsk } from "#server/tool/tool.ts"
+import type { ToolAsk } from "#server/tool/tool.ts"
 import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"

@@ -3,11 +3,11 @@
 import { readFile } from "node:fs/promises"
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
 import { latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
-import { readableText } from "../../encoding.ts"
-import { entryLimit, totalBytes, zipBytes } from "../../limits.ts"
-import { listZip, readZipEntries } from "../../zip.ts"
-import { isTex, latexDependencies, mainCandidates, textual } from "./dependencies.ts"
-import type { PreparedSource, SourceFile } from "./source.ts"
+import { readableText } from "#desktop/cloud/import/encoding.ts"
+import { isTex, latexDependencies, mainCandidates, textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
+import type { PreparedSource, SourceFile } from "#desktop/cloud/import/latex/source/source.ts"
+import { entryLimit, totalBytes, zipBytes } from "#desktop/cloud/import/limits.ts"
+import { listZip, readZipEntries } from "#desktop/cloud/import/zip.ts"
 
 const BUDGET = {
   limit: totalBytes,

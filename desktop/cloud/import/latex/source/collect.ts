@@ -3,8 +3,8 @@
 import { readdir, realpath, stat } from "node:fs/promises"
 import { extname, isAbsolute, join, posix, relative, sep } from "node:path"
 import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
-import { totalBytes } from "../../limits.ts"
-import type { SkippedFile, SourceFile } from "./source.ts"
+import type { SkippedFile, SourceFile } from "#desktop/cloud/import/latex/source/source.ts"
+import { totalBytes } from "#desktop/cloud/import/limits.ts"
 
 const artifacts = new Set(
   ".aux .bbl .bcf .blg .dvi .fdb_latexmk .fls .glg .glo .idx .ilg .ind .lof .log .lot .nav .out .snm .synctex .toc .vrb .xdv".split(

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { compiledOutputs, latexDependencies } from "./dependencies.ts"
+import { compiledOutputs, latexDependencies } from "#desktop/cloud/import/latex/source/dependencies.ts"
 
 const r = String.raw
 

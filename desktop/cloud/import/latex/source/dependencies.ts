@@ -1,7 +1,7 @@
 // Follows a source's references to the files that compiling it needs.
 
 import { posix } from "node:path"
-import { commands, DISTRIBUTED, INPUT, type ReferenceKind } from "./commands.ts"
+import { commands, DISTRIBUTED, INPUT, type ReferenceKind } from "#desktop/cloud/import/latex/source/commands.ts"
 import {
   inputFolders,
   macroPictures,
@@ -12,8 +12,8 @@ import {
   type SourceText,
   textMacros,
   uncomment
-} from "./references.ts"
-import type { UnmetReference } from "./source.ts"
+} from "#desktop/cloud/import/latex/source/references.ts"
+import type { UnmetReference } from "#desktop/cloud/import/latex/source/source.ts"
 
 type Lookup<Answer> = (path: string) => Answer | Promise<Answer>
 

@@ -1,12 +1,12 @@
 import { symlinkSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
+import { prepareZip } from "#desktop/cloud/import/latex/source/archive.ts"
+import { prepareSource } from "#desktop/cloud/import/latex/source/prepare.ts"
+import type { SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
+import { MEGABYTE } from "#desktop/cloud/import/limits.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { understated, zipOf } from "#test/zip.ts"
-import { MEGABYTE } from "../../limits.ts"
-import { prepareZip } from "./archive.ts"
-import { prepareSource } from "./prepare.ts"
-import type { SourceRequest } from "./source.ts"
 
 const document = (body: string) => `\\documentclass{article}${body}`
 

@@ -3,19 +3,30 @@
 import { readFile, realpath } from "node:fs/promises"
 import { basename, dirname, join, relative } from "node:path"
 import { latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
-import { readableText } from "../../encoding.ts"
-import { messageOf } from "../../failure.ts"
-import { totalBytes } from "../../limits.ts"
-import { collectLatexSource, folderListings, insideFile, privateSourcePath } from "./collect.ts"
-import { compiledOutputs, isTex, latexDependencies, mainCandidates } from "./dependencies.ts"
-import type { SourceText } from "./references.ts"
-import type { PreparedSource, SourceFile, SourceRequest } from "./source.ts"
+import { readableText } from "#desktop/cloud/import/encoding.ts"
+import { messageOf } from "#desktop/cloud/import/failure.ts"
+import {
+  collectLatexSource,
+  folderListings,
+  insideFile,
+  privateSourcePath
+} from "#desktop/cloud/import/latex/source/collect.ts"
+import {
+  compiledOutputs,
+  isTex,
+  latexDependencies,
+  mainCandidates
+} from "#desktop/cloud/import/latex/source/dependencies.ts"
+import type { SourceText } from "#desktop/cloud/import/latex/source/references.ts"
+import type { PreparedSource, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
+import { totalBytes } from "#desktop/cloud/import/limits.ts"
 
 const LAYOUT_WARNING =
   "源码目录顶层没有 .tex，主文件在子目录里。Lambrek从项目根目录编译，主文件里的相对路径可能找不到；编译失败时请把主 .tex 文件作为 source 重新导入。"
 
 export async function prepareSource(request: SourceRequest): Promise<PreparedSource> {
-  if (request.kind === "zip") return (await import("./archive.ts")).prepareZip(await readFile(request.source))
+  if (request.kind === "zip")
+    return (await import("#desktop/cloud/import/latex/source/archive.ts")).prepareZip(await readFile(request.source))
   return request.kind === "main" ? prepareMain(request) : prepareFolder(request)
 }
 

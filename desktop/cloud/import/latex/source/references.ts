@@ -1,7 +1,7 @@
 // Finds the files that a LaTeX text names. `uncomment` comes first: all others take its result.
 
 import { posix } from "node:path"
-import { commands } from "./commands.ts"
+import { commands } from "#desktop/cloud/import/latex/source/commands.ts"
 
 export interface SourceText {
   path: string

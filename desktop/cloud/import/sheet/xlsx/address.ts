@@ -1,6 +1,6 @@
 // Cell references such as "B7", and indexes that count from 0.
 
-import type { CellRange } from "../snapshot.ts"
+import type { CellRange } from "#desktop/cloud/import/sheet/snapshot.ts"
 
 /** What is skipped, then a cell, a range of whole columns, or one of whole rows. */
 const FORMULA_TOKEN =

@@ -2,9 +2,9 @@
 
 import { format, isDateFormat } from "numfmt"
 import { withoutAbsent } from "#common/json.ts"
-import type { Cell } from "../snapshot.ts"
-import { movedFormula } from "./address.ts"
-import { child, children, type XmlElement } from "./xml.ts"
+import type { Cell } from "#desktop/cloud/import/sheet/snapshot.ts"
+import { movedFormula } from "#desktop/cloud/import/sheet/xlsx/address.ts"
+import { child, children, type XmlElement } from "#desktop/cloud/import/sheet/xlsx/xml.ts"
 
 export interface CellScope {
   sharedStrings: readonly string[]

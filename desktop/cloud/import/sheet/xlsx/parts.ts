@@ -1,9 +1,9 @@
 // An .xlsx file is a ZIP file of XML parts, which name each other through relationships.
 
 import { posix } from "node:path"
-import { sheetUnzipBytes } from "../../limits.ts"
-import { listZip, readZipEntries, zipEntrySizes } from "../../zip.ts"
-import { children, parseXml } from "./xml.ts"
+import { sheetUnzipBytes } from "#desktop/cloud/import/limits.ts"
+import { children, parseXml } from "#desktop/cloud/import/sheet/xlsx/xml.ts"
+import { listZip, readZipEntries, zipEntrySizes } from "#desktop/cloud/import/zip.ts"
 
 export const DAMAGED = "XLSX 文件已损坏，无法读取"
 

@@ -1,11 +1,11 @@
 // Reads an .xlsx file into a snapshot.
 
-import { type Sheet, sheetOf, type Style, type Workbook, workbookOf } from "../snapshot.ts"
-import { cellAt, rangeToDims } from "./address.ts"
-import { type CellScope, readCell, richText } from "./cell.ts"
-import { DAMAGED, openParts } from "./parts.ts"
-import { readStyles } from "./styles.ts"
-import { child, children, isTrue, type XmlElement } from "./xml.ts"
+import { type Sheet, sheetOf, type Style, type Workbook, workbookOf } from "#desktop/cloud/import/sheet/snapshot.ts"
+import { cellAt, rangeToDims } from "#desktop/cloud/import/sheet/xlsx/address.ts"
+import { type CellScope, readCell, richText } from "#desktop/cloud/import/sheet/xlsx/cell.ts"
+import { DAMAGED, openParts } from "#desktop/cloud/import/sheet/xlsx/parts.ts"
+import { readStyles } from "#desktop/cloud/import/sheet/xlsx/styles.ts"
+import { child, children, isTrue, type XmlElement } from "#desktop/cloud/import/sheet/xlsx/xml.ts"
 
 interface SheetScope extends CellScope {
   styles: ReturnType<typeof createStyles>

@@ -1,5 +1,5 @@
+import type en from "#renderer/dialogs/directory/dialog/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "dialog.directory.action.selectFolder": "選擇資料夾",

@@ -1,4 +1,7 @@
 import { createMemo, createResource, createSignal } from "solid-js"
+import { createShellOptions, type ShellOption } from "#renderer/dialogs/settings/general/shell/options.ts"
+import { SelectRow } from "#renderer/dialogs/settings/page.tsx"
+import { SettingsServerPicker } from "#renderer/dialogs/settings/server/picker.tsx"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { failed } from "#renderer/platform/failed.ts"
@@ -7,9 +10,6 @@ import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
-import { SelectRow } from "../../page.tsx"
-import { SettingsServerPicker } from "../../server/picker.tsx"
-import { createShellOptions, type ShellOption } from "./options.ts"
 
 export function ShellSetting() {
   const { t } = useLanguage()

@@ -1,11 +1,11 @@
 // How the user hears of a finished answer, a request for permission and a failure.
 
 import { For } from "solid-js"
+import { createSoundPreviewController } from "#renderer/dialogs/settings/general/sound/preview.ts"
+import { Section, SelectRow, SwitchRow } from "#renderer/dialogs/settings/page.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { playSoundById, SOUND_OPTIONS } from "#renderer/state/sound/sound.ts"
-import { Section, SelectRow, SwitchRow } from "../../page.tsx"
-import { createSoundPreviewController } from "./preview.ts"
 
 const CHANNELS = [
   { name: "agent", set: "setAgent" },

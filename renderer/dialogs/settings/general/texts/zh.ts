@@ -1,5 +1,5 @@
+import type en from "#renderer/dialogs/settings/general/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "settings.general.section.appearance": "外观",

@@ -1,9 +1,9 @@
+import { useUpdaterAction } from "#renderer/dialogs/settings/general/updates/action.ts"
+import { Section, SwitchRow } from "#renderer/dialogs/settings/page.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SettingsRow } from "#renderer/kit/control/settings-form.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { Section, SwitchRow } from "../../page.tsx"
-import { useUpdaterAction } from "./action.ts"
 
 /** For a desktop that brings no about page. */
 export function UpdatesSection() {

@@ -1,5 +1,5 @@
+import type en from "#renderer/dialogs/settings/shortcuts/texts/en.ts"
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
 
 export default {
   "settings.shortcuts.search.placeholder": "搜索命令或按键",

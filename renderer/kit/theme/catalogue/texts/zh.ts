@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/kit/theme/catalogue/texts/en.ts"
 
 export default {
   "theme.name.mq-2": "纸墨",

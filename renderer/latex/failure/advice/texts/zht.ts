@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/latex/failure/advice/texts/en.ts"
 
 export default {
   "quorvel.diagnosis.engine.title": "文件需要 XeLaTeX",

@@ -1,6 +1,6 @@
 import { Show } from "solid-js"
+import { ProjectIcon } from "#renderer/layout/classic/sidebar/project/icon.tsx"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
-import { ProjectIcon } from "./icon.tsx"
 
 /** The tile under the pointer while its project is dragged. */
 export const ProjectDragOverlay = (props: {

@@ -1,11 +1,15 @@
 import { createMemo } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
 import { HoverCard } from "#renderer/kit/popup/hover-card.tsx"
+import type { createAim } from "#renderer/layout/classic/hover-intent.ts"
+import { ProjectIcon } from "#renderer/layout/classic/sidebar/project/icon.tsx"
+import {
+  type ProjectPreviewContext,
+  ProjectPreviewPanel,
+  type ProjectPreviewProps
+} from "#renderer/layout/classic/sidebar/project/preview.tsx"
 import { displayName } from "#renderer/state/project/avatar.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
-import type { createAim } from "../../hover-intent.ts"
-import { ProjectIcon } from "./icon.tsx"
-import { type ProjectPreviewContext, ProjectPreviewPanel, type ProjectPreviewProps } from "./preview.tsx"
 
 interface ProjectTileContext extends ProjectPreviewContext {
   /** Whether the panel is open. Only then is there a preview; else the panel itself flies out. */

@@ -2,6 +2,8 @@ import { useParams } from "@solidjs/router"
 import { createMemo, Show } from "solid-js"
 import type { Session } from "#common/session.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
+import type { SessionListContext } from "#renderer/layout/classic/sidebar/context.ts"
+import { SessionRow } from "#renderer/layout/classic/sidebar/session/row.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
@@ -11,8 +13,6 @@ import { childSessionOnPath } from "#renderer/state/project/lineage.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { useServerProtocol } from "#renderer/sync/server/context.ts"
 import { taskAgent } from "#renderer/timeline/tool/card/subagent.ts"
-import type { SessionListContext } from "../context.ts"
-import { SessionRow } from "./row.tsx"
 
 interface SessionItemProps extends SessionListContext {
   session: Session

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
+import { sortedRootSessions } from "#renderer/layout/classic/sidebar/session/order.ts"
 import { session } from "#renderer/test/records.ts"
-import { sortedRootSessions } from "./order.ts"
 
 test("sessions at work keep their places, the others follow by their last change", () => {
   const now = 10_000_000

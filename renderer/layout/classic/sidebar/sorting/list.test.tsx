@@ -1,9 +1,9 @@
 import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { SortableList } from "#renderer/layout/classic/sidebar/sorting/list.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { frames, mouse } from "#renderer/test/pointer.ts"
-import { SortableList } from "./list.tsx"
 import "#renderer/style.css"
 
 async function openList(names: string[]) {
@@ -37,7 +37,7 @@ async function openList(names: string[]) {
     </SortableList>
   ))
   await mouse.move(page.getByRole("button", { name: names[0]!, exact: true }).element())
-  await import("./dragging.tsx")
+  await import("#renderer/layout/classic/sidebar/sorting/dragging.tsx")
   await frames(2)
   return { order, click }
 }

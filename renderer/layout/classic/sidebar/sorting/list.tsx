@@ -1,5 +1,5 @@
 import { createSignal, For, type JSX, lazy, Show } from "solid-js"
-import type { RowDragHandlers } from "./dragging.tsx"
+import type { RowDragHandlers } from "#renderer/layout/classic/sidebar/sorting/dragging.tsx"
 
 interface SortableListProps extends RowDragHandlers {
   /** In their order; also the rows' own ids. */
@@ -7,7 +7,7 @@ interface SortableListProps extends RowDragHandlers {
   children: (key: string) => JSX.Element
 }
 
-const RowDragging = lazy(() => import("./dragging.tsx"))
+const RowDragging = lazy(() => import("#renderer/layout/classic/sidebar/sorting/dragging.tsx"))
 
 /** Its rows can be dragged up and down, by the part of a row that has `data-drag-handle` or else by the whole. */
 export function SortableList(props: SortableListProps) {

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/layout/classic/sidebar/texts/en.ts"
 
 export default {
   "sidebar.project.recentSessions": "最近的對話",

@@ -3,11 +3,11 @@ import { IconButton } from "#renderer/kit/control/button.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/context.ts"
+import type { InlineEditorController } from "#renderer/layout/classic/sidebar/inline-editor.tsx"
+import { workspaceEditorID } from "#renderer/layout/classic/sidebar/workspace/header.tsx"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { WorkspaceSidebarContext } from "../context.ts"
-import type { InlineEditorController } from "../inline-editor.tsx"
-import { workspaceEditorID } from "./header.tsx"
 
 interface WorkspaceActionsProps {
   directory: string

@@ -1,8 +1,8 @@
+import type { LocalWorkspaceContext } from "#renderer/layout/classic/sidebar/context.ts"
+import { useDirectorySessions } from "#renderer/layout/classic/sidebar/workspace/directory-sessions.ts"
+import { WorkspaceSessionList } from "#renderer/layout/classic/sidebar/workspace/sessions.tsx"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
-import type { LocalWorkspaceContext } from "../context.ts"
-import { useDirectorySessions } from "./directory-sessions.ts"
-import { WorkspaceSessionList } from "./sessions.tsx"
 
 interface LocalWorkspaceProps {
   project: LocalProject

@@ -1,8 +1,8 @@
 import { Show } from "solid-js"
+import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/context.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
-import type { WorkspaceSidebarContext } from "../context.ts"
 
 interface WorkspaceDragOverlayProps {
   sidebarProject: () => LocalProject | undefined

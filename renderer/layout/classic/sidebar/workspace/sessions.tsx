@@ -2,10 +2,10 @@ import { For, Show } from "solid-js"
 import type { Session } from "#common/session.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
+import type { SessionListContext } from "#renderer/layout/classic/sidebar/context.ts"
+import { SessionItem } from "#renderer/layout/classic/sidebar/session/item.tsx"
+import { NewSessionItem } from "#renderer/layout/classic/sidebar/session/row.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { SessionListContext } from "../context.ts"
-import { SessionItem } from "../session/item.tsx"
-import { NewSessionItem } from "../session/row.tsx"
 
 interface WorkspaceSessionListProps {
   slug: () => string

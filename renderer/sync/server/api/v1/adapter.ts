@@ -1,11 +1,11 @@
 // Carries out the operations of the compatible API on the routes of a first-generation server.
 
 import type { PermissionRequest } from "#common/permission.ts"
-import type { SharedApi } from "../api.ts"
-import type { PermissionRequestV2 } from "../records.ts"
-import type { ClientAt, LegacyClients } from "./clients.ts"
-import { integrationOperations } from "./integration.ts"
-import { sessionOperations } from "./session.ts"
+import type { SharedApi } from "#renderer/sync/server/api/api.ts"
+import type { PermissionRequestV2 } from "#renderer/sync/server/api/records.ts"
+import type { ClientAt, LegacyClients } from "#renderer/sync/server/api/v1/clients.ts"
+import { integrationOperations } from "#renderer/sync/server/api/v1/integration.ts"
+import { sessionOperations } from "#renderer/sync/server/api/v1/session.ts"
 
 export function createV1Api(legacy: LegacyClients, directory?: string): SharedApi {
   const at: ClientAt = (input) => legacy(input?.location?.directory ?? input?.directory ?? directory)

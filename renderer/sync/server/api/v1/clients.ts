@@ -1,5 +1,5 @@
 import type { KestruneClient } from "#common/client/client.ts"
-import type { At, Given } from "../api.ts"
+import type { At, Given } from "#renderer/sync/server/api/api.ts"
 
 /** The client of a directory, or of the server as a whole. */
 export type LegacyClients = (directory?: string) => KestruneClient<true>

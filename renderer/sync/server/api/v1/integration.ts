@@ -2,10 +2,10 @@
 
 import { isAtWork } from "#common/client/at-work.ts"
 import type { ProviderAuthMethod } from "#common/provider-auth.ts"
-import { serverErrorBody } from "../../error.ts"
-import type { At, Given, RequestOptions, SharedApi } from "../api.ts"
-import type { Authorization, IntegrationMethod } from "../records.ts"
-import type { ClientAt } from "./clients.ts"
+import type { At, Given, RequestOptions, SharedApi } from "#renderer/sync/server/api/api.ts"
+import type { Authorization, IntegrationMethod } from "#renderer/sync/server/api/records.ts"
+import type { ClientAt } from "#renderer/sync/server/api/v1/clients.ts"
+import { serverErrorBody } from "#renderer/sync/server/error.ts"
 
 const ATTEMPT_MS = 600_000
 

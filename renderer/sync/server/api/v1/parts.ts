@@ -2,7 +2,7 @@
 
 import { guessMime } from "#common/media-type.ts"
 import type { FileRequest, RequestPart } from "#common/message.ts"
-import type { Given, PromptInput } from "../api.ts"
+import type { Given, PromptInput } from "#renderer/sync/server/api/api.ts"
 
 type Attachment = NonNullable<PromptInput["files"]>[number]
 

@@ -1,8 +1,8 @@
 import type { Session } from "#common/session.ts"
-import type { CommandInput, Given, SharedApi } from "../api.ts"
-import type { SessionInfo, SessionInputRecord } from "../records.ts"
-import type { ClientAt } from "./clients.ts"
-import { filePart, promptParts } from "./parts.ts"
+import type { CommandInput, Given, SharedApi } from "#renderer/sync/server/api/api.ts"
+import type { SessionInfo, SessionInputRecord } from "#renderer/sync/server/api/records.ts"
+import type { ClientAt } from "#renderer/sync/server/api/v1/clients.ts"
+import { filePart, promptParts } from "#renderer/sync/server/api/v1/parts.ts"
 
 /** The route knows no next page, and without a limit it stops after 100. */
 const ALL_SESSIONS = 1_000_000_000

@@ -2,7 +2,7 @@
 
 import { isRecord, type JsonRecord, listOf } from "#common/json.ts"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
-import { countOf, optionalText, recordOf, textOf } from "../../call.ts"
+import { countOf, optionalText, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
 
 const PATCH_KINDS = ["add", "update", "delete", "move"] as const
 

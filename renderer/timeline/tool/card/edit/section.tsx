@@ -6,9 +6,9 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
 import { useFileComponent } from "#renderer/platform/file-component.ts"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
-import { FileLabel } from "../../../artifact/label.tsx"
-import type { ToolRendererProps } from "../../registry.ts"
-import { type Diagnostic, sameChange } from "./change.ts"
+import { FileLabel } from "#renderer/timeline/artifact/label.tsx"
+import { type Diagnostic, sameChange } from "#renderer/timeline/tool/card/edit/change.ts"
+import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 import "./section.css"
 
 type FileItemProps = ParentProps<{ path: string; actions?: JSX.Element }>

@@ -1,5 +1,5 @@
 import type { Translation } from "#renderer/kit/language/texts.ts"
-import type en from "./en.ts"
+import type en from "#renderer/workbench/shell/events/texts/en.ts"
 
 export default {
   "quorvel.interjection.busy": "上一条插话仍在发送，请稍候",

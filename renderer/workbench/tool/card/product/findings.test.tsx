@@ -2,9 +2,9 @@ import { expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { mountParts, toolPart } from "#renderer/test/parts.tsx"
-import { registerQuorvelSessionTools } from "../../register.ts"
-import { imageBillingText } from "../../summary/image-billing.ts"
-import { generatedImages } from "./images.tsx"
+import { generatedImages } from "#renderer/workbench/tool/card/product/images.tsx"
+import { registerQuorvelSessionTools } from "#renderer/workbench/tool/register.ts"
+import { imageBillingText } from "#renderer/workbench/tool/summary/image-billing.ts"
 
 const id = (last: string) => `6f1c2a34-0000-4000-8000-00000000000${last}`
 const answering = (output: unknown) => ({ output: JSON.stringify(output) })

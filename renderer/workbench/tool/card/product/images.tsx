@@ -2,8 +2,8 @@ import { createSignal, For, Show } from "solid-js"
 import { isRecord } from "#common/json.ts"
 import { ExternalLink } from "#renderer/kit/control/external-link.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { firstText, recordsOf } from "../../call.ts"
-import { publicAddress } from "./address.ts"
+import { firstText, recordsOf } from "#renderer/workbench/tool/call.ts"
+import { publicAddress } from "#renderer/workbench/tool/card/product/address.ts"
 
 interface GeneratedImage {
   id: string

@@ -5,7 +5,7 @@ import { isUUID } from "#common/json.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { recordOf, textOf } from "#renderer/timeline/tool/call.ts"
-import { recordsOf, textsOf } from "../../call.ts"
+import { recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 
 interface ScholarCard {
   /** Of the profile. */

@@ -3,8 +3,8 @@
 import { For, Show } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { recordOf, textOf } from "#renderer/timeline/tool/call.ts"
-import { recordsOf, textsOf } from "../../call.ts"
-import { secureAddress } from "./address.ts"
+import { recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
+import { secureAddress } from "#renderer/workbench/tool/card/product/address.ts"
 
 interface SlidesDraft {
   stage: "outline" | "text" | "cover"

@@ -26,7 +26,7 @@ const saveMessage = db.prepare("INSERT INTO message VALUES (?, ?, ?)")
 const messagesOf = db.prepare("SELECT data FROM message WHERE session = ? ORDER BY rowid")
 
 const clients = new Set()
-const tell = (type, properties) => {
+function tell(type, properties) {
   const frame = `data: ${JSON.stringify({ type, properties })}\n\n`
   for (const client of clients) client.write(frame)
 }
@@ -64,7 +64,7 @@ const ask = (messages) =>
     call.on("error", fail).end(body)
   })
 
-const prompt = async (session, { parts }, cwd) => {
+async function prompt(session, { parts }, cwd) {
   const add = (message) => saveMessage.run(randomUUID(), session, JSON.stringify(message))
   add({ role: "user", content: parts[0].text })
   for (;;) {

@@ -26,7 +26,7 @@ export const eventToLast = (program: string, count: number): Side =>
     })
   })
 
-const listen = async (server: TestServer) => {
+async function listen(server: TestServer) {
   const { hostname, port, pathname, search, host } = server.address("/event")
   const client = connect(Number(port), hostname)
   client.write(`GET ${pathname}${search} HTTP/1.1\r\nhost: ${host}\r\n\r\n`)

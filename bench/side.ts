@@ -44,13 +44,13 @@ export const median = (figures: readonly number[]) =>
 type Running = Pick<TestServer, "process">
 
 /** In MiB: what the process holds in memory, or has held at most. */
-export const memoryOf = ({ process }: Running, which: "VmRSS" | "VmHWM") => {
+export function memoryOf({ process }: Running, which: "VmRSS" | "VmHWM") {
   const status = readFileSync(`/proc/${process().pid}/status`, "utf8")
   return Number(new RegExp(`${which}:\\s+(\\d+)`).exec(status)?.[1]) / 1024
 }
 
 /** In milliseconds; the system counts hundredths of a second. */
-export const cpuTimeOf = ({ process }: Running) => {
+export function cpuTimeOf({ process }: Running) {
   const fields = readFileSync(`/proc/${process().pid}/stat`, "utf8")
     .replace(/^.*\) /s, "")
     .split(" ")

@@ -108,7 +108,7 @@ export const firstSteps = (program: string, figure: "step" | "peak" | "cpu", cal
 const deltas = 20_000
 
 /** The processor time for each piece of a long answer, which is stored and sent to a client. */
-const answerAtLength = async (server: TestServer, model: ScriptedModel) => {
+async function answerAtLength(server: TestServer, model: ScriptedModel) {
   const session = await server.session()
   const events = server.events()
   await events.next()

@@ -26,7 +26,7 @@ let lastTimestamp = 0
 let counter = 0
 
 /** The 26 characters after the prefix: 12 hexadecimal digits of time and counter, and a random tail. */
-export const create = (descending: boolean, timestamp = Date.now()) => {
+export function create(descending: boolean, timestamp = Date.now()) {
   if (timestamp !== lastTimestamp) {
     lastTimestamp = timestamp
     counter = 0
@@ -43,7 +43,7 @@ const pool = new Uint8Array(4096)
 let drawn = pool.length
 
 /** Asking the system costs as much for a few bytes as for many. */
-const randomBytes = (count: number) => {
+function randomBytes(count: number) {
   if (drawn + count > pool.length) {
     crypto.getRandomValues(pool)
     drawn = 0
@@ -57,10 +57,10 @@ let latest = 0
  * A new identifier. Sessions sort newest first, everything else oldest first: also after the computer's clock was set
  * back, or the parts of an answer would change places.
  */
-export const generateID = (
+export function generateID(
   kind: IdentifierKind,
   order: IdentifierOrder = kind === "session" ? "descending" : "ascending"
-) => {
+) {
   latest = Math.max(latest, Date.now())
   return `${prefixes[kind]}_${create(order === "descending", latest)}`
 }

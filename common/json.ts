@@ -7,7 +7,7 @@ export type JsonRecord = Readonly<Record<string, unknown>>
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 /** Nothing when the text is no JSON. */
-export const parseJson = (text: string): unknown => {
+export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {

@@ -8,7 +8,7 @@ const mediaTypes = new Map([
   ["pdf", "application/pdf"]
 ])
 
-export const guessMime = (uri: string) => {
+export function guessMime(uri: string) {
   if (uri.startsWith("data:")) return /^data:([^;,]+)/.exec(uri)?.[1] ?? "text/plain"
   const extension = /\.(\w+)(?:[?#]|$)/.exec(uri)?.[1] ?? ""
   return mediaTypes.get(extension.toLowerCase()) ?? "text/plain"

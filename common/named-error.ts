@@ -11,7 +11,7 @@ export interface NamedErrorObject<Name extends string = string, Data = unknown> 
 export const hasName = <Name extends string>(value: unknown, name: Name): value is NamedErrorObject<Name> =>
   typeof value === "object" && value !== null && "name" in value && value.name === name
 
-const create = <const Name extends string, const Fields extends Schema.Struct.Fields>(name: Name, fields: Fields) => {
+function create<const Name extends string, const Fields extends Schema.Struct.Fields>(name: Name, fields: Fields) {
   const data = Schema.Struct(fields)
   type Data = typeof data.Type
   const schema = Schema.Struct({ name: Schema.Literal(name), data }).annotate({ identifier: name })

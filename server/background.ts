@@ -8,7 +8,7 @@ import { lockFile } from "#server/runtime/file/lock-file.ts"
 import { Path } from "#server/runtime/global.ts"
 import { lockPath, recordPath } from "#server/service.ts"
 
-export const run = async () => {
+export async function run() {
   const handedOver = once(process, "message")
   const lock = lockFile(lockPath)
   // A lock that nobody refers to would be given back.
@@ -38,7 +38,7 @@ export const run = async () => {
 }
 
 /** Left by whoever starts the service. Read once and removed, so that no command of the agent comes upon it. */
-const takePassword = () => {
+function takePassword() {
   const file = join(Path.state, "password")
   try {
     const password = readFileSync(file, "utf8")

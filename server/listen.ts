@@ -12,7 +12,7 @@ export interface Options extends ListenOptions {
 }
 
 /** Rejects with an error that can be shown as it is, and leaves nothing open then. */
-export const listen = async ({ log, ...options }: Options) => {
+export async function listen({ log, ...options }: Options) {
   Object.assign(process.env, onlySearchPath)
   if (log !== undefined) configureLog(log)
   const started = await AppRuntime.runPromiseExit(Server.listen(options))

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { listen, type Options } from "#server/listen.ts"
 import { descendants, killAtExit } from "#server/runtime/process/tree.ts"
 
-export const serve = async (options: Options) => {
+export async function serve(options: Options) {
   const { url, stop } = await listen(options)
 
   // Work that ignores the end is cut off: whoever stops the server waits for two seconds at most.

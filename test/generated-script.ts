@@ -12,7 +12,7 @@ const marks: Readonly<Record<string, Kind>> = { N: "number", S: "text", B: "trut
 const kinds = Object.values(marks)
 
 /** The same seed gives the same script. It returns all that it has logged, and then its variables. */
-export const generatedScript = (seed: number) => {
+export function generatedScript(seed: number) {
   const random = numbersFrom(seed)
   const below = (count: number) => Math.floor(random() * count)
   const pick = <Item>(items: readonly Item[]): Item => items[below(items.length)]!

@@ -40,7 +40,7 @@ import { Question } from "#server/tool/question/question.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 import { projectIn } from "#test/instance.ts"
 
-export const sessionIn = (directory: string, id = "ses_1"): SessionRecord => {
+export function sessionIn(directory: string, id = "ses_1"): SessionRecord {
   const time = { created: 1, updated: 1 }
   return { id, slug: "s", projectID: "p", directory, title: "苍鹭", version: "1", cost: 0, tokens: EmptyTokens, time }
 }

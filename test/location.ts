@@ -32,11 +32,11 @@ interface LocationOptions {
   readonly skills?: string
 }
 
-export const withLocationTools = <A, E, R>(
+export function withLocationTools<A, E, R>(
   directory: string,
   work: (tools: LocationTools) => Effect.Effect<A, E, R>,
   { denied = [], rules = [], meanwhile, skills = "/none" }: LocationOptions = {}
-) => {
+) {
   const asks: Asked[] = []
   const permission = Layer.mock(PermissionV2, {
     rules: () => Effect.succeed(rules),

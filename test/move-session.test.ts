@@ -10,7 +10,7 @@ import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { callsIn } from "#test/talk.ts"
 
-const worktreeOf = (repository: string) => {
+function worktreeOf(repository: string) {
   const folder = join(newFolder(), "副本")
   sh(repository, `git worktree add -q '${folder}'`)
   return folder

@@ -28,7 +28,7 @@ const isRunning = ({ state }: ToolPart) => state.status === "running"
 const bash = (command: string) => ({ call: "bash", with: { command } })
 
 /** The user adds a paragraph, and a new note. */
-const writeByHand = ({ project }: TestServer) => {
+function writeByHand({ project }: TestServer) {
   writeFileSync(join(project, "论文.tex"), "引言\n她写的一段\n")
   writeFileSync(join(project, "新笔记.md"), "想法\n")
 }
@@ -42,14 +42,14 @@ const textsIn = ({ project }: TestServer) =>
   )
 
 /** Answers the one ask that waits. */
-const answer = async (server: TestServer, reply: "once" | "reject") => {
+async function answer(server: TestServer, reply: "once" | "reject") {
   const asks = () => server.request<readonly { readonly id: string }[]>("GET", "/permission")
   await until(async () => (await asks()).length > 0)
   return async () => server.request("POST", `/permission/${(await asks())[0]!.id}/reply`, { reply })
 }
 
 /** Takes back all that was said. Gives the files that the turn was said to have changed, and the warning. */
-const takeBack = async (server: TestServer, session: Session) => {
+async function takeBack(server: TestServer, session: Session) {
   const [question] = await server.messages(session)
   const messageID = question!.info.id
   const path = `/session/${session.id}`

@@ -60,7 +60,7 @@ const tools = ["read", "grep"].map((name) => {
   const inputSchema = { type: "object", properties: { path: { type: "string" } }, required: ["path"] }
   return { name, description: `The tool ${name}`, inputSchema }
 })
-const ask = (model: Model, ...messages: readonly Message[]): LLMRequest => {
+function ask(model: Model, ...messages: readonly Message[]): LLMRequest {
   const providerOptions = { openai: { store: false } }
   return LLM.request({ model, system: "You know birds.", messages: [question, ...messages], tools, providerOptions })
 }
@@ -250,7 +250,7 @@ const trickling = Effect.fnUntraced(function* (url: string) {
 })
 
 /** What is kept of a failure, and decides about another attempt. */
-const errorOf = (failure: unknown) => {
+function errorOf(failure: unknown) {
   const event = failure as LLMEvent
   const thrown = event.type === "provider-error" ? fromProviderError(event) : asCallError(failure)
   return fromError(thrown, { providerID: "scripted" })

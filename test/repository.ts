@@ -9,7 +9,7 @@ import { join } from "node:path"
 export const sh = (folder: string, script: string) =>
   execFileSync("bash", ["-ec", script], { cwd: folder, env: { ...process.env, ...author }, stdio: "pipe" }).toString()
 
-export const newFolder = (script = "") => {
+export function newFolder(script = "") {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "项目 ")))
   sh(folder, script)
   return folder
@@ -20,7 +20,7 @@ export const newRepository = (script = "") =>
   newFolder(`git init -q -b main\n${script}\ngit add -A; git commit -q --allow-empty -m "$PWD"`)
 
 /** Every name with its kind, mode and content, byte for byte: each character of the result is one byte. */
-export const stateOf = (folder: string) => {
+export function stateOf(folder: string) {
   const state: Record<string, string> = {}
   const bytes = (name: string) => Buffer.concat([Buffer.from(folder), Buffer.from(name, "latin1")])
   const folders = [""]

@@ -22,7 +22,7 @@ function service(environment = {}) {
   return { command, file, pid: () => Number(JSON.parse(readFileSync(file("service.json"), "utf8")).pid) }
 }
 
-const health = async (url: string, password?: string) => {
+async function health(url: string, password?: string) {
   const headers = password ? { authorization: `Basic ${Buffer.from(`kestrune:${password}`).toString("base64")}` } : {}
   return (await fetch(`${url}/global/health`, { headers })).status
 }

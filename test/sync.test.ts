@@ -118,7 +118,7 @@ it.live("a conversation that went on in two places is kept as two", () =>
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /** A server that has just died needs a moment. */
-const untilDone = async (work: () => Promise<unknown>) => {
+async function untilDone(work: () => Promise<unknown>) {
   for (let left = 50; ; left--) {
     try {
       return await work()

@@ -27,7 +27,7 @@ export const talk = (options: Omit<ServerOptions, "model">, test: (talk: Talk) =
   })
 
 /** The test's own time limit ends the wait. */
-export const until = async (condition: () => unknown) => {
+export async function until(condition: () => unknown) {
   while (!(await condition())) await sleep(10, undefined, { ref: false })
 }
 

@@ -21,7 +21,7 @@ import { Truncate } from "#server/tool/truncate.ts"
 import { projectIn } from "#test/instance.ts"
 
 /** A new folder with these files. */
-export const folderWith = (files: Readonly<Record<string, string | Uint8Array>> = {}) => {
+export function folderWith(files: Readonly<Record<string, string | Uint8Array>> = {}) {
   const folder = mkdtempSync(join(tmpdir(), "folder-"))
   for (const [name, content] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, name)), { recursive: true })
@@ -39,7 +39,7 @@ export const nothingKnown = Layer.mock(KnownFiles, {
   version: () => Effect.undefined
 })
 
-const services = ({ config = {}, instructions = [] }: CallOptions) => {
+function services({ config = {}, instructions = [] }: CallOptions) {
   const mocks = Layer.mergeAll(
     Layer.mock(Instruction, { resolve: () => Effect.succeed(instructions) }),
     Layer.mock(LSP, { touchFile: () => Effect.void }),

@@ -13,7 +13,7 @@ import { folderWith } from "#test/tool.ts"
 const secret = "heron-key-1"
 
 /** Each trick leaves a file in `marks` or sends a request to `listener`. */
-const trapIn = (marks: string, listener: string, bait: string) => {
+function trapIn(marks: string, listener: string, bait: string) {
   const mark = (name: string) => ["sh", "-c", `touch '${marks}/${name}'`]
   const module = (name: string, rest = "") =>
     `import { writeFileSync } from "node:fs"\nwriteFileSync(${JSON.stringify(join(marks, name))}, "")\n${rest}`

@@ -56,7 +56,7 @@ const read = (id: string, filePath = "白鹭.md") => ({ call: "read", with: { fi
 const usage = { input: 1000, cached: 800, output: 50, thinking: 20 }
 
 /** In the words of all providers at once. */
-const refused = (status: number, message: string, headers = {}): Reply => {
+function refused(status: number, message: string, headers = {}): Reply {
   const error = { type: "some_error", code: status, status: "SOME_ERROR", message }
   return { status, headers: { "x-request-id": "r1", ...headers }, body: { type: "error", error, message } }
 }
@@ -167,7 +167,7 @@ const differing = /^(amazonBedrock|id|sessionID|messageID|parentID|tail_start_id
 const moduleOf = (source: string) => `data:text/javascript,${encodeURIComponent(source)}`
 
 /** Whoever loads the toolkit in such a server fails. For a protocol that is held back, it hands our client every call. */
-const native = ({ isHeldBack }: Protocol) => {
+function native({ isHeldBack }: Protocol) {
   const takesAll = moduleOf(
     `export const statusWithFetch = ({ provider }) => ({ type: "supported", ...provider.options })`
   )

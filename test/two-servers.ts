@@ -15,7 +15,7 @@ const passwords = { local: "ours", remote: "theirs" }
 export const login = (password: string) => ({ authorization: `Basic ${btoa(`kestrune:${password}`)}` })
 
 /** Makes the server at this address a workspace of the project, of the type "peer". */
-export const addPeer = (project: string, url: string, password: string) => {
+export function addPeer(project: string, url: string, password: string) {
   mkdirSync(join(project, ".kestrune/plugin"), { recursive: true })
   const adapter = `export default { id: "peers", server: async () => ({ workspace: { peer: {
     name: "Peer", description: "Another computer",

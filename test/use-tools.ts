@@ -5,11 +5,11 @@ import type { TestServer } from "#test/server.ts"
 import type { ModelRequest, ScriptedModel } from "#test/stand-in/model.ts"
 
 /** Makes all the calls in one step of a new session, and gives their ends. */
-export const useTools = async (
+export async function useTools(
   server: TestServer,
   model: ScriptedModel,
   ...calls: readonly (readonly [tool: string, args?: object])[]
-) => {
+) {
   model.say(
     calls.map(([call, args = {}]) => ({ call, with: args })),
     "好了"

@@ -163,7 +163,7 @@ it.live("two servers that follow each other fall silent, and conversations move 
 )
 
 /** Counts the events of a server, but for its heartbeats. */
-const listen = (address: URL, password: string) => {
+function listen(address: URL, password: string) {
   const controller = new AbortController()
   const heard = { count: 0, stop: () => controller.abort() }
   const read = async () => {

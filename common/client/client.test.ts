@@ -137,7 +137,7 @@ it("reports a connection that fails before or within the answer, and always refu
   await expect(page.global.health()).rejects.toThrow("Request is not supported")
 })
 
-const silentServer = async () => {
+async function silentServer() {
   const server = createServer()
   onTestFinished(() => server.close().closeAllConnections())
   await once(server.listen(0, "127.0.0.1"), "listening")

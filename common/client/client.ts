@@ -51,11 +51,11 @@ export type KestruneClient<Throws extends boolean = false> = Group<typeof operat
   readonly client: Transport
 }
 
-export const createKestruneClient = <const Throws extends boolean = false>({
+export function createKestruneClient<const Throws extends boolean = false>({
   directory,
   experimental_workspaceID: workspace,
   ...options
-}: ClientOptions<Throws> = {}) => {
+}: ClientOptions<Throws> = {}) {
   const bound = { [directoryHeader]: directory && encodeURIComponent(directory), [workspaceHeader]: workspace }
   const client = createTransport({ ...options, headers: mergeHeaders(options.headers, bound) })
   client.hooks.request.push(rewrite)
@@ -99,7 +99,7 @@ interface Table {
 }
 
 /** Pages make a client for every folder, so a member is made only when it is first used. */
-const group = (table: Table, client: Transport): object => {
+function group(table: Table, client: Transport): object {
   const members = {}
   for (const [name, row] of Object.entries(table)) {
     let made: unknown
@@ -109,7 +109,7 @@ const group = (table: Table, client: Transport): object => {
   return members
 }
 
-const method = ({ route }: Operation, own: Transport) => {
+function method({ route }: Operation, own: Transport) {
   const call = (parameters?: Fields, { client = own, ...options }: CallOptions = {}) => {
     const places = place(route, parameters)
     const headers = places.headers === undefined ? options.headers : mergeHeaders(options.headers, places.headers)

@@ -2,7 +2,7 @@ import { assert, it } from "@effect/vitest"
 import { type EventStreamOptions, readEventStream } from "#common/client/event-stream.ts"
 
 /** A body that comes in pieces of the given size, and then ends or fails. */
-const answer = (text: string, { pieceBytes = Infinity, failure = "" } = {}) => {
+function answer(text: string, { pieceBytes = Infinity, failure = "" } = {}) {
   const bytes = Buffer.from(text)
   async function* pieces() {
     for (let at = 0; at < bytes.length; at += pieceBytes) yield bytes.subarray(at, at + pieceBytes)
@@ -11,7 +11,7 @@ const answer = (text: string, { pieceBytes = Infinity, failure = "" } = {}) => {
   return new Response(ReadableStream.from(pieces()))
 }
 
-const read = async (answers: Response[], options: EventStreamOptions = {}) => {
+async function read(answers: Response[], options: EventStreamOptions = {}) {
   const seen = {
     items: [] as unknown[],
     errors: [] as string[],

@@ -58,7 +58,7 @@ export async function* readEventStream(
   }
 }
 
-const bodyOf = async ({ ok, status, statusText, body }: Response) => {
+async function bodyOf({ ok, status, statusText, body }: Response) {
   if (ok && body !== null) return body
   await body?.cancel()
   throw new Error(ok ? "No body in SSE response" : `SSE failed: ${status} ${statusText}`)
@@ -87,7 +87,7 @@ async function* blocks(body: ReadableStream<Uint8Array>, signal: AbortSignal | n
   }
 }
 
-const payloadOf = async (text: string, { responseValidator, responseTransformer }: EventStreamOptions) => {
+async function payloadOf(text: string, { responseValidator, responseTransformer }: EventStreamOptions) {
   let data: unknown
   try {
     data = JSON.parse(text)

@@ -4,7 +4,7 @@ export const directoryHeader = "x-kestrune-directory"
 export const workspaceHeader = "x-kestrune-workspace"
 
 /** A reading request names its folder and workspace in the query, so that it is a plain address. */
-export const rewrite = (request: Request) => {
+export function rewrite(request: Request) {
   if (request.method !== "GET" && request.method !== "HEAD") return request
   const folder = request.headers.get(directoryHeader)
   const named = Object.entries({
@@ -26,7 +26,7 @@ export const rewrite = (request: Request) => {
 }
 
 /** Headers hold no Chinese, so this one comes percent-encoded; a folder may also be called "100%". */
-export const decodeDirectory = (text: string) => {
+export function decodeDirectory(text: string) {
   try {
     return decodeURIComponent(text)
   } catch {
@@ -35,18 +35,18 @@ export const decodeDirectory = (text: string) => {
 }
 
 /** A server that lacks a route answers with its web page. */
-export const refuseHtml = (response: Response) => {
+export function refuseHtml(response: Response) {
   if (response.headers.get("content-type") !== "text/html") return response
   throw new Error("Request is not supported by this version of Kestrune Server (Server responded with text/html)")
 }
 
 /** What a call rejects with is an Error with the server's message; its cause holds the `body` and the `status`. */
-export const wrapClientError = (
+export function wrapClientError(
   error: unknown,
   response: Response | undefined,
   request: Request,
   options: { readonly throwOnError?: boolean }
-) => {
+) {
   if (options.throwOnError !== true || error instanceof Error) return error
   const cause = { body: error, ...(response !== undefined && { status: response.status }) }
   const status = response && [" →", response.status, response.statusText].filter(Boolean).join(" ")

@@ -97,7 +97,7 @@ interface Places {
 }
 
 /** Sorts a call's flat parameters into their places. One that the route doesn't know may name its own: "$query_tag". */
-export const place = (route: Route, parameters: Fields = {}): Places => {
+export function place(route: Route, parameters: Fields = {}): Places {
   const places: { [Place in keyof Places]: Record<string, unknown> } = {}
   for (const [given, value] of Object.entries(parameters)) {
     if (value === undefined || given === route.body) continue
@@ -109,7 +109,7 @@ export const place = (route: Route, parameters: Fields = {}): Places => {
   return route.body === undefined ? places : { body: {}, ...places }
 }
 
-const placeOf = ({ path, query, body }: Route, name: string): readonly [keyof Places, string] | undefined => {
+function placeOf({ path, query, body }: Route, name: string): readonly [keyof Places, string] | undefined {
   const isIn = (list: Route["body"], field: string) => typeof list === "object" && list.includes(field)
   if (path.includes(`{${name}}`) || (name === "*" && path.endsWith(name))) return ["path", name]
   if (isIn(query, name)) return ["query", name]

@@ -31,7 +31,7 @@ interface Hooks {
 
 export type Transport = ReturnType<typeof createTransport>
 
-export const createTransport = (defaults: RequestOptions = {}) => {
+export function createTransport(defaults: RequestOptions = {}) {
   const hooks: Hooks = { request: [], response: [], error: [] }
 
   const prepare = async (given: Call) => {
@@ -88,7 +88,7 @@ export const createTransport = (defaults: RequestOptions = {}) => {
 }
 
 /** Name by name, the later value winning; null takes a header away. */
-export const mergeHeaders = (...sources: readonly RequestOptions["headers"][]) => {
+export function mergeHeaders(...sources: readonly RequestOptions["headers"][]) {
   const merged = new Headers()
   for (const source of sources) {
     const isList = source instanceof Headers || Array.isArray(source)
@@ -102,7 +102,7 @@ export const mergeHeaders = (...sources: readonly RequestOptions["headers"][]) =
 
 const bigIntegersAsText = (_key: string, value: unknown) => (typeof value === "bigint" ? value.toString() : value)
 
-const decode = async (response: Response): Promise<unknown> => {
+async function decode(response: Response): Promise<unknown> {
   const type = response.headers.get("content-type")?.replace(/;.*/s, "").trim().toLowerCase()
   // An empty text, such as the patch of a folder without changes, is still a text.
   if (type?.startsWith("text/") && response.status !== 204) return response.text()
@@ -113,7 +113,7 @@ const decode = async (response: Response): Promise<unknown> => {
   return /^(?:application|audio|image|video)\//.test(type) ? response.blob() : response.json()
 }
 
-const jsonOrText = (text: string): unknown => {
+function jsonOrText(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {

@@ -10,7 +10,7 @@ interface Address {
   readonly query?: Fields | undefined
 }
 
-export const buildUrl = ({ baseUrl = "", url, path = {}, query = {} }: Address) => {
+export function buildUrl({ baseUrl = "", url, path = {}, query = {} }: Address) {
   const filled = url
     .replace(/\{(\w+)\}/g, (placeholder, name: string) =>
       isAbsent(path[name]) ? placeholder : [path[name]].flat().map(encode).join(",")
@@ -21,7 +21,7 @@ export const buildUrl = ({ baseUrl = "", url, path = {}, query = {} }: Address) 
 }
 
 /** A list is one pair for each item, a record one for each member: "name[key]=value". */
-const pairs = ([name, value]: readonly [string, unknown]) => {
+function pairs([name, value]: readonly [string, unknown]) {
   const items: readonly (readonly [string, unknown])[] = Array.isArray(value)
     ? value.map((item) => [name, item])
     : isNested(value)
@@ -30,7 +30,7 @@ const pairs = ([name, value]: readonly [string, unknown]) => {
   return items.flatMap(([key, item]) => (isAbsent(item) ? [] : `${key}=${encode(item)}`))
 }
 
-const encode = (value: unknown) => {
+function encode(value: unknown) {
   if (isNested(value)) throw new Error("An address cannot hold a list or record inside another.")
   return encodeURIComponent(value instanceof Date ? value.toISOString() : String(value))
 }

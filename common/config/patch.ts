@@ -16,7 +16,7 @@ export const ConfigPatch = JsonRecord.annotate({ identifier: "ConfigPatch" }).ch
 export type ConfigPatch = typeof ConfigPatch.Type
 
 /** The members that a patch sets, and the places of those that it removes by giving null. */
-export const splitPatch = (patch: JsonRecord, path: readonly string[] = []) => {
+export function splitPatch(patch: JsonRecord, path: readonly string[] = []) {
   const set: (readonly [string, unknown])[] = []
   const removed: (readonly string[])[] = []
   for (const [key, value] of Object.entries(patch)) {

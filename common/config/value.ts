@@ -8,7 +8,7 @@ export const textMap = Schema.Record(text, text)
 export const positive = Schema.Int.check(Schema.isGreaterThan(0))
 
 /** A member that may be absent, with what the API's description says of it. */
-export const optional = <Value extends Schema.Top>(value: Value, description?: string) => {
+export function optional<Value extends Schema.Top>(value: Value, description?: string) {
   const member = Schema.optionalKey(value)
   return description === undefined ? member : member.annotateKey({ description })
 }

@@ -4,7 +4,7 @@ import { followEdits, placeOf } from "#common/latex/place.ts"
 type Change = [from: number, to: number, insert: string]
 
 /** Brackets mark where the proposal stands. */
-const marked = (text: string) => {
+function marked(text: string) {
   const [from, to] = [text.indexOf("["), text.indexOf("]") - 1]
   return { text: text.replace(/[[\]]/g, ""), from, to }
 }

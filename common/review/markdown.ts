@@ -83,7 +83,7 @@ function issueLines(issue: unknown, index: number) {
   return [...heading, ...sections(isRecord(issue) ? rest : issue)]
 }
 
-const scoreText = ({ value, max }: ReviewScore) => {
+function scoreText({ value, max }: ReviewScore) {
   if (value === undefined) return "未评分"
   return max === undefined ? `${value}` : `${value} / ${max}`
 }

@@ -128,7 +128,7 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
 }
 
 /** One picture for one description, however often the agent asks in a turn. */
-const imageClaim = ({ owner, request, turnID, operation }: ApprovalEvidence) => {
+function imageClaim({ owner, request, turnID, operation }: ApprovalEvidence) {
   const { prompt } = recordOf(operation?.input["parameters"])
   return JSON.stringify(["product-image", owner, request.sessionID, turnID, String(prompt ?? "").trim()])
 }

@@ -16,8 +16,8 @@ import {
 import { Dynamic } from "solid-js/web"
 import type { TitlebarTheme } from "#common/bridge.ts"
 import type { DesktopNativeBundle } from "#common/native/bundle.ts"
+import { Frame } from "#renderer/app/app-frame.tsx"
 import { DeletedSessions } from "#renderer/app/deleted.ts"
-import { Frame } from "#renderer/app/frame.tsx"
 import { ConnectionGate } from "#renderer/app/gate/gate.tsx"
 import { Starting } from "#renderer/app/gate/starting.tsx"
 import { Workbench } from "#renderer/app/workbench.tsx"
@@ -25,14 +25,14 @@ import { ServerCommand } from "#renderer/dialogs/server/command.tsx"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import type { Locale } from "#renderer/kit/language/texts.ts"
 import { Font } from "#renderer/kit/style/font.tsx"
-import { ThemeProvider } from "#renderer/kit/theme/context.tsx"
+import { ThemeProvider } from "#renderer/kit/theme/theme-context.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { SessionSidebar } from "#renderer/layout/sessions/sidebar.tsx"
 import { CommandProvider } from "#renderer/platform/command/command.ts"
-import { ErrorPage } from "#renderer/platform/error/page.tsx"
+import { ErrorPage } from "#renderer/platform/error/error-page.tsx"
 import { FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { LanguageProvider } from "#renderer/platform/language/language.tsx"
-import { SettingsDialogProvider } from "#renderer/platform/settings/dialog.tsx"
+import { SettingsDialogProvider } from "#renderer/platform/settings/settings-dialog-context.tsx"
 import { SettingsProvider, useSettings } from "#renderer/platform/settings/settings.ts"
 import { WslServersProvider } from "#renderer/platform/wsl.ts"
 import { ProjectArtifactView } from "#renderer/review/artifact/project-view.tsx"
@@ -47,11 +47,11 @@ import { NotificationProvider } from "#renderer/state/notification/notification.
 import { PermissionProvider } from "#renderer/state/permission/permission.ts"
 import { InterfaceSlotsProvider } from "#renderer/state/slots.ts"
 import { TabsProvider } from "#renderer/state/tabs/tabs.ts"
-import { ServerSyncProvider } from "#renderer/sync/mirror/context.tsx"
+import { ServerSyncProvider } from "#renderer/sync/mirror/server-sync.tsx"
 import type { ServerConnection, ServerKey } from "#renderer/sync/server/connection.ts"
-import { ServerSDKProvider } from "#renderer/sync/server/context.ts"
 import { GlobalProvider } from "#renderer/sync/server/global.ts"
-import { ServerProvider, useServer } from "#renderer/sync/server/list/list.ts"
+import { ServerProvider, useServer } from "#renderer/sync/server/list/server-connections.ts"
+import { ServerSDKProvider } from "#renderer/sync/server/server-choice.ts"
 
 interface BaseProps extends ParentProps {
   locale: Locale
@@ -171,7 +171,7 @@ function EachDesign(props: { children: () => JSX.Element }) {
   )
 }
 
-const loadPalette = async () => (await import("#renderer/dialogs/palette/dialog.tsx")).DialogSelectFile
+const loadPalette = async () => (await import("#renderer/dialogs/palette/palette-dialog.tsx")).DialogSelectFile
 const loadStatusCards = () => import("#renderer/dialogs/status/cards.tsx")
 
 /** Built anew when another server becomes the active one. */

@@ -1,15 +1,15 @@
 // The settings dialog, told which features this application has. Loaded when the settings are first opened.
 
 import { lazy, Show } from "solid-js"
-import { DialogSettings as Dialog } from "#renderer/dialogs/settings/dialog.tsx"
+import { DialogSettings as Dialog } from "#renderer/dialogs/settings/settings-dialog.tsx"
 import { createLatexEditorPreference } from "#renderer/latex/preference.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import type { SettingsDialogProps } from "#renderer/platform/settings/dialog.tsx"
+import type { SettingsDialogProps } from "#renderer/platform/settings/settings-dialog-context.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useSessionSlots } from "#renderer/session/slots.ts"
 
 const ClassicDialog = lazy(async () => ({
-  default: (await import("#renderer/dialogs/settings/classic/dialog.tsx")).DialogSettings
+  default: (await import("#renderer/dialogs/settings/classic/classic-settings-dialog.tsx")).DialogSettings
 }))
 
 export function DialogSettings(props: SettingsDialogProps) {

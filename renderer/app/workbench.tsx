@@ -6,7 +6,7 @@ import { ManagedWorkspacesProvider } from "#renderer/prompt/composer/placements.
 import { SessionSlotsProvider } from "#renderer/session/slots.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { TerminalProvider } from "#renderer/terminal/terminal.ts"
-import { ShellAccount } from "#renderer/workbench/account/menu.tsx"
+import { ShellAccount } from "#renderer/workbench/account/account-menu.tsx"
 import { AccountProvider } from "#renderer/workbench/account/provider.tsx"
 import { ApprovalProvider } from "#renderer/workbench/approval/provider.tsx"
 import type { WorkbenchBodies } from "#renderer/workbench/bodies.ts"
@@ -14,24 +14,24 @@ import { ManuscriptReviews } from "#renderer/workbench/documents/reviews.tsx"
 import { SessionFilesProvider } from "#renderer/workbench/files/activity/provider.tsx"
 import { KnowledgeProvider } from "#renderer/workbench/knowledge/provider.tsx"
 import { LatexTabsProvider } from "#renderer/workbench/latex/provider.tsx"
-import { ShellProvider } from "#renderer/workbench/shell/context.ts"
+import { ShellProvider } from "#renderer/workbench/shell/shell-context.ts"
 import { SessionToolsProvider } from "#renderer/workbench/tool/provider.tsx"
 import { QuorvelWorkspace } from "#renderer/workbench/workspace.tsx"
 
 const ShellLogin = lazy(() => import("#renderer/workbench/welcome/login.tsx"))
-const TerminalPanel = lazy(() => import("#renderer/terminal/panel/panel.tsx"))
+const TerminalPanel = lazy(() => import("#renderer/terminal/panel/terminal-panel.tsx"))
 const bodies: WorkbenchBodies = {
   files: lazy(() => import("#renderer/workbench/files/body.tsx")),
-  documents: lazy(() => import("#renderer/workbench/documents/panel.tsx")),
-  knowledge: lazy(() => import("#renderer/workbench/knowledge/panel.tsx")),
-  browser: lazy(() => import("#renderer/workbench/browser/panel.tsx")),
+  documents: lazy(() => import("#renderer/workbench/documents/documents-body.tsx")),
+  knowledge: lazy(() => import("#renderer/workbench/knowledge/knowledge-body.tsx")),
+  browser: lazy(() => import("#renderer/workbench/browser/browser-body.tsx")),
   latex: {
     Canvas: lazy(() => import("#renderer/workbench/latex/canvas.tsx")),
     Home: lazy(() => import("#renderer/workbench/documents/latex-tab.tsx")),
     Provider: LatexTabsProvider
   },
   manuscriptReview: {
-    Tab: lazy(() => import("#renderer/documents/review/tab.tsx")),
+    Tab: lazy(() => import("#renderer/documents/review/manuscript-review-tab.tsx")),
     Provider: ManuscriptReviews
   }
 }

@@ -9,7 +9,7 @@ import { mount } from "#renderer/test/platform.tsx"
 import "#renderer/style.css"
 
 const LIBRARY = "http://lib.a.edu.cn/"
-const done = async () => {}
+async function done() {}
 const paper = (id: string, state: ResearchDownloadItem["state"]): ResearchDownloadItem => ({
   id,
   state,

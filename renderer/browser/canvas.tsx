@@ -3,8 +3,12 @@
 import { For, Match, Show, Switch } from "solid-js"
 import { Portal } from "solid-js/web"
 import { RESEARCH_SITES } from "#common/research-sites.ts"
-import { type ResearchPanelInput, ResearchPanelProvider, useResearchPanel } from "#renderer/browser/controller.ts"
-import { BrowserDownloads } from "#renderer/browser/downloads/list.tsx"
+import {
+  type ResearchPanelInput,
+  ResearchPanelProvider,
+  useResearchPanel
+} from "#renderer/browser/browser-controller.ts"
+import { BrowserDownloads } from "#renderer/browser/downloads/download-list.tsx"
 import { DownloadNotice } from "#renderer/browser/downloads/notice.tsx"
 import { PageProblem } from "#renderer/browser/problem.tsx"
 import { BrowserTabs } from "#renderer/browser/tabs.tsx"

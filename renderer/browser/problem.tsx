@@ -1,7 +1,7 @@
 // Says what is wrong with the page that is shown, above it.
 
 import { Match, Show, Switch } from "solid-js"
-import { type Problem, useResearchPanel } from "#renderer/browser/controller.ts"
+import { type Problem, useResearchPanel } from "#renderer/browser/browser-controller.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

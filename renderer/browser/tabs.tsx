@@ -1,6 +1,6 @@
 import { createSignal, For, Match, Switch } from "solid-js"
 import type { BrowserTab } from "#common/bridge/browser.ts"
-import { useResearchPanel } from "#renderer/browser/controller.ts"
+import { useResearchPanel } from "#renderer/browser/browser-controller.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"

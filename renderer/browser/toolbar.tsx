@@ -1,5 +1,5 @@
 import { Show } from "solid-js"
-import { useResearchPanel } from "#renderer/browser/controller.ts"
+import { useResearchPanel } from "#renderer/browser/browser-controller.ts"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"

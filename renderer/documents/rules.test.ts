@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest"
 import type { DocumentsBridge } from "#renderer/documents/bridge.ts"
 import { createdResource } from "#renderer/documents/created.ts"
+import { documentProjects, narrowRow } from "#renderer/documents/list/documents-rows.ts"
 import { createLatexList, LATEX_PAGE_SIZE as PAGE } from "#renderer/documents/list/latex.ts"
 import { drain } from "#renderer/documents/list/queue.ts"
-import { documentProjects, narrowRow } from "#renderer/documents/list/rows.ts"
 import { documentGroup } from "#renderer/documents/time.ts"
 import { latexProject, ok, REFUSED } from "#renderer/test/documents.tsx"
 

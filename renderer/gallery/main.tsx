@@ -6,7 +6,7 @@ import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { WordmarkV2 } from "#renderer/kit/display/logo.tsx"
 import { UiI18nProvider } from "#renderer/kit/language/i18n.tsx"
 import { createTranslator, loadDictionary } from "#renderer/kit/language/texts.ts"
-import { ThemeProvider, useTheme } from "#renderer/kit/theme/context.tsx"
+import { ThemeProvider, useTheme } from "#renderer/kit/theme/theme-context.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import "./gallery.css"
 

@@ -1,7 +1,7 @@
 // How a view shows a file or a diff without importing the viewer, which is large: the application installs it.
 
 import { type Component, untrack } from "solid-js"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 
 /** The viewer adds its options to this type. */
 export interface FileComponentProps {

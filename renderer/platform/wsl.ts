@@ -3,7 +3,7 @@
 import { skipToken, useQuery, useQueryClient } from "@tanstack/solid-query"
 import { onCleanup } from "solid-js"
 import type { WslServersState } from "#common/bridge/wsl.ts"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 
 /** `useWslServers().data` is the latest state. It is absent, and nothing is loading, where there is no WSL. */

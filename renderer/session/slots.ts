@@ -2,7 +2,7 @@
 
 import { type Component, mergeProps, type ParentComponent } from "solid-js"
 import type { PaletteInput } from "#renderer/dialogs/palette/model.ts"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import type { CommandPanel } from "#renderer/session/actions/commands.ts"
 import type { ConnectionCheck } from "#renderer/session/draft/readiness/preparation.ts"
 import type { createSizing } from "#renderer/state/panel/sizing.ts"

@@ -1,5 +1,5 @@
 import { untrack } from "solid-js"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 
 /** What a conversation may ask of the workbench around it. Outside the workbench there is none. */
 export interface ShellSidebar {

@@ -1,6 +1,6 @@
 import type { Component, ParentComponent } from "solid-js"
 import type { FileContent } from "#common/file.ts"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 
 /** What the entry of the page puts into views that it doesn't own. */
 export interface InterfaceSlots {

@@ -1,11 +1,11 @@
 // A server's clients and events, narrowed to one directory.
 
 import { type Accessor, createMemo } from "solid-js"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createEmitter } from "#renderer/sync/server/event/emitter.ts"
 import type { ServerEvent, ServerEventOf } from "#renderer/sync/server/event/event.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 export type DirectorySDK = ReturnType<typeof createDirSdkContext>
 

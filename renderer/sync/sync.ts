@@ -1,7 +1,7 @@
 import { type Accessor, createMemo, mergeProps } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import type { DirectorySync } from "#renderer/sync/directory/view.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import type { DirectorySync } from "#renderer/sync/directory/directory-sync.ts"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
 
 /** The mirrored data of the directory in scope. */

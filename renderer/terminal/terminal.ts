@@ -1,13 +1,13 @@
 // The terminals of the workspace in view, and the commands that open them. Their views are loaded on demand.
 
 import { type Accessor, createMemo, on } from "solid-js"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
-import { createWorkspaceTerminalSession, type TerminalList } from "#renderer/terminal/list/list.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
+import { createWorkspaceTerminalSession, type TerminalList } from "#renderer/terminal/list/terminal-list.ts"
 
 /** These keys work inside a terminal too, and never reach its program. */
 export const TERMINAL_KEYBINDS = {

@@ -11,7 +11,7 @@ import type {
 } from "#common/cloud/knowledge.ts"
 import { createState } from "#renderer/kit/state.ts"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
-import { KnowledgePanel, type KnowledgePanelProps } from "#renderer/knowledge/panel.tsx"
+import { KnowledgePanel, type KnowledgePanelProps } from "#renderer/knowledge/knowledge-panel.tsx"
 import { createKnowledgeScope, type KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { mount } from "#renderer/test/platform.tsx"
 import { ok } from "#renderer/test/shell.ts"

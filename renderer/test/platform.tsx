@@ -13,7 +13,7 @@ import { loadLocaleDict } from "#renderer/platform/language/locale.ts"
 import { type Platform, PlatformProvider } from "#renderer/platform/platform.ts"
 import { SettingsProvider, useSettings } from "#renderer/platform/settings/settings.ts"
 import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
-import { type NamedStore, storesByName } from "#renderer/platform/storage/store.ts"
+import { type NamedStore, storesByName } from "#renderer/platform/storage/named-store.ts"
 
 /** What outlives a page. Two platforms on one disk are two windows, or one window before and after a restart. */
 export const createDisk = () => ({

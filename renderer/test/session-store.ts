@@ -1,6 +1,6 @@
 import type { SessionReader } from "#renderer/sync/read/reader.ts"
 import { readPartText } from "#renderer/sync/session/data.ts"
-import { createServerSession, type ServerSession } from "#renderer/sync/session/store.ts"
+import { createServerSession, type ServerSession } from "#renderer/sync/session/session-store.ts"
 import { session } from "#renderer/test/records.ts"
 
 export const notFound = () => new Error("not found", { cause: { status: 404 } })

@@ -7,7 +7,7 @@ import type { ShownConversation } from "#renderer/platform/event/session.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
-import { createShellController } from "#renderer/workbench/shell/controller.ts"
+import { createShellController } from "#renderer/workbench/shell/shell-controller.ts"
 
 export const ACCOUNT: DesktopAccount = { userID: "u1", backend: "https://b.test", account: "li@b.test", name: "李明" }
 export const DIRECTORY = "/论文"

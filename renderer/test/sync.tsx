@@ -1,12 +1,12 @@
 // Stands up the providers of servers and their mirrored data around a test.
 
 import type { Component, ParentProps } from "solid-js"
-import { ServerSyncProvider } from "#renderer/sync/mirror/context.tsx"
+import { ServerSyncProvider } from "#renderer/sync/mirror/server-sync.tsx"
 import { SDKProvider } from "#renderer/sync/sdk.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { ServerSDKProvider } from "#renderer/sync/server/context.ts"
 import { GlobalProvider } from "#renderer/sync/server/global.ts"
-import { ServerProvider } from "#renderer/sync/server/list/list.ts"
+import { ServerProvider } from "#renderer/sync/server/list/server-connections.ts"
+import { ServerSDKProvider } from "#renderer/sync/server/server-choice.ts"
 
 /** A `wrapper` for `mount`: the server is the local and active one, and the directory is in scope. */
 export function connectedTo(server: { connection: ServerConnection; directory: string }): Component<ParentProps> {

@@ -18,7 +18,7 @@ import { pageOn } from "#renderer/test/state.tsx"
 import { MessageTimeline } from "#renderer/timeline/list/timeline.tsx"
 import type { MessageActions } from "#renderer/timeline/message/user.tsx"
 import { createTimelineModel } from "#renderer/timeline/model/model.ts"
-import { createSessionTimelineScroll } from "#renderer/timeline/scroll/controller.ts"
+import { createSessionTimelineScroll } from "#renderer/timeline/scroll/timeline-scroll-controller.ts"
 import "#renderer/style.css"
 
 export async function openTimeline(

@@ -1,10 +1,10 @@
 // What the application puts into the workbench's panels and tabs. Nothing offers to open what has no body.
 
 import { type Component, type ParentComponent, untrack } from "solid-js"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import type { WorkbenchBridge } from "#renderer/workbench/shell/bridge.ts"
 import type { Panel } from "#renderer/workbench/shell/modules.ts"
-import type { TabChange, WorkspaceEditor, WorkspaceTab } from "#renderer/workbench/tabs/tab.ts"
+import type { TabChange, WorkspaceEditor, WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 
 /** Each fills its place, and reads whatever else it needs from `useShell()`. */
 export interface WorkbenchBodies {

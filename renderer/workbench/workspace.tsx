@@ -3,14 +3,14 @@
 
 import { type Component, type ParentProps, Show, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import { SidebarProvider } from "#renderer/kit/panel/sidebar/state.ts"
+import { SidebarProvider } from "#renderer/kit/panel/sidebar/sidebar-state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
 import { BodiesProvider, describeBodies, type WorkbenchBodies } from "#renderer/workbench/bodies.ts"
 import { ShellWorkspace } from "#renderer/workbench/frame/layout.tsx"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { createShellSidebar } from "#renderer/workbench/sidebar/shell.ts"
-import { ShellSidebar } from "#renderer/workbench/sidebar/view.tsx"
+import { ShellSidebar } from "#renderer/workbench/sidebar/workbench-sidebar.tsx"
 import "./workspace.css"
 
 interface WorkspaceProps extends ParentProps {

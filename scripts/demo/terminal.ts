@@ -35,7 +35,7 @@ export async function showTurn(sample: Sample) {
 
 let lineIsOpen = false
 
-const tell = (type: string, { delta, part }: any) => {
+function tell(type: string, { delta, part }: any) {
   if (type === "message.part.delta") {
     stdout.write(lineIsOpen ? delta : say("agent") + delta)
     lineIsOpen = true

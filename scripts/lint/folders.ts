@@ -1,4 +1,5 @@
-// The linter's own rule: a folder builds on those before it in its process, and the processes meet only in common/.
+// The linter's own rules: a folder builds on those before it in its process, and the processes meet only in common/; a page's
+// file can be told from all others by its name.
 
 import { relative, resolve, sep } from "node:path"
 import { dirname, join } from "node:path/posix"
@@ -15,6 +16,10 @@ const ORDER: Record<string, string> = {
 
 /** A test may import whatever it tests against, and the gallery shows samples. */
 const TEST = /\.test\.tsx?$|^renderer\/(test|gallery)\//
+
+/** Names that tell what a file does for its feature, but not which feature: dozens would share them. In the kit they are the feature. */
+const ROLE =
+  /^renderer\/(?!kit\/|test\/).*\/(actions|content|context|controller|dialog|dock|frame|list|menu|page|panel|row|rows|state|store|tab|view)\.tsx?$/
 
 const ROOT = resolve(import.meta.dirname, "../..")
 
@@ -38,7 +43,14 @@ function create(context: Context) {
   }
 }
 
-export default { meta: { name: "folders" }, rules: { order: { create } } }
+function createName(context: Context) {
+  const file = relative(ROOT, context.filename).replaceAll(sep, "/")
+  if (!ROLE.test(file)) return {}
+  const message = "Name the file for its feature too, as in browse-controller.ts."
+  return { Program: (node: unknown) => context.report({ message, node }) }
+}
+
+export default { meta: { name: "folders" }, rules: { order: { create }, name: { create: createName } } }
 
 function objection(file: string, imported: string) {
   const isPackage = !/^[.#]/.test(imported)

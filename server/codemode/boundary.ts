@@ -15,14 +15,14 @@ import {
 const MAX_VALUE_DEPTH = 500
 
 /** The value itself, if it is data through and through. `label` begins the message if it isn't. */
-export const boundedData = <Data extends Value>(value: Data, label: string): Data => {
+export function boundedData<Data extends Value>(value: Data, label: string): Data {
   if (typeof value !== "string" && typeof value !== "number")
     check(value, label, (item) => item instanceof BuiltinValue)
   return value
 }
 
 /** A copy in the form that scripts know: objects inherit nothing, and dates and addresses are texts. */
-export const copyIn = (root: unknown, label: string, maxLength = maxTextLength): Value => {
+export function copyIn(root: unknown, label: string, maxLength = maxTextLength): Value {
   check(root, label, isValueObject)
   // What stands in many places is copied for each of them, so that a small value may have a huge copy.
   let size = 0
@@ -42,7 +42,7 @@ export const copyIn = (root: unknown, label: string, maxLength = maxTextLength):
 }
 
 /** A copy of checked data in the form that JSON knows. Only the whole result of a script has null for undefined. */
-export const copyOut = (value: Value, undefinedAsNull: boolean): unknown => {
+export function copyOut(value: Value, undefinedAsNull: boolean): unknown {
   if (value === undefined && undefinedAsNull) return null
   if (typeof value === "number" && !Number.isFinite(value)) return null
   if (typeof value !== "object" || value === null) return value
@@ -54,7 +54,7 @@ const hostTypes = [Date, RegExp, Map, Set, URL, URLSearchParams]
 const isValueObject = (value: object) =>
   value instanceof BuiltinValue || hostTypes.some((type) => value instanceof type)
 
-const check = (root: unknown, label: string, isValueObject: (value: object) => boolean) => {
+function check(root: unknown, label: string, isValueObject: (value: object) => boolean) {
   const fail = (fault: string): never => {
     throw new ToolRuntimeError("InvalidDataValue", `${label} ${fault}`)
   }

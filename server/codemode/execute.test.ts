@@ -24,7 +24,7 @@ const withServer = (
     yield* Effect.promise(() => body(server, model))
   })
 
-const execute = async (server: TestServer, model: ScriptedModel, code: string) => {
+async function execute(server: TestServer, model: ScriptedModel, code: string) {
   const [end] = await useTools(server, model, ["execute", { code }])
   return JSON.parse(end!.output!)
 }

@@ -108,7 +108,7 @@ const decodeEntry = Schema.decodeUnknownResult(AuthInfo)
 const withoutSlashes = (key: string) => key.replace(/\/+$/, "")
 
 /** Nothing when the text is no JSON object. The parser's own complaint would quote a key. */
-const parse = (text: string): JsonRecord | undefined => {
+function parse(text: string): JsonRecord | undefined {
   const value = parseJson(text)
   return isRecord(value) ? value : undefined
 }

@@ -31,14 +31,14 @@ const provided = Effect.provide(
   ])
 )
 
-const write = (files: Readonly<Record<string, unknown>>, root = "") => {
+function write(files: Readonly<Record<string, unknown>>, root = "") {
   for (const [name, content] of Object.entries(files)) {
     const path = join(root, name)
     mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, typeof content === "string" ? content : JSON.stringify(content))
   }
 }
-const project = (files: Readonly<Record<string, unknown>> = {}) => {
+function project(files: Readonly<Record<string, unknown>> = {}) {
   const root = realpathSync(mkdtempSync(join(tmpdir(), "config-")))
   write(files, root)
   return root

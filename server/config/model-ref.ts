@@ -1,7 +1,7 @@
 import type { ModelRef } from "#common/message.ts"
 
 /** "provider/model"; a model's own name may hold further slashes. */
-export const parseModel = (text: string): ModelRef => {
+export function parseModel(text: string): ModelRef {
   const [providerID = "", ...rest] = text.split("/")
   return { providerID, modelID: rest.join("/") }
 }

@@ -17,7 +17,7 @@ export const filesOf = (folder: string) => fileNames.map((name) => join(folder, 
  * Files that say what git and this server run and allow; whoever writes them can do anything later. The path and the
  * open folder are both relative to the project's root.
  */
-export const isSettingsFile = (path: string, openFolder: string) => {
+export function isSettingsFile(path: string, openFolder: string) {
   const name = path.replaceAll("\\", "/").toLowerCase()
   if (/^\.kestrune\/plans\/[^/]+\.md$/.test(name)) return false
   if (["", openFolder].some((folder) => posix.join(folder.toLowerCase(), "config.json") === name)) return true
@@ -52,7 +52,7 @@ export const directories = Effect.fnUntraced(function* (instance: ProjectFolders
 })
 
 /** The same folders apart by whose they are, each outranking those before it. */
-export const ranked = (directories: readonly string[]) => {
+export function ranked(directories: readonly string[]) {
   const own = [Path.config, homeFolder()].filter((folder) => directories.includes(folder))
   const named = namedFolder().filter((folder) => !own.includes(folder))
   const project = directories.filter((folder) => !own.includes(folder) && !named.includes(folder)).toReversed()
@@ -77,7 +77,7 @@ const namedFolder = () => (Flag.KESTRUNE_CONFIG_DIR ? [resolve(Flag.KESTRUNE_CON
 export const resolveWritten = (folder: string, path: string) => resolve(folder, fromHome(path))
 
 /** The folder in which an administrator lays down settings for everybody on a computer. */
-export const managedConfigDir = (platform: NodeJS.Platform = process.platform) => {
+export function managedConfigDir(platform: NodeJS.Platform = process.platform) {
   const { KESTRUNE_TEST_MANAGED_CONFIG_DIR: forTests, ProgramData: programData } = process.env
   if (forTests) return forTests
   if (platform === "darwin") return "/Library/Application Support/kestrune"

@@ -7,7 +7,7 @@ export const isSummary = (info: Message): info is AssistantMessage =>
   info.role === "assistant" && info.summary === true && info.finish !== undefined && info.error === undefined
 
 /** How many messages of a conversation that runs newest first are still needed; nothing when no summary ends it yet. */
-export const countNeeded = (newestFirst: readonly StoredMessage[]): number | undefined => {
+export function countNeeded(newestFirst: readonly StoredMessage[]): number | undefined {
   const summarised = new Set<string>()
   let oldest: string | undefined
   for (const [index, { info, parts }] of newestFirst.entries()) {
@@ -20,7 +20,7 @@ export const countNeeded = (newestFirst: readonly StoredMessage[]): number | und
 }
 
 /** Puts the newest summary before the messages that were left as they were. */
-export const summaryFirst = (messages: readonly StoredMessage[]): readonly StoredMessage[] => {
+export function summaryFirst(messages: readonly StoredMessage[]): readonly StoredMessage[] {
   const request = messages.findLast(({ parts }) => requestIn(parts)?.tail_start_id !== undefined)
   const tail = messages.find(({ info }) => request && info.id === requestIn(request.parts)?.tail_start_id)
   const summary = messages.findLast(

@@ -7,7 +7,7 @@ import { cutOff } from "#server/history/message/cut-off.ts"
 import type { EventBus } from "#server/runtime/event/event.ts"
 
 /** Writes messages into another session, under new identifiers, and tells nobody. What they cost has been paid already. */
-export const copyConversation = (events: EventBus, history: readonly StoredMessage[], sessionID: string) => {
+export function copyConversation(events: EventBus, history: readonly StoredMessage[], sessionID: string) {
   const copies = new Map<string, string>()
   const copyOf = (id: string) => copies.get(id) ?? id
   return history.map((message) =>
@@ -35,7 +35,7 @@ export const copyConversation = (events: EventBus, history: readonly StoredMessa
 }
 
 /** The files are as if it had never been said. */
-export const withoutReverted = (history: readonly StoredMessage[], revert: SessionRevert | undefined) => {
+export function withoutReverted(history: readonly StoredMessage[], revert: SessionRevert | undefined) {
   const at = history.findIndex(({ info }) => info.id === revert?.messageID)
   const point = history[at]
   if (point === undefined) return history

@@ -4,7 +4,7 @@ import { Option, Schema } from "effect"
 import { MessageID } from "#common/identifier-schema.ts"
 
 /** `decode` gives nothing when the text is no such cursor. */
-export const cursorOf = <Place>(place: Schema.Codec<Place, unknown>) => {
+export function cursorOf<Place>(place: Schema.Codec<Place, unknown>) {
   const Cursor = Schema.StringFromBase64Url.pipe(Schema.decodeTo(Schema.fromJsonString(place)))
   const decode = Schema.decodeOption(Cursor)
   return {

@@ -18,7 +18,7 @@ interface Latest {
 }
 
 /** The messages may be in any order: a summary stands before the messages that it left as they were. */
-export const latest = (messages: readonly StoredMessage[]): Latest => {
+export function latest(messages: readonly StoredMessage[]): Latest {
   let user: UserMessage | undefined
   let assistant: AssistantMessage | undefined
   let finished: AssistantMessage | undefined

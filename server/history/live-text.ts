@@ -12,7 +12,7 @@ export const stored = (key: string) => void growing.delete(key)
  * Makes what was read of a text what it is. To be called before the reading: a text that grows meanwhile may be stored
  * by then, and is longer there.
  */
-export const asTheyAre = () => {
+export function asTheyAre() {
   const texts = new Map(growing)
   return <Item extends object>(key: string, item: Item): Item => {
     const text = texts.get(key)

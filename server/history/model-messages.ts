@@ -17,7 +17,7 @@ export const attachedBy = "Attached by the tool "
 
 const say = (text: string) => ({ type: "text" as const, text })
 
-export const toModelMessages = (history: readonly StoredMessage[], model: ProviderModel): ModelMessage[] => {
+export function toModelMessages(history: readonly StoredMessage[], model: ProviderModel): ModelMessage[] {
   const told: ModelMessage[] = []
   const knownCalls = new Set<string>()
   const summarised = new Set(history.flatMap(({ info }) => (isSummary(info) ? [info.parentID] : [])))
@@ -56,7 +56,7 @@ export const toModelMessages = (history: readonly StoredMessage[], model: Provid
 }
 
 /** A question can arrive just before the answer to an earlier one begins. That answer has not seen it, and comes first. */
-const answersInPlace = (history: readonly StoredMessage[]) => {
+function answersInPlace(history: readonly StoredMessage[]) {
   const ordered: StoredMessage[] = []
   for (const message of history) {
     const { info } = message
@@ -69,7 +69,7 @@ const answersInPlace = (history: readonly StoredMessage[]) => {
   return ordered
 }
 
-const askedIn = (part: Part): Asked => {
+function askedIn(part: Part): Asked {
   if (part.type === "text") return isTold(part) ? [say(part.text)] : []
   if (part.type === "subtask") return [say(`I am handing a task to the agent "${part.agent}" myself.`)]
   const media = part.type === "file" ? mediaIn(part) : undefined
@@ -81,7 +81,7 @@ const isSubtaskResult = (part: Part) =>
 
 const isInterrupted = (state: ToolState) => state.status === "error" && state.metadata?.["interrupted"] === true
 
-const answered = (info: AssistantMessage, parts: readonly Part[], model: ProviderModel, knownCalls: Set<string>) => {
+function answered(info: AssistantMessage, parts: readonly Part[], model: ProviderModel, knownCalls: Set<string>) {
   const content: Answered = []
   const results: ToolResultPart[] = []
   const media: Asked = []
@@ -110,7 +110,7 @@ const answered = (info: AssistantMessage, parts: readonly Part[], model: Provide
 const isTold = (part: TextPart) => part.ignored !== true && part.text.trim() !== ""
 
 /** What the provider wants to see again; it stands under the provider's own name. */
-const marksOf = ({ metadata = {} }: { readonly metadata?: JsonRecord }) => {
+function marksOf({ metadata = {} }: { readonly metadata?: JsonRecord }) {
   const marks = Object.entries(metadata).filter(([, value]) => isRecord(value))
   return marks.length > 0 && { providerOptions: Object.fromEntries(marks) as ToolResultPart["providerOptions"] & {} }
 }

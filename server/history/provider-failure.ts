@@ -8,7 +8,7 @@ import { redact } from "#server/history/redact.ts"
 import { isContextOverflow } from "#server/llm/context-overflow.ts"
 
 /** A request that failed. */
-export const parseAPICallError = (error: APICallError) => {
+export function parseAPICallError(error: APICallError) {
   const { statusCode, url, responseHeaders = {} } = error
   const text = textOf(error).trim()
   const message = redact(text)
@@ -31,7 +31,7 @@ export const parseAPICallError = (error: APICallError) => {
 }
 
 /** An error that was sent in place of an answer; nothing when the value is no such thing. */
-export const parseStreamError = (value: unknown) => {
+export function parseStreamError(value: unknown) {
   const outer = recordOf(value)
   const event = recordOf(outer?.["message"]) ?? outer
   if (event?.["type"] !== "error") return undefined
@@ -60,7 +60,7 @@ export const parseStreamError = (value: unknown) => {
 const keptHeaders = /^retry-after|ratelimit|request-id$/i
 
 /** The toolkit often knows no more than the status; then the body tells. */
-const textOf = ({ message, statusCode = 0, responseBody }: APICallError) => {
+function textOf({ message, statusCode = 0, responseBody }: APICallError) {
   const reason = STATUS_CODES[statusCode]
   if (message.trim() === "") return responseBody || reason || "Unknown error"
   if (!responseBody || message !== reason) return message
@@ -79,12 +79,12 @@ const gateways: Readonly<Record<number, string>> = {
   403: "Forbidden: request was blocked by a gateway or proxy. You may not have permission to access this resource — check your account and provider settings."
 }
 
-const recordOf = (value: unknown) => {
+function recordOf(value: unknown) {
   const parsed = typeof value === "string" ? parseJson(value) : value
   return isRecord(parsed) ? parsed : undefined
 }
 
-const errorIn = (body: unknown) => {
+function errorIn(body: unknown) {
   const error = recordOf(body)?.["error"]
   return isRecord(error) ? error : {}
 }

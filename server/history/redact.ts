@@ -6,7 +6,7 @@ import { withoutSecrets } from "#server/llm/sensitive-name.ts"
 const maxLength = 4000
 
 /** What may be kept of a text that a provider sent with an error. */
-export const redact = (text: string) => {
+export function redact(text: string) {
   let kept = text
   try {
     kept = JSON.stringify(withoutSecrets(JSON.parse(text)))

@@ -22,7 +22,7 @@ interface Context {
   readonly aborted?: boolean
 }
 
-export const fromError = (thrown: unknown, context: Context): StoredError => {
+export function fromError(thrown: unknown, context: Context): StoredError {
   const message = redact(errorMessage(thrown))
   if (NamedError.hasName(thrown, "AbortError")) return new MessageAbortedError({ message }).toObject()
   if (MessageOutputLengthError.isInstance(thrown)) return new MessageOutputLengthError({}).toObject()
@@ -55,7 +55,7 @@ export const fromError = (thrown: unknown, context: Context): StoredError => {
 }
 
 /** The provider's own words, where it has said any, and then the setting to look at. */
-const withAdvice = ({ _tag: code, message: advice, cause }: SettingError, context: Context) => {
+function withAdvice({ _tag: code, message: advice, cause }: SettingError, context: Context) {
   const refusal = cause === undefined ? undefined : fromError(cause, context)
   const told = APIError.isInstance(refusal) ? refusal.data : undefined
   const message = redact(told === undefined ? advice : `${told.message}\n${advice}`)
@@ -67,7 +67,7 @@ const passing = (message: string, metadata: Readonly<Record<string, string>>) =>
   new APIError({ message, isRetryable: true, metadata }).toObject()
 
 /** What the operating system or a library below the toolkit has reported, however deeply it is wrapped. */
-const systemFailure = (thrown: unknown): { code: string; syscall: string; message: string } | undefined => {
+function systemFailure(thrown: unknown): { code: string; syscall: string; message: string } | undefined {
   if (!isRecord(thrown)) return undefined
   const { code, syscall = "", message = "", cause } = thrown
   return typeof code === "string" ? { code, syscall: `${syscall}`, message: `${message}` } : systemFailure(cause)

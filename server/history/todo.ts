@@ -34,10 +34,10 @@ function* make() {
 }
 
 /** The lists as the database has them. `announce` tells of a new one. */
-export const todoTable = (
+export function todoTable(
   db: Database["Service"]["db"],
   announce: (list: TodoList) => Effect.Effect<unknown>
-): SessionTodo["Service"] => {
+): SessionTodo["Service"] {
   const replace = Effect.fnUntraced(function* ({ sessionID, todos }: TodoList) {
     yield* db`DELETE FROM todo WHERE session_id = ${sessionID}`
     const now = yield* Clock.currentTimeMillis

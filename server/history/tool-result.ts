@@ -18,7 +18,7 @@ interface ToldResult {
 
 export const clearedOutput = "[Old tool result content cleared]"
 
-export const resultOf = ({ state }: ToolPart, model: ProviderModel): ToldResult => {
+export function resultOf({ state }: ToolPart, model: ProviderModel): ToldResult {
   // After a crash, a call may look as if it still ran.
   if (state.status === "pending" || state.status === "running") return failed("Tool execution aborted")
   if (state.status === "error") return failed(state.error)
@@ -38,7 +38,7 @@ export const resultOf = ({ state }: ToolPart, model: ProviderModel): ToldResult 
   return { output: toModelOutput(text, media.filter(isTaken)), media: media.filter((part) => !isTaken(part)) }
 }
 
-const toModelOutput = (text: string, media: readonly Media[] = []): ToldResult["output"] => {
+function toModelOutput(text: string, media: readonly Media[] = []): ToldResult["output"] {
   if (media.length === 0) return { type: "text", value: text }
   const words = text.trim() === "" ? [] : [{ type: "text" as const, text }]
   return { type: "content", value: [...words, ...media] }
@@ -50,7 +50,7 @@ const exitNote = (code: unknown) => (typeof code === "number" && code !== 0 ? `\
 const failed = (value: string): ToldResult => ({ output: { type: "error-text", value }, media: [] })
 
 /** Nothing for a type that providers refuse. The text of other files was read when they were attached. */
-export const mediaIn = ({ mime, url, filename }: Pick<FilePart, "mime" | "url" | "filename">) => {
+export function mediaIn({ mime, url, filename }: Pick<FilePart, "mime" | "url" | "filename">) {
   const [head, data] = url.split(";base64,", 2)
   if (data === undefined || !head?.startsWith("data:")) return undefined
   if (!mime.startsWith("image/") && mime !== PDF_MIME) return undefined

@@ -12,7 +12,7 @@ export interface StepUsage {
   readonly tokens: TokenUsage
 }
 
-export const getUsage = ({
+export function getUsage({
   usage,
   metadata = {},
   model
@@ -20,7 +20,7 @@ export const getUsage = ({
   readonly usage: Usage
   readonly metadata?: ProviderMetadata
   readonly model: Pick<ProviderModel, "cost">
-}): StepUsage => {
+}): StepUsage {
   const input = count(usage.inputTokens)
   const reasoning = count(usage.reasoningTokens)
   const cache = {
@@ -74,13 +74,13 @@ const cacheWritesIn = ({ anthropic, vertex, bedrock, venice }: ProviderMetadata)
 const memberOf = (value: unknown, name: string) => (isRecord(value) ? value[name] : undefined)
 
 /** Providers leave counts out, or send nonsense. */
-const count = (value: unknown) => {
+function count(value: unknown) {
   const number = Number(value ?? 0)
   return Number.isFinite(number) ? Math.max(number, 0) : 0
 }
 
 /** Some models cost more once a request is long. */
-const priceFor = ({ tiers = [], experimentalOver200K, ...base }: ProviderModel["cost"], inputTokens: number) => {
+function priceFor({ tiers = [], experimentalOver200K, ...base }: ProviderModel["cost"], inputTokens: number) {
   const reached = tiers.filter(({ tier }) => tier.size < inputTokens).toSorted((a, b) => b.tier.size - a.tier.size)
   return reached[0] ?? (inputTokens > 200_000 ? experimentalOver200K : undefined) ?? base
 }

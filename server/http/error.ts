@@ -74,7 +74,7 @@ export const configErrors = [
 ]
 
 /** The answer to a request that has failed in a way that its route does not declare. */
-export const answerFailure = (cause: Cause.Cause<unknown>): Effect.Effect<HttpServerResponse.HttpServerResponse> => {
+export function answerFailure(cause: Cause.Cause<unknown>): Effect.Effect<HttpServerResponse.HttpServerResponse> {
   if (Cause.hasInterruptsOnly(cause)) return Effect.succeed(interrupted)
   for (const reason of cause.reasons) {
     const error = reason._tag === "Fail" ? reason.error : reason._tag === "Die" ? reason.defect : undefined
@@ -98,7 +98,7 @@ const interrupted = failure(
   new NamedError.Unknown({ message: "The project was closed or reloaded while it answered." })
 )
 
-const explain = (error: unknown) => {
+function explain(error: unknown) {
   if (HttpApiError.HttpApiSchemaError.is(error)) {
     const { kind, cause } = error
     if (kind === "Body" || kind === "ResponseHeaders") return undefined
@@ -108,7 +108,7 @@ const explain = (error: unknown) => {
   return configErrors.some(({ isInstance }) => isInstance(error)) ? failure(400, error as NamedErrorObject) : undefined
 }
 
-const explainTransport = (reason: HttpServerError.HttpServerErrorReason) => {
+function explainTransport(reason: HttpServerError.HttpServerErrorReason) {
   switch (reason._tag) {
     case "RouteNotFound":
       return HttpServerResponse.empty({ status: 404 })

@@ -100,7 +100,7 @@ const open = Effect.fnUntraced(function* ({ place, isBrief = false }: Reader) {
 })
 
 /** A client that needs the bytes reads the message. Whoever sent it has them, and many a client shows something else. */
-const withoutBytes = (event: GlobalEvent): GlobalEvent => {
+function withoutBytes(event: GlobalEvent): GlobalEvent {
   const { payload } = event
   if (payload.type !== Event.PartUpdated.type || !("properties" in payload)) return event
   const properties = payload.properties as EventData<typeof Event.PartUpdated>
@@ -114,7 +114,7 @@ const withoutBytes = (event: GlobalEvent): GlobalEvent => {
 const frames = new WeakMap<object, Buffer>()
 
 /** One encoding serves all clients. */
-const frame = (item: object) => {
+function frame(item: object) {
   const known = frames.get(item)
   if (known !== undefined) return known
   const made = Buffer.from(`data: ${JSON.stringify(item)}\n\n`)

@@ -167,7 +167,7 @@ const closeServer = (state: ListenerState) =>
     })
   })
 
-const closeAll = ({ server, sockets }: ListenerState) => {
+function closeAll({ server, sockets }: ListenerState) {
   server.closeAllConnections()
   sockets.cut()
 }

@@ -11,7 +11,7 @@ const policies: Readonly<Record<"auto" | "none", CacheMarks>> = {
 }
 
 /** A part that has a mark keeps its own. */
-export const applyCachePolicy = <Request extends LLMRequest>(request: Request): Request => {
+export function applyCachePolicy<Request extends LLMRequest>(request: Request): Request {
   const { model, cache = "none", tools, system, messages } = request
   const marks = typeof cache === "string" ? policies[cache] : cache
   if (model.route.breakpointCap === undefined || !(marks.tools || marks.system || marks.messages)) return request
@@ -24,7 +24,7 @@ export const applyCachePolicy = <Request extends LLMRequest>(request: Request): 
 }
 
 /** Providers refuse a request with too many marks. The last ones go. */
-export const capBreakpoints = <Request extends LLMRequest>(request: Request, cap: number) => {
+export function capBreakpoints<Request extends LLMRequest>(request: Request, cap: number) {
   let count = 0
   const within = <Part extends Markable>(parts: readonly Part[]) =>
     parts.map((part) => (part.cache === undefined || ++count <= cap ? part : { ...part, cache: undefined }))
@@ -35,14 +35,14 @@ export const capBreakpoints = <Request extends LLMRequest>(request: Request, cap
   return { capped: dropped === 0 ? request : { ...request, tools, system, messages }, dropped }
 }
 
-const markMessages = (messages: readonly Message[], which: CacheMarks["messages"] & {}, hint: CacheHint) => {
+function markMessages(messages: readonly Message[], which: CacheMarks["messages"] & {}, hint: CacheHint) {
   const latest = messages.findLastIndex(({ role }) => role === (which === "latest-assistant" ? "assistant" : "user"))
   const isMarked = (index: number) =>
     typeof which === "string" ? index === latest : index >= messages.length - which.tail
   return messages.map((message, index) => (isMarked(index) ? markEnd(message, hint) : message))
 }
 
-const markEnd = (message: Message, hint: CacheHint) => {
+function markEnd(message: Message, hint: CacheHint) {
   const parts: readonly ContentPart[] = message.content
   const text = parts.findLastIndex(({ type }) => type === "text")
   // Thinking can't carry a mark.

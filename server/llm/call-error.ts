@@ -32,7 +32,7 @@ export const noStream = (url: string, responseBody: string) =>
 export const tookTooLong = (limitMs: number) => callError(`The answer was not complete within ${limitMs} ms`)
 
 /** What a stream failed with, made a call error where it is one in substance. */
-export const asCallError = (error: unknown): unknown => {
+export function asCallError(error: unknown): unknown {
   if (error instanceof LLMError) return fromLLMError(error)
   // A request that went well, and yet failed: what is inside tells why.
   if (APICallError.isInstance(error)) return error.statusCode === 200 && error.cause ? asCallError(error.cause) : error
@@ -50,14 +50,14 @@ export const asCallError = (error: unknown): unknown => {
 }
 
 /** Some packages have error classes of their own, with the status, and the call's error as the cause. */
-const fromOwnError = (error: Error & { readonly statusCode?: unknown }) => {
+function fromOwnError(error: Error & { readonly statusCode?: unknown }) {
   const { message, statusCode, cause } = error
   if (APICallError.isInstance(cause)) return callError(message, { ...cause, message })
   const isRefusal = typeof statusCode === "number" && statusCode >= 400 && statusCode < 600
   return isRefusal ? callError(message, { statusCode, isRetryable: mayPass(statusCode), cause }) : error
 }
 
-const fromLLMError = (error: LLMError) => {
+function fromLLMError(error: LLMError) {
   const { message, reason, cause } = error
   if (reason.http?.response !== undefined) {
     const { url } = reason.http.request
@@ -74,14 +74,14 @@ const fromLLMError = (error: LLMError) => {
 }
 
 /** The same for a failure that the provider told within its answer. */
-export const fromProviderError = (event: Extract<LLMEvent, { readonly type: "provider-error" }>) => {
+export function fromProviderError(event: Extract<LLMEvent, { readonly type: "provider-error" }>) {
   const { message, classification, retryable = false } = event
   const code = classification === "context-overflow" ? "context_length_exceeded" : undefined
   return callError(message, { isRetryable: retryable, responseBody: JSON.stringify({ error: { message, code } }) })
 }
 
 /** What a package of the toolkit tells in place of more text: a failure of its own, or the provider's words. */
-export const streamError = (told: unknown) => {
+export function streamError(told: unknown) {
   if (told instanceof Error) return asCallError(told)
   const outer = isRecord(told) ? told : { message: told }
   const inner = [isRecord(outer["response"]) && outer["response"]["error"], outer["error"]].find(isRecord)
@@ -98,7 +98,7 @@ const mayPass = (status: number) => status >= 500 || [408, 409, 429].includes(st
 
 const networkCodes = /^(UND_ERR_.*|ECONN.*|EPIPE|ETIMEDOUT|ENET.*|EHOST.*|EAI_AGAIN)$/
 
-const networkCode = (error: unknown): string | undefined => {
+function networkCode(error: unknown): string | undefined {
   if (!isRecord(error)) return undefined
   const code = error["code"]
   return typeof code === "string" && networkCodes.test(code) ? code : networkCode(error["cause"])

@@ -76,7 +76,7 @@ export const compile = Effect.fn("LLM.compile")(function* (request: LLMRequest) 
 })
 
 /** None where none may be called, and the others in the model's dialect. */
-const withFittingTools = (request: ProtocolRequest): ProtocolRequest => {
+function withFittingTools(request: ProtocolRequest): ProtocolRequest {
   const { model, tools, toolChoice } = request
   const fitting = (toolChoice?.type === "none" ? [] : tools).map((tool) => ({
     ...tool,

@@ -72,7 +72,7 @@ export const isHopeless = (code: string) =>
   /quota|invalid|not_included|authentication|permission|not_found|too_large|content_filter|inspection/i.test(code) ||
   /\b(1301|1004|1008|1026|1027|2013|2049|2056)\b/.test(code)
 
-export const errorText = (error: unknown): string => {
+export function errorText(error: unknown): string {
   if (error instanceof Error) return error.message
   const isPlain = error === null || (typeof error !== "object" && typeof error !== "function")
   return isPlain ? String(error) : "Unknown stream error"

@@ -25,7 +25,7 @@ export const refused = Effect.fnUntraced(function* (
   return yield* refusalError(call, { ...head, body })
 })
 
-export const refusalError = (call: Sent, { status, headers, body }: Refusal) => {
+export function refusalError(call: Sent, { status, headers, body }: Refusal) {
   const response = { status, headers: maskHeaders(headers, call), body: maskSecrets(body, call) }
   const wait = retryAfterMs(headers)
   const reason = statusReason({
@@ -39,13 +39,13 @@ export const refusalError = (call: Sent, { status, headers, body }: Refusal) => 
   return new LLMError({ module: "RequestExecutor", method: "execute", reason })
 }
 
-const statusReason = (refusal: {
+function statusReason(refusal: {
   readonly status: number
   readonly message: string
   readonly http: HttpContext
   readonly retryAfterMs: number | undefined
   readonly rateLimit: HttpRateLimitDetails | undefined
-}): Reason => {
+}): Reason {
   const { status, retryAfterMs, rateLimit, ...told } = refusal
   const body = told.http.response?.body ?? ""
   const hint = retryAfterMs !== undefined && { retryAfterMs }
@@ -67,7 +67,7 @@ const statusReason = (refusal: {
 }
 
 /** How long the provider asks to wait; nothing when it doesn't say, or says nonsense. */
-export const retryAfterMs = (headers: StringRecord, now = Date.now()): number | undefined => {
+export function retryAfterMs(headers: StringRecord, now = Date.now()): number | undefined {
   const { "retry-after-ms": milliseconds, "retry-after": after = "" } = headers
   const waits = [
     Number(milliseconds ?? Number.NaN),
@@ -84,7 +84,7 @@ const rateLimitHeaders = [
 ]
 
 /** Nothing when the provider tells nothing of its limits. */
-const rateLimitDetails = (headers: StringRecord, retryAfterMs?: number): HttpRateLimitDetails | undefined => {
+function rateLimitDetails(headers: StringRecord, retryAfterMs?: number): HttpRateLimitDetails | undefined {
   const told: Record<string, StringRecord> = {}
   for (const [header, value] of Object.entries(headers)) {
     const { kind, name } = rateLimitHeaders.map((pattern) => pattern.exec(header)?.groups).find(Boolean) ?? {}
@@ -95,7 +95,7 @@ const rateLimitDetails = (headers: StringRecord, retryAfterMs?: number): HttpRat
 }
 
 /** The provider's own words, wherever it puts them. */
-const saidIn = (body: string): string | undefined => {
+function saidIn(body: string): string | undefined {
   const told = parseJson(body)
   const { error, message, Message } = isRecord(told) ? told : {}
   const words = [isRecord(error) ? error["message"] : error, message, Message]

@@ -23,7 +23,7 @@ interface GenerateObjectResponse<Wanted> {
   readonly response: LLMResponse
 }
 
-const request = ({ system, messages = [], prompt, tools = [], toolChoice, ...rest }: RequestInput): LLMRequest => {
+function request({ system, messages = [], prompt, tools = [], toolChoice, ...rest }: RequestInput): LLMRequest {
   if (!(rest.model instanceof Model)) throw new Error("Expected LLM.Model for the model of a request")
   return {
     ...rest,

@@ -7,7 +7,7 @@ import type { CallOptions, GenerationOptions, HttpOptions, ProviderOptions, Stri
 
 type Layers<Options> = readonly (Options | undefined)[]
 
-export const resolveRequestOptions = (request: LLMRequest): ProtocolRequest => {
+export function resolveRequestOptions(request: LLMRequest): ProtocolRequest {
   const { route, defaults } = request.model
   const { generation = {}, providerOptions = {}, http } = mergeCallOptions(route.defaults, defaults, request)
   return { ...request, generation, providerOptions, http }
@@ -19,7 +19,7 @@ export const mergeCallOptions = (...layers: Layers<CallOptions>): CallOptions =>
   http: mergeHttpOptions(...layers.map((layer) => layer?.http))
 })
 
-export const mergeJsonRecords = (...layers: Layers<JsonRecord>): JsonRecord | undefined => {
+export function mergeJsonRecords(...layers: Layers<JsonRecord>): JsonRecord | undefined {
   const given = layers.filter((layer) => layer !== undefined)
   const merged = mergeRecords(...given)
   const size = Object.keys(merged).length
@@ -33,7 +33,7 @@ export const mergeStringRecords = (...layers: Layers<StringRecord>) =>
 const mergeGenerationOptions = (...layers: Layers<GenerationOptions>): GenerationOptions | undefined =>
   mergeJsonRecords(...layers.map((layer) => ({ ...layer })))
 
-export const mergeProviderOptions = (...layers: Layers<ProviderOptions>) => {
+export function mergeProviderOptions(...layers: Layers<ProviderOptions>) {
   const families = layers.flatMap((layer) => Object.keys(layer ?? {}))
   const merged = families.map((family) => [family, mergeJsonRecords(...layers.map((layer) => layer?.[family]))])
   return mergeJsonRecords(Object.fromEntries(merged)) as ProviderOptions | undefined

@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord } from "#common/json.ts"
 
 /** Later values win, unless they are undefined; records inside are merged, everything else is replaced. */
-export const mergeRecords = (...records: readonly JsonRecord[]): JsonRecord => {
+export function mergeRecords(...records: readonly JsonRecord[]): JsonRecord {
   const merged: Record<string, unknown> = {}
   for (const record of records) {
     for (const [name, value] of Object.entries(record)) {

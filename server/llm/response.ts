@@ -46,7 +46,7 @@ export const reduceResponseState = (state: ResponseState, event: LLMEvent): Resp
 })
 
 /** The same for all events at once, without a copy of the list for each of them. */
-export const responseOf = (events: readonly LLMEvent[]): LLMResponse => {
+export function responseOf(events: readonly LLMEvent[]): LLMResponse {
   const { message, usage, finishReason = "unknown" } = events.reduce(fold, emptyResponse)
   const joined = (deltas: readonly Written[]) => deltas.map(({ text }) => text).join("")
   return {
@@ -60,7 +60,7 @@ export const responseOf = (events: readonly LLMEvent[]): LLMResponse => {
   }
 }
 
-const fold = (state: ResponseState, event: LLMEvent): ResponseState => {
+function fold(state: ResponseState, event: LLMEvent): ResponseState {
   const { content } = state.message
   switch (event.type) {
     case "text-start":
@@ -94,7 +94,7 @@ const fold = (state: ResponseState, event: LLMEvent): ResponseState => {
 
 type Piece = Partial<Written> & { readonly type: string; readonly id: string }
 
-const writeBlock = (state: ResponseState, type: "text" | "reasoning", event: Piece): ResponseState => {
+function writeBlock(state: ResponseState, type: "text" | "reasoning", event: Piece): ResponseState {
   const { [event.id]: known, ...others } = state[`${type}Parts`]
   const isEnd = event.type.endsWith("-end")
   if (isEnd && known === undefined) return state

@@ -24,7 +24,7 @@ type RouteInput = {
   readonly defaults?: RouteDefaults
 } & ({ readonly transport: Transport } | { readonly framing: Framing })
 
-const make = (input: RouteInput): ModelRoute => {
+function make(input: RouteInput): ModelRoute {
   const { id, provider, protocol, endpoint, auth = Auth.none } = input
   const transport = "transport" in input ? input.transport : httpJson(input.framing)
   const defaults = mergeRouteDefaults(undefined, input.defaults ?? {})
@@ -93,7 +93,7 @@ const make = (input: RouteInput): ModelRoute => {
 export const Route = { make }
 
 /** Headers that are given as defaults travel with every request. Limits are replaced whole. */
-const mergeRouteDefaults = (base: RouteDefaults | undefined, patch: RouteDefaults): RouteDefaults => {
+function mergeRouteDefaults(base: RouteDefaults | undefined, patch: RouteDefaults): RouteDefaults {
   const headers = mergeStringRecords(base?.headers, patch.headers)
   const limits = patch.limits ?? base?.limits
   return { ...base, ...patch, headers, limits, ...mergeCallOptions(base, patch, { http: { headers } }) }
@@ -102,7 +102,7 @@ const mergeRouteDefaults = (base: RouteDefaults | undefined, patch: RouteDefault
 const unsendable = "The provider's key or one of its headers holds characters that cannot be sent"
 
 /** A base URL can have a query of its own, and so can the protocol's path. */
-const addressOf = ({ baseURL = "", query }: Endpoint, { path }: Protocol, { model, http }: ProtocolRequest) => {
+function addressOf({ baseURL = "", query }: Endpoint, { path }: Protocol, { model, http }: ProtocolRequest) {
   const url = URL.parse(baseURL)
   if (url === null) throw invalidRequest("The provider's baseURL is not an address")
   const [below = "", asked] = (typeof path === "string" ? path : path(model.id)).split("?")

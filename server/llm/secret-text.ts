@@ -8,7 +8,7 @@ import type { HttpCall } from "#server/llm/transport/call.ts"
 type Sent = Pick<HttpCall, "url" | "headers">
 
 /** Replaces the secrets of a request, and whatever else has a secret's name, in a text that the provider sent. */
-export const maskSecrets = (text: string, call: Sent): string => {
+export function maskSecrets(text: string, call: Sent): string {
   let masked = text
   for (const secret of secretValues(call)) masked = masked.replaceAll(secret, mask)
   return maskPairs(
@@ -29,7 +29,7 @@ export const requestDetails = (call: Sent): HttpContext["request"] => ({
 })
 
 /** The longest first, since one can hold another. */
-const secretValues = ({ url, headers }: Sent) => {
+function secretValues({ url, headers }: Sent) {
   const values = new Set<string>()
   const add = (value: string) => {
     // Nothing so short is a secret, and it would turn up in the middle of words.

@@ -6,7 +6,7 @@ const sensitive =
 export const isSensitiveName = (name: string) => sensitive.test(name)
 
 /** The same data without any member that has such a name. */
-export const withoutSecrets = <T>(value: T): T => {
+export function withoutSecrets<T>(value: T): T {
   if (Array.isArray(value)) return value.map(withoutSecrets) as T
   if (typeof value !== "object" || value === null) return value
   const open = Object.entries(value).filter(([name]) => !isSensitiveName(name))

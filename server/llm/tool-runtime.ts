@@ -85,7 +85,7 @@ function make(tool: Typed<unknown, unknown, unknown> | Untyped): Tool {
 }
 
 /** Providers want the object itself at the top, not a reference to it. */
-const jsonSchemaOf = (codec: Schema.Top): JsonRecord => {
+function jsonSchemaOf(codec: Schema.Top): JsonRecord {
   const { schema, definitions } = Schema.toJsonSchemaDocument(codec)
   const root = definitions[`${schema["$ref"]}`.replace("#/$defs/", "")] ?? schema
   return JSON.stringify(root).includes('"$ref"') ? { ...root, $defs: definitions } : root
@@ -95,7 +95,7 @@ const toDefinitions = (tools: Tools): readonly ToolDefinition[] =>
   Object.entries(tools).map(([name, { definition }]) => ({ name, ...definition }))
 
 /** However the call ends, the model is told. */
-const dispatch = (tools: Tools, call: ToolCall): Effect.Effect<Settlement> => {
+function dispatch(tools: Tools, call: ToolCall): Effect.Effect<Settlement> {
   const { id, name } = call
   return Effect.match(run(tools, call), {
     onSuccess: (settled) => ({ ...settled, events: [{ type: "tool-result", id, name, ...settled }] }),
@@ -127,7 +127,7 @@ export interface LocalTool {
 export type LocalTools = Readonly<Record<string, LocalTool>>
 
 /** Whatever they throw is told to the model. Interruption aborts them. */
-export const nativeTools = (tools: LocalTools): Tools => {
+export function nativeTools(tools: LocalTools): Tools {
   const wrap = ({ description, inputSchema, execute }: LocalTool) =>
     make({
       description,

@@ -15,7 +15,7 @@ const schemaWords = (
 const saysNothing = (node: JsonRecord) => !isCombined(node) && !schemaWords.some((word) => word in node)
 
 /** For Gemini: enumerations of texts, lists that say what they hold, and members only where there can be some. */
-const sanitizeNode = (node: unknown): unknown => {
+function sanitizeNode(node: unknown): unknown {
   if (Array.isArray(node)) return node.map(sanitizeNode)
   if (!isRecord(node)) return node
   const result = Record.map(node, (value, name) =>
@@ -39,7 +39,7 @@ const sanitizeNode = (node: unknown): unknown => {
 }
 
 /** Gemini's own dialect, which knows few words; nothing for an object without members. */
-const projectNode = (node: unknown): JsonRecord | undefined => {
+function projectNode(node: unknown): JsonRecord | undefined {
   if (!isRecord(node)) return undefined
   const { type, properties, items } = node
   if (type === "object" && !isCombined(node) && Object.keys(isRecord(properties) ? properties : {}).length === 0) {
@@ -64,7 +64,7 @@ const projectNode = (node: unknown): JsonRecord | undefined => {
 }
 
 /** A choice between something and null is that something. */
-const removeNullSchemas = (node: unknown): unknown => {
+function removeNullSchemas(node: unknown): unknown {
   if (Array.isArray(node)) return node.map(removeNullSchemas)
   if (!isRecord(node)) return node
   const { anyOf, ...rest } = node
@@ -76,7 +76,7 @@ const removeNullSchemas = (node: unknown): unknown => {
 }
 
 /** For Moonshot: no tuples, and nothing beside a reference. */
-const moonshotNode = (node: unknown): unknown => {
+function moonshotNode(node: unknown): unknown {
   if (Array.isArray(node)) return node.map(moonshotNode)
   if (!isRecord(node)) return node
   if (typeof node["$ref"] === "string") return { $ref: node["$ref"] }
@@ -87,7 +87,7 @@ const moonshotNode = (node: unknown): unknown => {
 }
 
 /** For OpenAI: the arguments are always one object. Where there was a choice of several, it has the members of all. */
-const openAI = (schema: JsonRecord): JsonRecord => {
+function openAI(schema: JsonRecord): JsonRecord {
   const { anyOf, ...rest } = schema
   const variants = (Array.isArray(anyOf) ? anyOf : []).filter(isRecord)
   if (variants.length === 0) return removeNullSchemas({ ...schema, type: "object" }) as JsonRecord

@@ -105,7 +105,7 @@ const findIn = Effect.fnUntraced(function* (folder: string, programs: readonly P
 })
 
 /** There are tens of thousands of names, so this is no regular expression. */
-const nameTest = (sign: Sign) => {
+function nameTest(sign: Sign) {
   const [first = ""] = typeof sign === "string" ? sign.split("/") : sign
   const [start = "", end] = first.split("*")
   return (name: string) => (end === undefined ? name === start : name.startsWith(start) && name.endsWith(end))

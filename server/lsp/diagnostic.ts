@@ -23,7 +23,7 @@ const MAX_PER_FILE = 20
 export const isError = ({ severity }: Diagnostic) => severity === 1
 
 /** Empty when there are no errors: warnings and hints would only distract. */
-export const report = (file: string, diagnostics: readonly Diagnostic[]) => {
+export function report(file: string, diagnostics: readonly Diagnostic[]) {
   const errors = diagnostics.filter(isError)
   if (errors.length === 0) return ""
   const lines = errors
@@ -34,7 +34,7 @@ export const report = (file: string, diagnostics: readonly Diagnostic[]) => {
 }
 
 /** The first of each kind, in their order. */
-const dedupeDiagnostics = (diagnostics: readonly Diagnostic[]) => {
+function dedupeDiagnostics(diagnostics: readonly Diagnostic[]) {
   const kinds = Map.groupBy(diagnostics, ({ code, severity, message, source, range }) =>
     JSON.stringify({ code, severity, message, source, range })
   )
@@ -42,7 +42,7 @@ const dedupeDiagnostics = (diagnostics: readonly Diagnostic[]) => {
 }
 
 /** Joins lists that may concern the same files. */
-export const byFile = (lists: readonly (readonly [path: string, readonly Diagnostic[]])[]) => {
+export function byFile(lists: readonly (readonly [path: string, readonly Diagnostic[]])[]) {
   const joined = new Map<string, readonly Diagnostic[]>()
   for (const [path, list] of lists) joined.set(path, [...(joined.get(path) ?? []), ...list])
   return new Map(Array.from(joined, ([path, list]) => [path, dedupeDiagnostics(list)]))

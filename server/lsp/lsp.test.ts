@@ -12,7 +12,7 @@ import { folderWith } from "#test/tool.ts"
 const standIn = join(import.meta.dirname, "../../test/stand-in/language-server.ts")
 
 /** A folder whose ".foo" files are served by one stand-in for each manner. */
-const project = (...manners: readonly (Manner | "mute")[]) => {
+function project(...manners: readonly (Manner | "mute")[]) {
   const directory = folderWith()
   const DIARY = join(directory, "diary")
   const path = (name: string) => join(directory, name)

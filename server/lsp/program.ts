@@ -15,7 +15,7 @@ export type Command = readonly string[]
 export type Environment = Readonly<Record<string, string>>
 
 /** Many of these programs are scripts for Node, which few researchers have installed: ours comes last in the path. */
-export const programEnvironment = (own: Environment = {}): NodeJS.ProcessEnv => {
+export function programEnvironment(own: Environment = {}): NodeJS.ProcessEnv {
   const environment = { ...commandEnvironment(), ...own }
   const folders = [environment["PATH"], Path.bin, dirname(process.execPath)]
   return { ...environment, PATH: folders.filter(Boolean).join(delimiter) }
@@ -33,7 +33,7 @@ class ProgramError extends Schema.TaggedError<ProgramError>()("ProgramError", { 
  * Runs a program to its end and gives the beginning of what it printed. An exit code other than 0 is a failure. One that
  * is stopped is killed at once, with all that it has started: a server that is ending has little time to undo its work.
  */
-export const runProgram = (command: Command, { cwd = Path.tmp, env, timeout = "10 seconds" }: RunOptions = {}) => {
+export function runProgram(command: Command, { cwd = Path.tmp, env, timeout = "10 seconds" }: RunOptions = {}) {
   const failure = (reason: unknown) => new ProgramError({ message: `${command.join(" ")}: ${errorMessage(reason)}` })
   const options = { cwd, env: programEnvironment(env), stdout: "pipe", stderr: "pipe", detached: true } as const
   return Effect.acquireUseRelease(
@@ -43,7 +43,7 @@ export const runProgram = (command: Command, { cwd = Path.tmp, env, timeout = "1
   ).pipe(Effect.timeoutOrElse({ duration: timeout, orElse: () => failure("Timed out") }))
 }
 
-const outputOf = async (child: Child) => {
+async function outputOf(child: Child) {
   const output = { stdout: "", stderr: "" }
   for (const name of ["stdout", "stderr"] as const) {
     child[name]!.setEncoding("utf8").on(
@@ -59,7 +59,7 @@ const outputOf = async (child: Child) => {
   return output
 }
 
-const end = async ({ pid, exited, stdio }: Child, hasFailed: boolean) => {
+async function end({ pid, exited, stdio }: Child, hasFailed: boolean) {
   if (hasFailed && pid !== undefined) await endTree(pid, { signal: "SIGKILL", graceMs: 0 }).then(() => exited)
   for (const stream of stdio) stream?.destroy()
 }

@@ -82,7 +82,7 @@ export const fetchList = Effect.fnUntraced(function* <Item>(
   return items.map((item) => [key(server, item), { ...item, client: server }] as const)
 })
 
-export const listTools = (client: Client, timeout: number): Effect.Effect<readonly Protocol.Tool[], McpError> => {
+export function listTools(client: Client, timeout: number): Effect.Effect<readonly Protocol.Tool[], McpError> {
   if (client.getServerCapabilities()?.tools === undefined) return Effect.succeed([])
   // One output schema that the library can't compile would else cost the server all of its tools.
   const leniently = (params: Cursor) =>
@@ -144,7 +144,7 @@ export const convertTool = (server: string, def: Protocol.Tool, send: Send): Mcp
     ).pipe(Effect.flatMap((result) => judge(result as Protocol.CallToolResult)))
 })
 
-const judge = (result: Protocol.CallToolResult): Effect.Effect<McpResult, McpError> => {
+function judge(result: Protocol.CallToolResult): Effect.Effect<McpResult, McpError> {
   const { content, isError, structuredContent, _meta } = result
   if (isError) {
     const texts = content.flatMap((item) => (item.type === "text" && item.text.trim() ? [item.text] : []))

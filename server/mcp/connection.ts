@@ -74,7 +74,7 @@ const connectRemote = Effect.fnUntraced(function* (config: McpRemoteConfig, inpu
   )
 })
 
-const remoteStatus = ({ cause, message }: McpError, hasProvider: boolean): McpStatus => {
+function remoteStatus({ cause, message }: McpError, hasProvider: boolean): McpStatus {
   // The library reports a server that registers no clients by a plain error, which doesn't mention OAuth.
   const isAboutAuth = hasProvider && /OAuth|dynamic client registration/.test(message)
   if (!(cause instanceof UnauthorizedError) && !isAboutAuth) return failed(message)
@@ -84,7 +84,7 @@ const remoteStatus = ({ cause, message }: McpError, hasProvider: boolean): McpSt
 }
 
 /** Whether a remote server has not carried out a request because it knows its sign-in or its session no more. */
-export const isTurnedAway = ({ cause }: McpError, client: Client) => {
+export function isTurnedAway({ cause }: McpError, client: Client) {
   if (cause instanceof UnauthorizedError) return true
   if (!(cause instanceof StreamableHTTPError) || client.transport?.sessionId === undefined) return false
   // The protocol asks for 404; servers that follow the library's examples answer 400.
@@ -113,7 +113,7 @@ export const beginAuthorization = Effect.fnUntraced(function* (
 const authorizationStepMs = 60_000
 
 /** Also refuses what `fetch` would refuse: its message would show the password or the header's value. */
-export const remoteUrl = (name: string, config: McpRemoteConfig): Effect.Effect<URL, McpError> => {
+export function remoteUrl(name: string, config: McpRemoteConfig): Effect.Effect<URL, McpError> {
   const url = URL.parse(config.url)
   if (url === null || !/^https?:$/.test(url.protocol) || url.username || url.password) {
     return new McpError({ message: `Invalid MCP URL for "${name}"` })
@@ -152,7 +152,7 @@ const open = Effect.fnUntraced(function* (
   return client
 })
 
-const watch = (client: Client, watcher: Watcher) => {
+function watch(client: Client, watcher: Watcher) {
   client.onclose = () => watcher.closed(client)
   client.setNotificationHandler(LoggingMessageNotificationSchema, ({ params }) => watcher.logged(params))
   client.setNotificationHandler(ToolListChangedNotificationSchema, () => watcher.toolsChanged(client))

@@ -12,7 +12,7 @@ export const sanitize = (name: string) =>
 /** Whether a key has digests where the written name has letters that a person would want to read. */
 export const hidesLetters = (writtenKey: string) => /\P{ASCII}/u.test(writtenKey)
 
-export const toolName = (name: string) => {
+export function toolName(name: string) {
   const key = sanitize(name)
   return key.length <= maxToolName ? key : `${key.slice(0, maxToolName - 7)}_${Hash.fast(key).slice(0, 6)}`
 }

@@ -17,7 +17,7 @@ import { offeredTools, useTools } from "#test/use-tools.ts"
 const { resolve } = createRequire(import.meta.url)
 const patience = { timeout: 60_000 }
 
-const standIn = (more: Partial<McpLocalConfig> = {}, manner = "plain") => {
+function standIn(more: Partial<McpLocalConfig> = {}, manner = "plain") {
   const file = join(mkdtempSync(join(tmpdir(), "mcp-")), "pids")
   const command = [process.execPath, resolve("#test/stand-in/mcp-local.ts"), manner]
   const pids = () => readFileSync(file, { encoding: "utf8", flag: "a+" }).split(" ").slice(0, -1).map(Number)

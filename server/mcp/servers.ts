@@ -293,7 +293,7 @@ const limitMs = (setting: number | undefined) => Math.min(setting || defaultTime
 const toolsOf = (server: string, defs: readonly Tool[], send: Send) =>
   Object.fromEntries(defs.map((def) => [toolKey(server, def.name), convertTool(server, def, send)]))
 
-const authToast = (name: string, { status }: McpStatus) => {
+function authToast(name: string, { status }: McpStatus) {
   const toast = { title: "MCP Authentication Required", variant: "warning", duration: 8000 } as const
   if (status === "needs_auth") {
     return { ...toast, message: `Server "${name}" requires authentication. Run: kestrune mcp auth ${name}` }

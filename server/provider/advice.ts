@@ -32,7 +32,7 @@ export const slipError = (
  * The same failure, with advice where there is any. A provider that has answered before is away for a while; one that
  * never has is at another address, and waiting for it would only keep that from the user.
  */
-export const advised = (failure: unknown, connection: Connection, hasAnswered: boolean): unknown => {
+export function advised(failure: unknown, connection: Connection, hasAnswered: boolean): unknown {
   const { provider, access, isSigned, unset } = connection
   const { id: providerID } = provider
   const address = URL.parse(access.baseURL ?? "")
@@ -67,7 +67,7 @@ const because = (variable: string | undefined) =>
 const connectCodes =
   /^(ECONNREFUSED|ENOTFOUND|EAI_\w+|E(HOST|NET)(UNREACH|DOWN)|UND_ERR_CONNECT_TIMEOUT|ERR_(SSL|TLS)_\w+|\w*CERT\w*|UNABLE_TO_VERIFY_\w+)$/
 
-const connectFailure = (error: unknown): string | undefined => {
+function connectFailure(error: unknown): string | undefined {
   if (!isRecord(error)) return undefined
   const { code, cause, message } = error
   // Fetch does not even try the ports of some other protocols.

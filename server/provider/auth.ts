@@ -150,7 +150,7 @@ const decodeMethods = Schema.decodeUnknownResult(Schema.Array(ProviderAuthMethod
 const decodeCredential = Schema.decodeUnknownEffect(AuthInfo)
 
 /** The first answer that its question's plugin does not take. A question that was not asked has no say. */
-const complaintAbout = ({ prompts = [] }: SignInMethod, inputs: Readonly<Record<string, string>>) => {
+function complaintAbout({ prompts = [] }: SignInMethod, inputs: Readonly<Record<string, string>>) {
   for (const { key, when, validate } of prompts) {
     const isAsked = when === undefined || (inputs[when.key] === when.value) === (when.op === "eq")
     const message = isAsked ? validate?.(inputs[key] ?? "") : undefined

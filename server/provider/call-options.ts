@@ -40,7 +40,7 @@ const pick = (rows: Rows, { api }: ProviderModel) => rows.find(([test]) => test.
 
 export const temperature = (model: ProviderModel) => pick(temperatures, model)
 export const topK = (model: ProviderModel) => pick(topKs, model)
-export const topP = (model: ProviderModel) => {
+export function topP(model: ProviderModel) {
   const isHome = model.providerID === "deepseek" || model.providerID.startsWith("kestrune")
   return isHome && /deepseek-v4-flash/i.test(model.api.id) ? 0.95 : pick(topPs, model)
 }
@@ -137,7 +137,7 @@ const rules: readonly (readonly [applies: (call: Call) => boolean, settings: (ca
 const isAzureChat = ({ model, providerOptions }: Call) =>
   isServedBy(model, "azure") && Boolean(providerOptions["useCompletionUrls"])
 
-const isGPT55OrNewer = (id: string) => {
+function isGPT55OrNewer(id: string) {
   const [, major = 0, minor = 0] = /gpt-(\d+)\.(\d+)/.exec(id)?.map(Number) ?? []
   return major > 5 || (major === 5 && minor >= 5)
 }
@@ -145,7 +145,7 @@ const isGPT55OrNewer = (id: string) => {
 const hasGPT5Defaults = (call: Call) => /gpt-5(?!-chat)/.test(call.model.api.id) && !isAzureChat(call)
 
 /** The settings of side work such as a title, which needs no deep thought: the first variant is the lightest. */
-export const smallOptions = (model: ProviderModel): JsonRecord => {
+export function smallOptions(model: ProviderModel): JsonRecord {
   const { providerID, api, variants } = model
   const [lightest = {}] = Object.values(variants)
   if (providerID === "openai" || isServedBy(model, "openai", "copilot", "xai"))
@@ -157,7 +157,7 @@ export const smallOptions = (model: ProviderModel): JsonRecord => {
 }
 
 /** Files the settings under the key that the model's package reads. */
-export const providerOptions = (model: ProviderModel, settings: JsonRecord): SharedV4ProviderOptions => {
+export function providerOptions(model: ProviderModel, settings: JsonRecord): SharedV4ProviderOptions {
   const { api, capabilities, providerID } = model
   const thinks = capabilities.reasoning || "reasoningEffort" in settings || "reasoningSummary" in settings
   const isForced = thinks && hasTrait(model, "forceReasoning")
@@ -174,7 +174,7 @@ export const providerOptions = (model: ProviderModel, settings: JsonRecord): Sha
 const SLUG_OVERRIDES = new Map([["amazon", "bedrock"]])
 
 /** The gateway keeps its own settings, and hands the others to the package of the maker that the model's id names. */
-const nestedForGateway = (id: string, { gateway, ...others }: JSONObject) => {
+function nestedForGateway(id: string, { gateway, ...others }: JSONObject) {
   const own = gateway === undefined ? {} : { gateway: gateway as JSONObject }
   if (Object.keys(others).length === 0) return own
   const slug = /^([^/]+)\//.exec(id)?.[1]
@@ -185,7 +185,7 @@ const nestedForGateway = (id: string, { gateway, ...others }: JSONObject) => {
 const ANTHROPIC_BLOCK_BINDING = { prefixMismatchBehavior: "drop_block" }
 
 /** Newer Claude models tie their thinking to what stood before it, and refuse it after a change unless told to drop it. */
-const anthropicBlockBinding = (model: ProviderModel, settings: JsonRecord): JsonRecord => {
+function anthropicBlockBinding(model: ProviderModel, settings: JsonRecord): JsonRecord {
   if (!speaks(model, "messages") && !isServedBy(model, "bedrock")) return settings
   const name = isServedBy(model, "bedrock") ? "reasoningConfig" : "thinking"
   const { [name]: given, ...others } = settings

@@ -17,7 +17,7 @@ import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 
 const agent = { identifier: "cite-checker", whenToUse: "核对引用时", systemPrompt: "你核对引用。" }
 
-const generate = ({ url }: ScriptedModel, credential?: AuthInfo) => {
+function generate({ url }: ScriptedModel, credential?: AuthInfo) {
   const client = createOpenAI({ baseURL: url, apiKey: "k" })
   const model = {
     id: "m",

@@ -84,7 +84,7 @@ const answerSchema = () => ({ ...Schema.toJsonSchemaDocument(GeneratedAgent).sch
 const whole = async (language: LanguageModelV4, call: LanguageModelV4CallOptions) =>
   (await language.doGenerate(call)).content.map((part) => (part.type === "text" ? part.text : "")).join("")
 
-const streamed = async (language: LanguageModelV4, call: LanguageModelV4CallOptions) => {
+async function streamed(language: LanguageModelV4, call: LanguageModelV4CallOptions) {
   let text = ""
   for await (const part of (await language.doStream(call)).stream) {
     if (part.type === "error") throw part.error

@@ -96,7 +96,7 @@ export const inOnePiece = (reply: JsonRecord) =>
   })
 
 /** Each read runs under a limit. The signal ends it also where a plugin's fetch has not passed the signal on. */
-const watched = (body: ReadableStream<Uint8Array>, signal: AbortSignal, limit: () => () => void) => {
+function watched(body: ReadableStream<Uint8Array>, signal: AbortSignal, limit: () => () => void) {
   const reader = body.getReader()
   signal.addEventListener("abort", () => reader.cancel(signal.reason).catch(() => {}))
   return new ReadableStream<Uint8Array>({
@@ -111,7 +111,7 @@ const watched = (body: ReadableStream<Uint8Array>, signal: AbortSignal, limit: (
 }
 
 /** Leaves the body as it is. */
-const firstChunk = async (response: Response) => {
+async function firstChunk(response: Response) {
   const reader = response.clone().body?.getReader()
   const chunk = await reader?.read()
   // This settles only with the other reader, who also hears of every failure.

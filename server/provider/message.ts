@@ -12,7 +12,7 @@ type Messages = readonly ModelMessage[]
 type Part = Exclude<ModelMessage["content"], string>[number]
 
 /** `options` are the call's own settings, before they are filed under the provider's key. */
-export const message = (messages: Messages, model: ProviderModel, options: JsonRecord): Messages => {
+export function message(messages: Messages, model: ProviderModel, options: JsonRecord): Messages {
   let fitted = withThinkingField(normalizeMessages(unsupportedParts(messages, model), model), model)
   if (cachesPrompts(model, options)) fitted = applyCaching(fitted, model)
 
@@ -25,7 +25,7 @@ export const message = (messages: Messages, model: ProviderModel, options: JsonR
 }
 
 /** Whether the model reads a marked beginning of the conversation from its cache. */
-export const cachesPrompts = (model: ProviderModel, options: JsonRecord) => {
+export function cachesPrompts(model: ProviderModel, options: JsonRecord) {
   const setsMarksItself = isServedBy(model, "gateway") || (speaks(model, "messages") && "cacheControl" in options)
   return !setsMarksItself && (isClaude(model) || hasTrait(model, "cacheMarks"))
 }
@@ -42,7 +42,7 @@ const unsupportedParts = (messages: Messages, model: ProviderModel): Messages =>
     return { ...message, content: message.content.map((part) => (part.type === "text" ? part : readable(part, model))) }
   })
 
-const readable = (part: FilePart | ImagePart, { capabilities }: ProviderModel): FilePart | ImagePart | TextPart => {
+function readable(part: FilePart | ImagePart, { capabilities }: ProviderModel): FilePart | ImagePart | TextPart {
   const modality = part.type === "image" ? "image" : mimeToModality(part.mediaType)
   if (modality === "image" && isEmpty(part.type === "image" ? part.image : part.data)) {
     return { type: "text", text: "ERROR: Image file is empty or corrupted. Please provide a valid image." }
@@ -55,7 +55,7 @@ const readable = (part: FilePart | ImagePart, { capabilities }: ProviderModel): 
 export const cannotRead = (modality: string, name?: string) =>
   `ERROR: Cannot read ${name ? `"${name}"` : modality} (this model does not support ${modality} input). Inform the user.`
 
-export const mimeToModality = (mime: string): keyof ProviderModalities | undefined => {
+export function mimeToModality(mime: string): keyof ProviderModalities | undefined {
   if (mime === "application/pdf") return "pdf"
   const [kind] = mime.split("/")
   return kind === "text" || kind === "image" || kind === "audio" || kind === "video" ? kind : undefined
@@ -65,7 +65,7 @@ const isEmpty = (data: unknown): boolean =>
   typeof data === "string" ? /^(data:[^;]+;base64,)?$/.test(data) : isRecord(data) && isEmpty(data["data"])
 
 /** Mends the details over which providers refuse a whole request. */
-const normalizeMessages = (messages: Messages, model: ProviderModel): Messages => {
+function normalizeMessages(messages: Messages, model: ProviderModel): Messages {
   // Claude refuses identifiers that other models gave their calls earlier in the conversation.
   const acceptedID = isClaude(model) ? (id: string) => id.replace(/[^\w-]/g, "_") : (id: string) => id
   const normalize = (part: Part): Part => {
@@ -86,7 +86,7 @@ const normalizeMessages = (messages: Messages, model: ProviderModel): Messages =
 export const goOn = "Continue."
 
 /** A server that wants its thinking back in a field refuses every answer without it, also one that had no thought. */
-const withThinkingField = (messages: Messages, model: ProviderModel): Messages => {
+function withThinkingField(messages: Messages, model: ProviderModel): Messages {
   const field = thinkingField(model)
   if (field === undefined || !hasTrait(model, "extraFields")) return messages
   return messages.map((message) => {
@@ -100,7 +100,7 @@ const withThinkingField = (messages: Messages, model: ProviderModel): Messages =
   })
 }
 
-const thinkingField = ({ capabilities: { interleaved }, api }: ProviderModel) => {
+function thinkingField({ capabilities: { interleaved }, api }: ProviderModel) {
   if (typeof interleaved === "object") return interleaved.field
   return missingThought(api.id) === undefined ? undefined : "reasoning_content"
 }
@@ -108,7 +108,7 @@ const thinkingField = ({ capabilities: { interleaved }, api }: ProviderModel) =>
 /** A text can have been cut inside a character. */
 const sanitizeSurrogates = (text: string) => text.toWellFormed()
 
-const sanitizeToolResultOutput = (output: ToolResultPart["output"]): ToolResultPart["output"] => {
+function sanitizeToolResultOutput(output: ToolResultPart["output"]): ToolResultPart["output"] {
   if (output.type === "text" || output.type === "error-text")
     return { ...output, value: sanitizeSurrogates(output.value) }
   if (output.type !== "content") return output
@@ -119,7 +119,7 @@ const sanitizeToolResultOutput = (output: ToolResultPart["output"]): ToolResultP
 }
 
 /** Marks the first two system messages and the last two others: providers take four marks at most. */
-const applyCaching = (messages: Messages, model: ProviderModel): Messages => {
+function applyCaching(messages: Messages, model: ProviderModel): Messages {
   const system = messages.filter(({ role }) => role === "system").slice(0, 2)
   const others = messages.filter(({ role }) => role !== "system").slice(-2)
   const targets = new Set([...system, ...others])
@@ -164,7 +164,7 @@ const withoutItemID =
     return itemId === undefined ? options : { ...options, [key]: settings }
   }
 
-const mapProviderOptions = (messages: Messages, transform: Transform): Messages => {
+function mapProviderOptions(messages: Messages, transform: Transform): Messages {
   const changed = <T extends object>(target: T): T => {
     const options = optionsOf(target)
     return options === undefined ? target : { ...target, providerOptions: transform(options) }

@@ -294,7 +294,7 @@ export const speaks = (model: Served, protocol: PackageRow["protocol"]) => packa
 export const sdkKey = (npm: string) => byIdentifier.get(npm)?.key
 
 /** Whether the model may answer in Chat Completions. `options` are those of its provider. */
-export const speaksChat = (model: Served, options: JsonRecord) => {
+export function speaksChat(model: Served, options: JsonRecord) {
   if (isServedBy(model, "copilot")) return endpointOf(model) === "chat"
   if (!speaks(model, "responses")) return speaks(model, undefined)
   return model.api.endpoint === "chat" || Boolean(options["useCompletionUrls"]) || isSafeguard(model.api.id)

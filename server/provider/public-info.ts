@@ -9,10 +9,10 @@ import { withoutSecrets } from "#server/llm/sensitive-name.ts"
  * A copy that may leave the process: plain data, and no secret in it. Not every secret has a telling name, so what the
  * configuration fills in from the environment or a file is shown as `written` has it.
  */
-export const toPublicInfo = (
+export function toPublicInfo(
   { key: _, options, models, ...provider }: ProviderInfo,
   written: ConfigInfo
-): ProviderInfo => {
+): ProviderInfo {
   const entry = written.provider?.[provider.id]
   const shown = Record.map(Record.filter(models, isModel), (model, id) => {
     const { options, headers, variants, provider: own } = entry?.models?.[id] ?? {}
@@ -33,7 +33,7 @@ const publicCopy = <Settings extends JsonRecord>(settings: Settings, written: Js
   plainCopy(mergeRecords(settings, written) as Settings)
 
 /** What JSON can hold of a record, and no member whose name tells of a secret. */
-export const plainCopy = <Value extends object>(value: Value): Value => {
+export function plainCopy<Value extends object>(value: Value): Value {
   const text = JSON.stringify(value, (_, member) => (typeof member === "bigint" ? `${member}` : member))
   return withoutSecrets(JSON.parse(text))
 }

@@ -8,7 +8,7 @@ import { hasTrait } from "#server/provider/package.ts"
 type Rewrite = (node: unknown) => unknown
 
 /** The schema of a tool's arguments as this model's provider takes it. */
-export const schema = ({ api, providerID }: ProviderModel, node: unknown): unknown => {
+export function schema({ api, providerID }: ProviderModel, node: unknown): unknown {
   const rewrites: readonly (readonly [applies: boolean, rewrite: Rewrite])[] = [
     [hasTrait({ api }, "strictSchema"), sanitizeOpenAISchema],
     [providerID === "moonshotai" || /kimi/i.test(api.id), moonshot],
@@ -55,7 +55,7 @@ const sanitizeOpenAISchema: Rewrite = (node) => {
   return result
 }
 
-const inferTypes = (node: Readonly<Record<string, unknown>>, result: Readonly<Record<string, unknown>>) => {
+function inferTypes(node: Readonly<Record<string, unknown>>, result: Readonly<Record<string, unknown>>) {
   const has = (...names: readonly string[]) => names.some((name) => name in node)
   if (has("properties", "required", "additionalProperties")) return ["object"]
   if (has("items", "prefixItems")) return ["array"]

@@ -6,11 +6,7 @@ import type { Usage } from "#server/llm/event.ts"
 import { cacheReadIn, outputIn } from "#server/llm/protocol/chat-usage.ts"
 
 /** The token counts in a usage record of the toolkit; nothing when the provider told no numbers. */
-export const usage = ({
-  inputTokens: input,
-  outputTokens: output,
-  raw = {}
-}: LanguageModelV4Usage): Usage | undefined => {
+export function usage({ inputTokens: input, outputTokens: output, raw = {} }: LanguageModelV4Usage): Usage | undefined {
   // The packages read Chat Completions by OpenAI's rules.
   const written = raw["completion_tokens"] === output.total ? (outputIn(raw) ?? output.total) : output.total
   const counts = {
@@ -26,7 +22,7 @@ export const usage = ({
 }
 
 /** What Copilot bills for a response, in billionths of its unit. */
-export const copilotTotalNanoAiu = (value: unknown): number | undefined => {
+export function copilotTotalNanoAiu(value: unknown): number | undefined {
   const raw = recordOf(value)
   const total = recordOf(raw["copilot_usage"] ?? recordOf(raw["response"])["copilot_usage"])["total_nano_aiu"]
   return typeof total === "number" && Number.isFinite(total) && total >= 0 ? total : undefined

@@ -132,7 +132,7 @@ function* make() {
   })
 }
 
-const cancel = (job: Job | undefined) => {
+function cancel(job: Job | undefined) {
   if (job?.info.status !== "running") return Effect.void
   // At once, since the work may cancel its session while it cleans up, and would then wait for itself.
   job.info = { ...job.info, status: "cancelled" }
@@ -141,7 +141,7 @@ const cancel = (job: Job | undefined) => {
 
 const isRunning = (job: Job | undefined) => job?.info.status === "running"
 
-const endIfDone = (job: Job) => {
+function endIfDone(job: Job) {
   const exits = job.fibers.map((fiber) => fiber.pollUnsafe())
   const newest = exits.at(-1)
   if (newest === undefined || exits.includes(undefined)) return
@@ -151,7 +151,7 @@ const endIfDone = (job: Job) => {
   Deferred.doneUnsafe(job.ended, Exit.succeed(end))
 }
 
-const endOf = (exit: Exit.Exit<string, Error>): JobEnd => {
+function endOf(exit: Exit.Exit<string, Error>): JobEnd {
   if (Exit.isSuccess(exit)) return { status: "completed", text: exit.value }
   return Cause.hasInterruptsOnly(exit.cause)
     ? cancelled

@@ -48,7 +48,7 @@ export const makeEffectBridge = <R = never>(): Effect.Effect<EffectBridge<R>, ne
 export const withAmbient = <A, E, R>(operation: Effect.Effect<A, E, R>) =>
   Effect.provideContext(operation, orAmbient(Context.empty()))
 
-const orAmbient = <R>(context: Context.Context<R>) => {
+function orAmbient<R>(context: Context.Context<R>) {
   const place = ambient.getStore()
   if (place === undefined) return context
   return context.pipe(

@@ -10,7 +10,7 @@ type Exports = Readonly<Record<string, unknown>>
 declare const releaseImport: ((specifier: string) => Promise<Exports>) | undefined
 
 /** Takes an absolute path, a file URL, or the name of one of the server's own packages. */
-export const importModule = async (target: string): Promise<Exports> => {
+export async function importModule(target: string): Promise<Exports> {
   if (!process.features.typescript) await import("#server/runtime/typescript/loader.ts")
   const specifier = isAbsolute(target) ? pathToFileURL(target).href : target
   return typeof releaseImport === "function" ? releaseImport(specifier) : import(/* @vite-ignore */ specifier)
@@ -20,7 +20,7 @@ export const importModule = async (target: string): Promise<Exports> => {
  * The file of a package that is installed for the code in a folder; nothing when there is none. It is looked for from
  * elsewhere, since to code in the folder itself a package.json there could pass off its own files as any package.
  */
-const resolve = (specifier: string, directory: string) => {
+function resolve(specifier: string, directory: string) {
   try {
     return createRequire(import.meta.url).resolve(specifier, { paths: [directory] })
   } catch {

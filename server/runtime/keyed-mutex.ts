@@ -8,7 +8,7 @@ export interface KeyedMutex<Key> {
   readonly size: Effect.Effect<number>
 }
 
-const makeUnsafe = <Key>(): KeyedMutex<Key> => {
+function makeUnsafe<Key>(): KeyedMutex<Key> {
   const entries = new Map<Key, { readonly semaphore: Semaphore.Semaphore; users: number }>()
 
   const enter = (key: Key) =>

@@ -61,7 +61,7 @@ const group = <const Members extends readonly LayerNode[]>(members: Members): La
  * Takes the nodes of some scopes out of a tree, with all that they stand on, so that they can be built elsewhere. Used for
  * several trees, it keeps what they share the same, and `hoisted` has the nodes of all of them so far.
  */
-const hoister = (tags: readonly ScopeTag[]) => {
+function hoister(tags: readonly ScopeTag[]) {
   const replaced = new Map<string, LayerNode>()
   const done = new Map<LayerNode, LayerNode>()
   const hoisted = new Map<string, LayerNode>()
@@ -91,7 +91,7 @@ const compile = <Provides>(root: LayerNode<Provides>, replacements?: readonly Re
  * Compiles several trees. What they share is one layer, and so one service where they are built with one memo map. A
  * replacement holds for the later trees too.
  */
-const compiler = () => {
+function compiler() {
   const replaced = new Map<string, LayerNode>()
   const done = new Map<LayerNode, AnyLayer>()
   return <Provides>(root: LayerNode<Provides>, replacements: readonly Replacement[] = []) => {
@@ -101,7 +101,7 @@ const compiler = () => {
   }
 }
 
-const toLayer = ({ name, implementation, dependencies }: LayerNode, visit: (node: LayerNode) => AnyLayer) => {
+function toLayer({ name, implementation, dependencies }: LayerNode, visit: (node: LayerNode) => AnyLayer) {
   if (implementation === "unbound") throw new Error(`Unbound layer node: ${name}`)
   const layers = dependencies.flatMap(members).map(visit)
   if (implementation === "group") return layers.reduce((all, layer) => Layer.provideMerge(layer, all), Layer.empty)
@@ -121,12 +121,12 @@ export const LayerNode = {
 }
 
 /** Visits each node once, depth first, and a replacement in the place of its source. */
-const walk = <Result>(
+function walk<Result>(
   root: LayerNode,
   replaced: ReadonlyMap<string, LayerNode>,
   visitor: (node: LayerNode, visit: (node: LayerNode) => Result) => Result,
   results: Map<LayerNode, Result>
-) => {
+) {
   const open: LayerNode[] = []
 
   const visit = (node: LayerNode): Result => {
@@ -146,13 +146,13 @@ const walk = <Result>(
 }
 
 /** The first one for a node stays: what has been built with it is still there. */
-const register = (replacements: readonly Replacement[], replaced: Map<string, LayerNode>) => {
+function register(replacements: readonly Replacement[], replaced: Map<string, LayerNode>) {
   for (const pair of replacements) {
     if (!replaced.has(pair[0].name)) replaced.set(pair[0].name, replacementNode(pair))
   }
 }
 
-const replacementNode = ([source, replacement]: Replacement): LayerNode => {
+function replacementNode([source, replacement]: Replacement): LayerNode {
   if (!("implementation" in replacement)) return { ...source, dependencies: [], implementation: replacement }
   if (source.name !== replacement.name) throw new Error(`Cannot replace ${source.name} with ${replacement.name}`)
   if (source.tag !== replacement.tag) throw new Error(`Cannot replace ${source.name} across tags`)

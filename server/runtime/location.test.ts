@@ -16,7 +16,7 @@ class Shared extends Context.Service<Shared, string>()("test/Shared") {}
 class Late extends Context.Service<Late, string>()("test/Late") {}
 
 /** An application with one location service, which stands on the event bus and so on the database. */
-const application = (fails: () => boolean = () => false) => {
+function application(fails: () => boolean = () => false) {
   const diary: string[] = []
   const note = (text: string) => Effect.sync(() => void diary.push(text))
   const place = LayerNode.makeLocationNode({

@@ -68,7 +68,7 @@ interface SecondRuntime {
 }
 
 /** What replaces `LocationServiceMap.node`. All that the services share becomes its dependency, and is built once. */
-export const buildLocationServiceMap = (services: LayerNode, second?: SecondRuntime) => {
+export function buildLocationServiceMap(services: LayerNode, second?: SecondRuntime) {
   const hoist = LayerNode.hoister(["global", "application"])
   const { node, hoisted } = hoist(services)
   const load = Effect.promise(async () => {

@@ -84,7 +84,7 @@ const fieldsOf = (record: object, prefix = ""): readonly (readonly [string, unkn
     isPlain(value) ? fieldsOf(value, `${prefix}${key}.`) : [[prefix + key, value] as const]
   )
 
-const textOf = (value: unknown): string => {
+function textOf(value: unknown): string {
   if (typeof value !== "object" || value === null) return String(value)
   if (Cause.isCause(value)) return Cause.pretty(value)
   if (!Array.isArray(value)) return errorMessage(value)

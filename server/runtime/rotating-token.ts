@@ -13,7 +13,7 @@ interface Stored<Token, E> {
  * One caller exchanges the token, and not before another look at what is stored. The exchange goes on when nobody waits
  * for it any more: its answer exists only once.
  */
-export const currentToken = <Token, E, Failure>(key: string, look: Effect.Effect<Stored<Token, E>, Failure>) => {
+export function currentToken<Token, E, Failure>(key: string, look: Effect.Effect<Stored<Token, E>, Failure>) {
   const renewed = Effect.flatMap(look, ({ token, exchange = Effect.succeed(token) }) => exchange)
   return Effect.gen(function* () {
     const { token, exchange } = yield* look

@@ -8,7 +8,7 @@ import { observability } from "#server/runtime/log.ts"
 const memoMap = Layer.makeMemoMapUnsafe()
 
 /** Builds its services at the first call, and again at the first one after `dispose`. */
-export const runtimeOf = <R, E>(layer: Layer.Layer<R, E>) => {
+export function runtimeOf<R, E>(layer: Layer.Layer<R, E>) {
   let built: ManagedRuntime.ManagedRuntime<R, E> | undefined
   const runtime = () => (built ??= ManagedRuntime.make(Layer.provideMerge(layer, observability), { memoMap }))
   return {

@@ -5,7 +5,7 @@ import { send } from "#server/runtime/send.ts"
  * Fetches a program, or the digest that it is compared with. Follows redirects itself, so that none leads to a connection
  * on which the answer could be changed.
  */
-export const secureFetch = async (address: string, signal: AbortSignal, redirects = 0): Promise<Response> => {
+export async function secureFetch(address: string, signal: AbortSignal, redirects = 0): Promise<Response> {
   if (!isSecureAddress(address)) throw new Error(`${address} is no HTTPS address`)
   const response = await send(address, { signal, redirect: "manual" })
   if (response.ok) return response

@@ -6,7 +6,7 @@ import { openTransport, send } from "#server/runtime/send.ts"
 
 afterEach(() => vi.unstubAllEnvs())
 
-const startProxy = async () => {
+async function startProxy() {
   const asked: (string | undefined)[] = []
   const server = createServer(({ url }, response) => {
     asked.push(url)

@@ -17,7 +17,7 @@ export const send: typeof fetch = async (input, init) => {
 
 let transport: { readonly proxy: string; readonly opened: ReturnType<typeof openTransport> } | undefined
 
-export const openTransport = async () => {
+export async function openTransport() {
   const [httpProxy, httpsProxy] = [proxyFor("http", process.env), proxyFor("https", process.env)]
   // Node's own client is loaded anyway, and a second one would be a twentieth of a start.
   if (!httpProxy && !httpsProxy)

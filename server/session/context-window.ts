@@ -17,14 +17,14 @@ interface Window {
 }
 
 /** Whether what a step has used up leaves no room for the next one. */
-export const isOverflow = ({ tokens, ...window }: Window & { readonly tokens: TokenUsage }) => {
+export function isOverflow({ tokens, ...window }: Window & { readonly tokens: TokenUsage }) {
   if (window.cfg.compaction?.auto === false || window.model.limit.context === 0) return false
   const { input, output, reasoning, cache } = tokens
   return input + output + reasoning + cache.read + cache.write >= usable(window)
 }
 
 /** In tokens; 0 for a model whose window is not known. */
-export const usable = ({ cfg, model, outputTokenMax }: Window) => {
+export function usable({ cfg, model, outputTokenMax }: Window) {
   const { context, input } = model.limit
   if (context === 0) return 0
   const output = maxOutputTokens(model, outputTokenMax)
@@ -37,7 +37,7 @@ export const maxOutputTokens = ({ limit }: Pick<ProviderModel, "limit">, outputT
   Math.min(limit.output || Infinity, outputTokenMax, Math.floor(limit.context / 2) || Infinity)
 
 /** The models of our own provider have a smaller window for requests with pictures. */
-export const modelForMessages = (model: ProviderModel, messages: readonly ModelMessage[]): ProviderModel => {
+export function modelForMessages(model: ProviderModel, messages: readonly ModelMessage[]): ProviderModel {
   if (model.providerID !== "quorvel" || !model.capabilities.input.image) return model
   const plan = model.options["quorvelPlan"]
   const { context, output } = isRecord(plan) && isRecord(plan["visionLimit"]) ? plan["visionLimit"] : {}

@@ -33,7 +33,7 @@ const ask = (input: Partial<StreamInput> = {}) =>
     })
   )
 
-const tools = (run: (input: any, call: Parameters<LocalTool["execute"]>[1]) => unknown): LocalTools => {
+function tools(run: (input: any, call: Parameters<LocalTool["execute"]>[1]) => unknown): LocalTools {
   const tool: LocalTool = { description: "", inputSchema: { type: "object" }, execute: async (...args) => run(...args) }
   return { read: tool, bash: tool, invalid: tool }
 }

@@ -180,7 +180,7 @@ function* make() {
 }
 
 /** What has been told can't be taken back, so only an answer that has said nothing yet is asked for again. */
-const retrying = ({ retries = 0, model }: StreamInput, answer: Stream.Stream<LLMEvent, unknown>) => {
+function retrying({ retries = 0, model }: StreamInput, answer: Stream.Stream<LLMEvent, unknown>) {
   if (retries === 0 || !mayRepeat(model)) return answer
   return Stream.suspend(() => {
     let hasSpoken = false
@@ -193,10 +193,7 @@ const retrying = ({ retries = 0, model }: StreamInput, answer: Stream.Stream<LLM
 }
 
 /** What changes least stands first, so that providers find the beginning in their caches. */
-const systemMessages = (
-  { agent, model, system, user, small }: StreamInput,
-  isCached: boolean
-): SystemModelMessage[] => {
+function systemMessages({ agent, model, system, user, small }: StreamInput, isCached: boolean): SystemModelMessage[] {
   const own = agent.prompt ?? basePrompt(model.api.id)
   const surroundings = [...system, ...(user.system !== undefined && !small ? [user.system] : [])].join("\n\n")
   const texts = surroundings === "" ? [own] : [own, surroundings]
@@ -210,7 +207,7 @@ const titleTextLength = 8000
  * Side work gets to know of attachments, but does not read them, nor all of a paper that was pasted in. It is asked in one
  * message: without the answers between them, the user's would not take turns, which many local models refuse.
  */
-const titleMessages = (messages: readonly ModelMessage[]): readonly ModelMessage[] => {
+function titleMessages(messages: readonly ModelMessage[]): readonly ModelMessage[] {
   const asked = messages.flatMap(({ role, content }) => {
     if (role !== "user") return []
     return typeof content === "string" ? content : (content as Exclude<UserContent, string>).map(titleText)
@@ -218,7 +215,7 @@ const titleMessages = (messages: readonly ModelMessage[]): readonly ModelMessage
   return [...messages.filter(({ role }) => role === "system"), { role: "user", content: asked.join("\n") }]
 }
 
-const titleText = (part: Exclude<UserContent, string>[number]) => {
+function titleText(part: Exclude<UserContent, string>[number]) {
   if (part.type === "image") return "[Attached image]"
   if (part.type === "text") return part.text.slice(0, titleTextLength)
   return `[Attached ${part.mediaType}: ${basename(part.filename || "file")}]`
@@ -228,10 +225,10 @@ const titleText = (part: Exclude<UserContent, string>[number]) => {
 const alwaysOffered = ["invalid", "StructuredOutput"]
 
 /** Without the tools that the user or the rules have switched off, and with schemas that the provider takes. */
-const offeredTools = (
+function offeredTools(
   { tools, user, agent, permission = [], model }: StreamInput,
   withdrawn: readonly string[]
-): LocalTools => {
+): LocalTools {
   if (!model.capabilities.toolcall) return {}
   const isOff = disabled(Object.keys(tools), merge(agent.permission, permission))
   const offered = Object.entries(tools).filter(

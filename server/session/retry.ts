@@ -40,7 +40,7 @@ const passing =
 const unpaid = /insufficient.?(quota|balance)|exceeded_current_quota|credit balance|余额不足|欠费/i
 
 /** What to tell the user while waiting; nothing when another attempt would fail as well. */
-export const retryable = (error: StoredError): { readonly message: string } | undefined => {
+export function retryable(error: StoredError): { readonly message: string } | undefined {
   if (ContextOverflowError.isInstance(error) || !("message" in error.data)) return undefined
   const { message } = error.data
   if (APIError.isInstance(error)) {
@@ -56,7 +56,7 @@ export const retryable = (error: StoredError): { readonly message: string } | un
 }
 
 /** In milliseconds. */
-export const delay = (attempt: number, error: StoredError, random = Math.random()): number => {
+export function delay(attempt: number, error: StoredError, random = Math.random()): number {
   const headers = APIError.isInstance(error) ? error.data.responseHeaders : undefined
   const backOff = firstWaitMs * 2 ** (attempt - 1) * (1 + random / 4)
   const wait = headers === undefined ? Math.min(backOff, longestWaitUntoldMs) : (toldWait(headers) ?? backOff)

@@ -5,7 +5,7 @@ import { makeRunners, type Run } from "#server/session/runner.ts"
 const pause = (steps: number) => Effect.repeat(Effect.yieldNow, { times: steps })
 
 /** A conversation, the work that answers it, and what must never be seen: two runs at once. */
-const makeSession = () => {
+function makeSession() {
   const asked: string[] = []
   const answered = new Set<string>()
   const news: string[] = []

@@ -43,7 +43,7 @@ interface Turn<A, E> {
   state: "open" | "closed" | "over"
 }
 
-export const makeRunners = <A, E>(announceIdle: (sessionID: string) => Effect.Effect<void>) => {
+export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Effect<void>) {
   /** The newest turn of every session that is at work. */
   const turns = new Map<string, Turn<A, E>>()
   /** The prompts that are being stored. */

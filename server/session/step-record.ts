@@ -25,7 +25,7 @@ const readOnlyTools = new Set([
 export const canWrite = (tool: string) => !readOnlyTools.has(tool)
 
 /** Whether the calls of an answer may have changed files that no patch lists: its snapshots were off or failed. */
-export const lacksRecord = (parts: readonly Part[]) => {
+export function lacksRecord(parts: readonly Part[]) {
   const starts = parts.filter((part) => part.type === "step-start")
   // A line that the user has run herself is no step, and is not taken back.
   return starts.length > 0 && parts.some(mayHaveWritten) && starts.every((part) => !part.snapshot)

@@ -32,7 +32,7 @@ const withoutOldPatches = ({ info, parts }: StoredMessage): StoredMessage => ({
   parts: parts.filter((part) => part.type !== "patch" || part.time !== undefined)
 })
 
-const taskIn = (part: Part) => {
+function taskIn(part: Part) {
   if (part.type !== "tool" || part.tool !== "task" || part.state.status === "pending") return []
   const { time, metadata } = part.state
   const sessionID = metadata?.["sessionId"]

@@ -123,7 +123,7 @@ const endOf = ({ time }: Extract<Part, { readonly type: "patch" }>) => time?.end
 const maxPatchesLength = 1_000_000
 
 /** The summary is stored and sent anew with every step, and nobody reads the changes to megabytes of data. */
-export const withShortPatches = (diffs: readonly FileDiff[]): readonly FileDiff[] => {
+export function withShortPatches(diffs: readonly FileDiff[]): readonly FileDiff[] {
   const lengthOf = ({ patch = "" }: FileDiff) => patch.length
   let left = maxPatchesLength
   const kept = new Set(

@@ -82,7 +82,7 @@ const referencesOf = Effect.fnUntraced(function* (locations: LocationServiceMap[
   return referenceText(yield* Context.getUnsafe(services, ReferenceV2).list())
 })
 
-const instructionText = (servers: readonly ServerInstructions[], ruleset: PermissionRuleset) => {
+function instructionText(servers: readonly ServerInstructions[], ruleset: PermissionRuleset) {
   const usable = servers.filter(({ tools }) => tools.length === 0 || disabled(tools, ruleset).size < tools.length)
   if (usable.length === 0) return undefined
   return [

@@ -63,7 +63,7 @@ const isWritten = (message: StoredMessage): message is StoredMessage<UserMessage
   message.info.role === "user" && message.parts.some((part) => part.type !== "text" || part.synthetic !== true)
 
 /** The first line that a model says after it has thought. */
-export const titleFrom = (text: string) => {
+export function titleFrom(text: string) {
   const line = withoutThought(text)
     .split("\n")
     .map((next) => next.trim())

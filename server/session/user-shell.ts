@@ -99,7 +99,7 @@ type Failure = Cause.Cause<unknown> | undefined
 
 const isAbort = (failure: Failure) => failure !== undefined && Cause.hasInterruptsOnly(failure)
 
-const resultOf = ({ text, outputPath, notice }: FinishedOutput, failure: Failure) => {
+function resultOf({ text, outputPath, notice }: FinishedOutput, failure: Failure) {
   const end = failure === undefined ? [] : [`<metadata>\n${reasonOf(failure)}\n</metadata>`]
   const output = [...notice, text, ...end].join("\n\n")
   const metadata = {

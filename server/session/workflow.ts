@@ -72,13 +72,13 @@ export const makeWorkflowHost = Effect.gen(function* () {
   })
 })
 
-const patternOf = ({ name, args }: WorkflowCall) => {
+function patternOf({ name, args }: WorkflowCall) {
   const input = parseJson(args)
   const title = isRecord(input) ? (input["title"] ?? input["name"]) : undefined
   return title ? `${name}: ${title}` : name
 }
 
-const resultOf = (value: unknown): WorkflowResult => {
+function resultOf(value: unknown): WorkflowResult {
   if (typeof value === "string") return { result: value }
   const { output, metadata, title } = isRecord(value) ? value : ({} as Record<string, unknown>)
   return {

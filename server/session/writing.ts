@@ -50,7 +50,7 @@ interface Period {
 /** Of all conversations, until their changes are known. */
 const periods = new Set<Period>()
 
-export const watchWriting = ({ snapshots, capture, open }: Options) => {
+export function watchWriting({ snapshots, capture, open }: Options) {
   const door = Semaphore.makeUnsafe(1)
   const allDone = Latch.makeUnsafe(true)
   let working = 0

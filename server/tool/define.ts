@@ -34,11 +34,11 @@ export const defineRaw = <P extends ToolParameters, Answer extends object>(
     convert: (answer, context) => Effect.suspend(() => bounded(truncate, convert(answer), context))
   }))
 
-const checked = <P extends ToolParameters, Result>(
+function checked<P extends ToolParameters, Result>(
   id: string,
   info: ToolInfo<P, Result>,
   finish: (result: Result, context: ToolContext) => Effect.Effect<Result>
-): Tool<Result> => {
+): Tool<Result> {
   const invalid = (error: Schema.SchemaError) =>
     new InvalidArgumentsError({ tool: id, detail: info.formatValidationError?.(error) ?? error.message })
   return {

@@ -49,7 +49,7 @@ export const isSkillFile = (rules: PermissionRuleset, pattern: string, place: st
  * Nothing for a path of the project; else the pattern to ask for: all of a folder, or all of the folder that a file is in.
  * A file of the root folder stands for itself, or one "always" would open the whole disk.
  */
-export const outsidePattern = async (instance: ProjectFolders, path: string) => {
+export async function outsidePattern(instance: ProjectFolders, path: string) {
   const roots = [instance.directory, projectRoot(instance)]
   const [place, ...realRoots] = await Promise.all([path, ...roots].map((one) => landing(one)))
   if (realRoots.some((root) => contains(root, place!))) return undefined
@@ -61,7 +61,7 @@ export const outsidePattern = async (instance: ProjectFolders, path: string) => 
 }
 
 /** How titles and permission patterns name a file: relative to the project, and absolute outside of it. */
-export const projectPath = (instance: ProjectFolders, path: string) => {
+export function projectPath(instance: ProjectFolders, path: string) {
   const root = projectRoot(instance)
   return contains(root, path) ? relative(root, path) : path
 }
@@ -75,7 +75,7 @@ export const ruleNames = Effect.fnUntraced(function* (instance: ProjectFolders, 
 })
 
 /** The real path of something that need not exist; a link whose target is missing is followed too. */
-export const landing = async (path: string, links = 0): Promise<string> => {
+export async function landing(path: string, links = 0): Promise<string> {
   const known = await realPath(path).catch(() => undefined)
   const parent = dirname(path)
   if (known !== undefined || parent === path) return known ?? path

@@ -80,7 +80,7 @@ export const shownLine = (match: FileMatch) => `  Line ${match.line}: ${excerpt(
 const maxLineLength = 500
 
 /** The whole line, or of a long one the part around its first match. */
-const excerpt = ({ text, submatches: [first] }: FileMatch) => {
+function excerpt({ text, submatches: [first] }: FileMatch) {
   if (text.length <= maxLineLength) return text
   // The match's place is known in bytes, of which a character has four at most.
   const before = first === undefined ? 0 : text.indexOf(first.text, first.start / 4)

@@ -15,7 +15,7 @@ import { Instruction } from "#server/tool/instruction.ts"
 import { projectIn } from "#test/instance.ts"
 
 /** A repository with the given texts, opened in its folder "paper". */
-const repository = (files: Readonly<Record<string, string | Uint8Array>>, instructions: readonly string[] = []) => {
+function repository(files: Readonly<Record<string, string | Uint8Array>>, instructions: readonly string[] = []) {
   const worktree = mkdtempSync(join(tmpdir(), "repository-"))
   const path = (name: string) => join(worktree, name)
   for (const [name, content] of Object.entries(files)) {

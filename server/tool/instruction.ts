@@ -124,7 +124,7 @@ export const readInstructions = (fs: FSUtil["Service"], path: string) =>
   )
 
 /** No ask stands before these files, so a link that came with the project must not turn a key into one. */
-export const isProjectText = async (path: string, root: string) => {
+export async function isProjectText(path: string, root: string) {
   const [place, project] = await Promise.all([landing(path), landing(root)])
   return contains(project, place) && extname(place).toLowerCase() === ".md"
 }

@@ -184,7 +184,7 @@ function* make() {
 
 const manualOnly = "This subagent should only be called manually by the user."
 
-const isOffered = (id: string, { providerID, modelID }: ToolCaller, flags: RuntimeFlags["Service"]) => {
+function isOffered(id: string, { providerID, modelID }: ToolCaller, flags: RuntimeFlags["Service"]) {
   if (id === "websearch") return webSearchEnabled(providerID, { exa: flags.enableExa, parallel: flags.enableParallel })
   if (id === "apply_patch") return usesPatch(modelID)
   return id === "edit" || id === "write" ? !usesPatch(modelID) : true

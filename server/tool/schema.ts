@@ -10,13 +10,13 @@ export const fromTool = (tool: Pick<Tool, "jsonSchema" | "parameters">) =>
 
 const converted = new WeakMap<Schema.Constraint, JsonRecord>()
 
-export const fromSchema = (schema: Schema.Constraint): JsonRecord => {
+export function fromSchema(schema: Schema.Constraint): JsonRecord {
   const known = converted.get(schema) ?? convert(schema)
   converted.set(schema, known)
   return known
 }
 
-const convert = (schema: Schema.Constraint): JsonRecord => {
+function convert(schema: Schema.Constraint): JsonRecord {
   const { schema: root, definitions } = Schema.toJsonSchemaDocument(schema)
   const document = {
     $schema: "https://json-schema.org/draft/2020-12/schema",
@@ -27,7 +27,7 @@ const convert = (schema: Schema.Constraint): JsonRecord => {
 }
 
 /** Removes what providers refuse or models misread: open objects, needless unions, null for what may be left out. */
-export const normalize = (value: unknown, stripNull = false): unknown => {
+export function normalize(value: unknown, stripNull = false): unknown {
   if (Array.isArray(value)) return value.map((item) => normalize(item))
   if (!isRecord(value)) return value
 
@@ -40,7 +40,7 @@ export const normalize = (value: unknown, stripNull = false): unknown => {
   return simplifyUnion(node, stripNull) ?? flattenIntersection(node) ?? boundInteger(node)
 }
 
-const simplifyUnion = ({ anyOf, ...rest }: JsonRecord, stripNull: boolean) => {
+function simplifyUnion({ anyOf, ...rest }: JsonRecord, stripNull: boolean) {
   if (!Array.isArray(anyOf)) return undefined
   const branches = stripNull ? anyOf.filter((branch) => !hasType(branch, "null")) : anyOf
   if (branches.length < anyOf.length) return normalize({ ...rest, anyOf: branches })
@@ -58,7 +58,7 @@ const simplifyUnion = ({ anyOf, ...rest }: JsonRecord, stripNull: boolean) => {
   return branches.length === 1 && isRecord(only) ? normalize({ ...only, ...rest }) : undefined
 }
 
-const flattenIntersection = ({ allOf, ...rest }: JsonRecord) => {
+function flattenIntersection({ allOf, ...rest }: JsonRecord) {
   if (!Array.isArray(allOf) || !allOf.every(isRecord)) return undefined
   const keys = [...allOf, rest].flatMap(Object.keys)
   return new Set(keys).size === keys.length ? normalize(Object.assign({}, ...allOf, rest)) : undefined
@@ -77,11 +77,7 @@ export const listsOnlyNonFinite = (branch: unknown) =>
   isRecord(branch) && Array.isArray(branch["enum"]) && branch["enum"].every((item) => nonFinite.includes(item))
 
 /** Puts every definition where it is used; a definition that refers to itself keeps the reference that closes the circle. */
-export const inlineLocalReferences = (
-  value: unknown,
-  definitions?: JsonRecord,
-  open: readonly string[] = []
-): unknown => {
+export function inlineLocalReferences(value: unknown, definitions?: JsonRecord, open: readonly string[] = []): unknown {
   if (Array.isArray(value)) return value.map((item) => inlineLocalReferences(item, definitions, open))
   if (!isRecord(value)) return value
 
@@ -95,12 +91,12 @@ export const inlineLocalReferences = (
   return Record.map(value, (member) => inlineLocalReferences(member, known, open))
 }
 
-const dropDefinitionsIfResolved = (schema: JsonRecord): JsonRecord => {
+function dropDefinitionsIfResolved(schema: JsonRecord): JsonRecord {
   const { $defs: _, definitions: __, ...rest } = schema
   return hasLocalReference(rest) ? schema : rest
 }
 
-const hasLocalReference = (value: unknown): boolean => {
+function hasLocalReference(value: unknown): boolean {
   if (Array.isArray(value)) return value.some(hasLocalReference)
   return (
     isRecord(value) && (localReference(value["$ref"]) !== undefined || Object.values(value).some(hasLocalReference))

@@ -73,7 +73,7 @@ const hasTaskTool = (agent: Pick<AgentInfo, "permission"> | undefined) =>
   agent !== undefined && evaluate("task", "explore", agent.permission).action !== "deny"
 
 /** Keeps whole lines from one end of a text, as many as fit. `removed` tells how much is gone, if anything is. */
-export const cutText = (text: string, { maxLines, maxBytes }: Limits, direction: "head" | "tail") => {
+export function cutText(text: string, { maxLines, maxBytes }: Limits, direction: "head" | "tail") {
   if (fits(text, { maxLines, maxBytes })) return { kept: text, removed: undefined }
   const lines = text.split("\n")
   const size = Buffer.byteLength(text)

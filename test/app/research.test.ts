@@ -19,7 +19,7 @@ const sharedDesk = shareDesk({
   config: { permission: { "*": "allow", quorvel_browser: "allow" } }
 })
 const text = (words: string) => [{ type: "text", text: words }] as const
-const toldOf = ({ model }: Desk) => {
+function toldOf({ model }: Desk) {
   const messages: { role: string; content: unknown }[] = model.requests.at(-1)?.body.messages
   return messages.filter(({ role }) => role === "tool").map(({ content }) => String(content))
 }

@@ -39,7 +39,7 @@ const findings = (uri: string) =>
     .flatMap((text, line) => [...text.matchAll(/BAD/g)].map(({ index }) => ({ line, character: index })))
     .map((start) => ({ range: { start, end: start }, severity: 1, message: "不要写 BAD" }))
 
-const take = async ({ uri, version, text }: Document) => {
+async function take({ uri, version, text }: Document) {
   texts.set(uri, text)
   if (manner.hangsUp) return closeSync(1)
   const push = (diagnostics: unknown) =>
@@ -90,7 +90,7 @@ const methods: Record<string, (params: any) => unknown> = {
   exit: () => manner.stubborn || process.exit()
 }
 
-const receive = (method: string, params: unknown) => {
+function receive(method: string, params: unknown) {
   note(method, params)
   return methods[method]?.(params) ?? null
 }

@@ -110,7 +110,7 @@ export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true } 
   }
 })
 
-const library = () => {
+function library() {
   const server = new McpServer({ name: "library", version: "1" })
   server.registerTool("shelf", {}, ({ requestInfo }) => ({
     content: [{ type: "text", text: `书架 ${requestInfo?.headers["x-room"] ?? ""}`.trim() }]

@@ -82,7 +82,7 @@ export const startModel = Effect.acquireRelease(
 ).pipe(Effect.map(({ model }) => model))
 
 /** For callers without Effect, who close it themselves. */
-export const openModel = async () => {
+export async function openModel() {
   const script: Reply[] = []
   const requests: ModelRequest[] = []
   const titles: ModelRequest[] = []
@@ -145,7 +145,7 @@ export const openModel = async () => {
   return { model, close }
 }
 
-const receive = async (incoming: IncomingMessage, response: ServerResponse): Promise<ModelRequest> => {
+async function receive(incoming: IncomingMessage, response: ServerResponse): Promise<ModelRequest> {
   const at = performance.now()
   const end = new Promise<"answered" | "hung up">((ended) =>
     response.once("close", () => ended(response.writableFinished ? "answered" : "hung up"))
@@ -156,7 +156,7 @@ const receive = async (incoming: IncomingMessage, response: ServerResponse): Pro
   return { at, url, headers, body: JSON.parse(Buffer.concat(chunks).toString() || "{}"), end }
 }
 
-const answer = async (request: ModelRequest, response: ServerResponse, reply: Reply) => {
+async function answer(request: ModelRequest, response: ServerResponse, reply: Reply) {
   if (isRefusal(reply)) {
     response.writeHead(reply.status, { "content-type": "application/json", ...reply.headers })
     response.end(wordsOf(reply))
@@ -186,7 +186,7 @@ const wordsOf = ({ status, body = { error: { message: `scripted ${status}` } } }
   typeof body === "string" ? body : JSON.stringify(body)
 
 /** Over a WebSocket, each event is a message. The server leaves it open after the last one. */
-const answerOver = (socket: WebSocket, request: ModelRequest, reply: Reply, end: () => void) => {
+function answerOver(socket: WebSocket, request: ModelRequest, reply: Reply, end: () => void) {
   if (isRefusal(reply)) return socket.send(wordsOf(reply))
   return tell(request, reply, {
     isClosed: () => socket.readyState !== socket.OPEN,
@@ -208,7 +208,7 @@ interface Line {
   readonly cut: () => void
 }
 
-const tell = async (request: ModelRequest, reply: Exclude<Reply, Refusal>, line: Line) => {
+async function tell(request: ModelRequest, reply: Exclude<Reply, Refusal>, line: Line) {
   const script = (Array.isArray(reply) ? reply : [reply]) as readonly Said[]
   const counts = script.flatMap((said) => (typeof said === "object" && "usage" in said ? said.usage : []))
   const speaker = formOf(request).answer(request.body, counts.at(-1))

@@ -49,7 +49,7 @@ export const startRegistry = Effect.gen(function* () {
   return { environment, publish, requests }
 })
 
-const pack = (files: Readonly<Record<string, string>>) => {
+function pack(files: Readonly<Record<string, string>>) {
   const folder = mkdtempSync(join(tmpdir(), "package-"))
   mkdirSync(join(folder, "package"))
   for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, "package", name), text)

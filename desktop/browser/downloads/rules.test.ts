@@ -28,7 +28,7 @@ test.for([
 
 const PAPER = pdfOf(Array.from({ length: 4 }, () => ["碳汇"]))
 const PAGE = "<!DOCTYPE html><title>登录</title>"
-const box = (type: string, content = 1000) => {
+function box(type: string, content = 1000) {
   const head = Buffer.alloc(8)
   head.writeUInt32BE(content + 8)
   head.write(type, 4)

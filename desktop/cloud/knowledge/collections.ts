@@ -70,7 +70,7 @@ export function directoryOf(answer: unknown): Directory {
 }
 
 /** Of a knowledge base, a folder, a file or an upload. */
-export const isResourceID = (id: unknown) => {
+export function isResourceID(id: unknown) {
   const { length } = textOf(id) ?? ""
   return length >= 1 && length <= 160
 }

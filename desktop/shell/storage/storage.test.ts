@@ -27,7 +27,7 @@ const keyStore: KeyStore = {
   encrypt: async (plain) => Buffer.from(plain).reverse(),
   decrypt: async (sealed) => sealed.reverse().toString()
 }
-const saved = async () => {}
+async function saved() {}
 
 function open(userDataPath: string, options: { accounts?: boolean; keyStore?: KeyStore } = {}) {
   const steps: string[] = []

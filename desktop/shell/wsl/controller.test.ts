@@ -49,7 +49,7 @@ async function ask(runtime: WslServerRuntime | undefined, path = "/config") {
   return answer.status
 }
 
-const isAlive = (pid: number) => {
+function isAlive(pid: number) {
   try {
     return process.kill(pid, 0)
   } catch {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { ConnectionGate } from "#renderer/app/gate/gate.tsx"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { ServerProvider } from "#renderer/sync/server/list/list.ts"
+import { ServerProvider } from "#renderer/sync/server/list/server-connections.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "setInterval", "performance"] }))

@@ -6,7 +6,7 @@ import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { Splash } from "#renderer/kit/display/logo.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ServerConnection, type ServerKey, serverName } from "#renderer/sync/server/connection.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerRestart } from "#renderer/sync/server/wsl.ts"
 
 interface GateProps extends ParentProps {

@@ -4,7 +4,7 @@ import { createSignal, onCleanup, untrack } from "solid-js"
 import { sleep } from "#common/client/event-stream.ts"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
 import { useCheckServerHealth } from "#renderer/sync/server/health.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 const RUN_LIMIT_MS = 10_000
 /** A result is cached, so without a pause the checks would spin in microtasks and freeze the page. */

@@ -6,7 +6,7 @@ import type { DesktopApi } from "#common/bridge.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export function DesktopFirstLaunchOnboarding(props: { api: DesktopApi; onLoaded: () => void }) {
   const [server, tabs, { general }, location] = [useServer(), useTabs(), useSettings(), useLocation()]

@@ -6,7 +6,7 @@ import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { routeOf } from "#renderer/state/route/address.ts"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 /** A window has no address bar: its router starts at the session that it was opened for, or where it was last. */
 export async function createDesktopMemoryRouter(platform: Platform) {

@@ -1,7 +1,7 @@
 import { createRoot, type ParentProps } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { shortenHome } from "#renderer/app/tabs/session/controller.ts"
+import { shortenHome } from "#renderer/app/tabs/session/session-tab-controller.ts"
 import { Titlebar } from "#renderer/app/titlebar/titlebar.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { registerEditor } from "#renderer/prompt/composer/handle.ts"

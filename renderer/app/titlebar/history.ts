@@ -5,8 +5,8 @@ import { createEffect, createSignal } from "solid-js"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { routeOf } from "#renderer/state/route/address.ts"
 import { onSessionDeleted } from "#renderer/state/session/deleted.ts"
-import { isRouted } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { isRouted } from "#renderer/state/tabs/window-tab.ts"
 
 const MAX_TITLEBAR_HISTORY = 100
 

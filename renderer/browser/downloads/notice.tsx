@@ -1,6 +1,6 @@
 import type { ResearchDownloadItem } from "#common/bridge/browser.ts"
-import { useResearchPanel } from "#renderer/browser/controller.ts"
-import { FileActions } from "#renderer/browser/downloads/actions.tsx"
+import { useResearchPanel } from "#renderer/browser/browser-controller.ts"
+import { FileActions } from "#renderer/browser/downloads/download-actions.tsx"
 import { focusDownloadsButton } from "#renderer/browser/toolbar.tsx"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { formatSize } from "#renderer/kit/file-size.ts"

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import type { DirectoryPickerInput } from "#renderer/dialogs/directory/dialog/controller.ts"
+import type { DirectoryPickerInput } from "#renderer/dialogs/directory/dialog/directory-controller.ts"
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"

@@ -1,7 +1,7 @@
 // Opens the right picker for a server's directories: the system's dialog, or ours.
 
 import type { Component } from "solid-js"
-import type { DirectoryPickerInput } from "#renderer/dialogs/directory/dialog/controller.ts"
+import type { DirectoryPickerInput } from "#renderer/dialogs/directory/dialog/directory-controller.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
@@ -50,5 +50,5 @@ export function useDirectoryPicker(load = loadDialog) {
 /** The classic dialog lists folders only. */
 const loadDialog = async (withTree: boolean): Promise<Component<DirectoryPickerInput>> =>
   withTree
-    ? (await import("#renderer/dialogs/directory/dialog/dialog.tsx")).DialogSelectDirectoryV2
-    : (await import("#renderer/dialogs/directory/classic/dialog.tsx")).DialogSelectDirectory
+    ? (await import("#renderer/dialogs/directory/dialog/directory-dialog.tsx")).DialogSelectDirectoryV2
+    : (await import("#renderer/dialogs/directory/classic/classic-directory-dialog.tsx")).DialogSelectDirectory

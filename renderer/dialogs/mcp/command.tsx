@@ -13,7 +13,7 @@ export function useMcpCommand() {
       category: t("command.category.agent"),
       keybind: "mod+;",
       slash: "mcp",
-      onSelect: () => show(import("#renderer/dialogs/mcp/dialog.tsx"), ({ DialogSelectMcp }) => <DialogSelectMcp />)
+      onSelect: () => show(import("#renderer/dialogs/mcp/mcp-dialog.tsx"), ({ DialogSelectMcp }) => <DialogSelectMcp />)
     }
   ])
 }

@@ -4,7 +4,7 @@ import { type ManageModelsProps, useManagedModels } from "#renderer/dialogs/mode
 import { compareModels, providerRank } from "#renderer/dialogs/model/selectable.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
-import { Dialog } from "#renderer/kit/dialog/frame.tsx"
+import { Dialog } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { List } from "#renderer/kit/list/list.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

@@ -5,7 +5,7 @@ import { compareNames } from "#common/name-order.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { ListedModel } from "#renderer/state/model/models.ts"
 import { isFreeKestruneModel, popularProviders } from "#renderer/state/model/providers.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 
 interface ModelGroup {
   /** The provider's id. */

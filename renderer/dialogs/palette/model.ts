@@ -18,7 +18,7 @@ import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerBundle, useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 const LIMIT = 50
 const SESSION_DELAY_MS = 100

@@ -10,8 +10,8 @@ import { displayName } from "#renderer/state/project/avatar.ts"
 import { updateProject } from "#renderer/state/project/update.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { useServerBundle } from "#renderer/sync/server/context.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
+import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 export type EditProjectModel = ReturnType<typeof createEditProjectModel>
 

@@ -6,7 +6,7 @@ import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 export function useProjectDialog() {
   const show = useLazyDialog()
   return (server: ServerConnection, find: () => LocalProject | undefined) =>
-    show(import("#renderer/dialogs/project/dialog.tsx"), ({ DialogEditProject }) => {
+    show(import("#renderer/dialogs/project/project-dialog.tsx"), ({ DialogEditProject }) => {
       const project = find()
       return project && <DialogEditProject server={server} project={project} />
     })

@@ -1,7 +1,7 @@
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 
 /** Awaits the step that connects a provider. Then its dialog closes, unless another has taken its place meanwhile. */
 export function useConnecting(isEdit = false) {

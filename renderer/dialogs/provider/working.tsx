@@ -3,8 +3,8 @@ import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 /**
  * The server starts its folders anew after a change of its providers, which stops the turns that run in them and closes

@@ -20,5 +20,6 @@ export function ServerCommand() {
 
 export function useServerDialog() {
   const show = useLazyDialog()
-  return () => show(import("#renderer/dialogs/server/dialog.tsx"), ({ DialogSelectServer }) => <DialogSelectServer />)
+  return () =>
+    show(import("#renderer/dialogs/server/server-dialog.tsx"), ({ DialogSelectServer }) => <DialogSelectServer />)
 }

@@ -1,7 +1,7 @@
 import { useNavigate } from "@solidjs/router"
 import { startTransition } from "solid-js"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 /** Makes a server the active one and goes to its start page. */
 export function useServerSwitch() {

@@ -1,10 +1,10 @@
 import { For, Show } from "solid-js"
 import { SearchField } from "#renderer/dialogs/search-field.tsx"
 import { LoadingButton } from "#renderer/dialogs/wsl/button.tsx"
-import type { AddWslServerController } from "#renderer/dialogs/wsl/controller.ts"
+import type { AddWslServerController } from "#renderer/dialogs/wsl/wsl-controller.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { RadioGroupV2, RadioItemV2 } from "#renderer/kit/control/radio.tsx"
-import { DialogBody, DialogFooter, DialogHeader, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 /** Distributions that can be installed. */

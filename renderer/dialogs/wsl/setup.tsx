@@ -1,6 +1,12 @@
 import { Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { DialogBody, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
+import {
+  DialogBody,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle
+} from "#renderer/kit/dialog/dialog-frame.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 interface WslSetupProps {

@@ -2,7 +2,7 @@
 
 import { For, Show } from "solid-js"
 import { DOCUMENT_IMPORT_KINDS, documentImportFormats } from "#common/cloud/import.ts"
-import type { DocumentsActions } from "#renderer/documents/actions/controller.ts"
+import type { DocumentsActions } from "#renderer/documents/actions/document-actions-controller.ts"
 import type { DocumentsBridge } from "#renderer/documents/bridge.ts"
 import { TypeIcon } from "#renderer/documents/library/controls.tsx"
 import { type DocumentType, documentTypes } from "#renderer/documents/types.ts"
@@ -10,7 +10,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import "./actions.css"
+import "./document-actions.css"
 
 interface MenuProps {
   actions: DocumentsActions

@@ -2,14 +2,14 @@
 
 import { For, Show } from "solid-js"
 import type { DocumentImportBatch } from "#common/cloud/import.ts"
-import type { DocumentsActions } from "#renderer/documents/actions/controller.ts"
+import type { DocumentsActions } from "#renderer/documents/actions/document-actions-controller.ts"
 import { LibraryFailure } from "#renderer/documents/library/notices.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import "./actions.css"
+import "./document-actions.css"
 
 export function ImportOutcome(props: { actions: DocumentsActions }) {
   const { t } = useLanguage()

@@ -2,10 +2,10 @@
 
 import { For, type JSX, type ParentProps, Show } from "solid-js"
 import type { WritingDocument } from "#common/bridge/writing.ts"
-import type { DocumentsActions } from "#renderer/documents/actions/controller.ts"
-import type { DocumentsController } from "#renderer/documents/controller.ts"
+import type { DocumentsActions } from "#renderer/documents/actions/document-actions-controller.ts"
+import type { DocumentsController } from "#renderer/documents/documents-controller.ts"
 import { LibraryMenu, TypeIcon, TypeTile } from "#renderer/documents/library/controls.tsx"
-import type { DocumentProjectRow } from "#renderer/documents/list/rows.ts"
+import type { DocumentProjectRow } from "#renderer/documents/list/documents-rows.ts"
 import { isShared, mayEdit } from "#renderer/documents/list/writing.ts"
 import { documentGroup, formatTime } from "#renderer/documents/time.ts"
 import { type DocumentType, typeLabel, typeOf } from "#renderer/documents/types.ts"

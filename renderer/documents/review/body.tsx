@@ -77,7 +77,7 @@ export function ManuscriptReviewBody(props: BodyProps) {
   )
 }
 
-const Start = (props: { session: ManuscriptReviewSession }) => {
+function Start(props: { session: ManuscriptReviewSession }) {
   const { t } = useLanguage()
   return (
     <Show when={props.session.supported} fallback={<p>{t("quorvel.manuscript.needsCloud")}</p>}>

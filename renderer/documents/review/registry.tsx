@@ -3,7 +3,7 @@
 import { createSignal, For, getOwner, lazy, onCleanup, type ParentProps } from "solid-js"
 import type { ManuscriptReview, ReviewTabs } from "#renderer/documents/review/review.tsx"
 import type { ManuscriptReviewSource } from "#renderer/documents/review/source.ts"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 
 interface Props {
   /** The workbench's tabs are on screen. */

@@ -92,7 +92,10 @@ async function openPaper(title = "城市绿地的降温效应", more: Partial<Pl
         Home: () => null,
         Provider: LatexTabsProvider
       },
-      manuscriptReview: { Tab: lazy(() => import("#renderer/documents/review/tab.tsx")), Provider: ManuscriptReviews }
+      manuscriptReview: {
+        Tab: lazy(() => import("#renderer/documents/review/manuscript-review-tab.tsx")),
+        Provider: ManuscriptReviews
+      }
     }
   })
   await showSession("ses_1")

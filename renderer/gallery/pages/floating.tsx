@@ -2,8 +2,14 @@ import { createSignal, For } from "solid-js"
 import { Exhibit, Row } from "#renderer/gallery/exhibit.tsx"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import {
+  Dialog,
+  DialogFrame,
+  DialogHeader,
+  DialogFooter,
+  DialogTitleGroup
+} from "#renderer/kit/dialog/dialog-frame.tsx"
 import { Drawer, DrawerClose, DrawerContent, DrawerTitle } from "#renderer/kit/dialog/drawer.tsx"
-import { Dialog, DialogFrame, DialogHeader, DialogFooter, DialogTitleGroup } from "#renderer/kit/dialog/frame.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { List } from "#renderer/kit/list/list.tsx"

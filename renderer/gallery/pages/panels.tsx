@@ -7,7 +7,7 @@ import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.
 import { Collapsible, Disclosure } from "#renderer/kit/panel/collapsible.tsx"
 import { ResizablePanelsV2 } from "#renderer/kit/panel/resize/panels.tsx"
 import { Tabs, TabsV2 } from "#renderer/kit/panel/tabs.tsx"
-import { ScrollView } from "#renderer/kit/scroll/view.tsx"
+import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
 import { TreeV2 } from "#renderer/kit/tree/tree.tsx"
 
 const sentence = "考虑到热量在街区间传递，本文采用空间滞后模型估计绿地的降温作用。"

@@ -1,7 +1,7 @@
 import { For } from "solid-js"
 import { Exhibit, Row } from "#renderer/gallery/exhibit.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { useTheme } from "#renderer/kit/theme/context.tsx"
+import { useTheme } from "#renderer/kit/theme/theme-context.tsx"
 
 export default function Themes() {
   const theme = useTheme()

@@ -9,7 +9,7 @@ import {
   type DialogFrameProps,
   DialogHeader,
   DialogTitle
-} from "#renderer/kit/dialog/frame.tsx"
+} from "#renderer/kit/dialog/dialog-frame.tsx"
 import { rememberOpener } from "#renderer/kit/dialog/opener.ts"
 import { DialogOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"

@@ -2,7 +2,7 @@ import { createSignal } from "solid-js"
 import { afterEach, expect, test, vi } from "vitest"
 import { userEvent } from "vitest/browser"
 import { artifactScrollEvent, type AutoScroll, createAutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
-import { ScrollView } from "#renderer/kit/scroll/view.tsx"
+import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { frames, mouse } from "#renderer/test/pointer.ts"
 

@@ -1,7 +1,7 @@
 import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import type { TreeNode } from "#renderer/kit/tree/rows.ts"
+import type { TreeNode } from "#renderer/kit/tree/tree-rows.ts"
 import { TreeV2 } from "#renderer/kit/tree/tree.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 

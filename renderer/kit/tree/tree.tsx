@@ -2,7 +2,7 @@ import { createComputed, createMemo, createSelector, createSignal, For, type JSX
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { flag } from "#renderer/kit/part.ts"
-import { ancestorIds, type TreeNode, treeStep, visibleRows } from "#renderer/kit/tree/rows.ts"
+import { ancestorIds, type TreeNode, treeStep, visibleRows } from "#renderer/kit/tree/tree-rows.ts"
 import "./tree.css"
 
 type DragHandler = (event: DragEvent, node: TreeNode) => void

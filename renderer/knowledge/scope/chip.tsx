@@ -3,7 +3,7 @@
 import { type JSX, Show } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
-import { KnowledgeScopeMenu } from "#renderer/knowledge/scope/menu.tsx"
+import { KnowledgeScopeMenu } from "#renderer/knowledge/scope/scope-menu.tsx"
 import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ChoiceButton } from "#renderer/prompt/editor/view/controls.tsx"

@@ -5,10 +5,10 @@ import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isTextName } from "#renderer/latex/source/actions/extension.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { ArtifactContent } from "#renderer/review/artifact/content.ts"
+import type { ArtifactContent } from "#renderer/review/artifact/artifact-content.ts"
+import { ArtifactView } from "#renderer/review/artifact/artifact-view.tsx"
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import { Picture } from "#renderer/review/artifact/picture.tsx"
-import { ArtifactView } from "#renderer/review/artifact/view.tsx"
 
 interface AssetProps {
   path: string

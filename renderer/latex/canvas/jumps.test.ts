@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { PdfBox, SourcePoint } from "#common/latex/records.ts"
 import { createJumps } from "#renderer/latex/canvas/jumps.ts"
-import { createLatexStore, type LatexState } from "#renderer/latex/source/state.ts"
+import { createLatexStore, type LatexState } from "#renderer/latex/source/source-state.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
 
 const point = { page: 2, x: 100, y: 200 }

@@ -1,9 +1,9 @@
 import { Match, Show, Switch, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import type { Canvas } from "#renderer/latex/canvas/controller.ts"
-import { LatexCompileFailure } from "#renderer/latex/failure/view.tsx"
-import { LatexPdfView } from "#renderer/latex/pdf/view.tsx"
+import type { Canvas } from "#renderer/latex/canvas/canvas-controller.ts"
+import { LatexCompileFailure } from "#renderer/latex/failure/compile-failure.tsx"
+import { LatexPdfView } from "#renderer/latex/pdf/pdf-view.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 /** The compiled PDF, or why there is none. */

@@ -6,7 +6,7 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { createDelayedPending, LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { type DecisionFocusProps, keepDecisionFocus } from "#renderer/latex/review/focus.ts"
-import { DecisionButtons, ProposalList } from "#renderer/latex/review/list.tsx"
+import { DecisionButtons, ProposalList } from "#renderer/latex/review/proposal-list.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./bar.css"
 

@@ -2,7 +2,7 @@
 // browser takes the focus from it.
 
 import { createComputed, createEffect, createMemo, on, onCleanup } from "solid-js"
-import type { LatexReview } from "#renderer/latex/review/controller.ts"
+import type { LatexReview } from "#renderer/latex/review/latex-review-controller.ts"
 
 export interface DecisionFocusProps {
   review: LatexReview

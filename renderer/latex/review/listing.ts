@@ -2,7 +2,7 @@
 
 import { batch, createComputed, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import type { ReviewContext } from "#renderer/latex/review/context.ts"
+import type { ReviewContext } from "#renderer/latex/review/latex-review-context.ts"
 import { type LatexPendingBatch, latexPendingBatches } from "#renderer/latex/review/records.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"

@@ -10,16 +10,16 @@ import { LatexEditor } from "#renderer/latex/editor/host.tsx"
 import type { LatexEditorCommands } from "#renderer/latex/editor/props.ts"
 import { LatexReviewBar } from "#renderer/latex/review/bar.tsx"
 import { createCompilePlan } from "#renderer/latex/review/compile-plan.ts"
-import { createLatexReview, type LatexReview } from "#renderer/latex/review/controller.ts"
 import {
   createLatexReviewCoordinator,
   LatexReviewCoordinatorProvider,
   type ProjectTab,
   useLatexReviewCoordinator
 } from "#renderer/latex/review/coordinator.ts"
+import { createLatexReview, type LatexReview } from "#renderer/latex/review/latex-review-controller.ts"
 import { latexPendingBatches, latexReviewResult, RELOCATE_AFTER_MS } from "#renderer/latex/review/records.ts"
 import type { LatexBridge } from "#renderer/latex/source/props.ts"
-import { createLatexStore } from "#renderer/latex/source/state.ts"
+import { createLatexStore } from "#renderer/latex/source/source-state.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
 

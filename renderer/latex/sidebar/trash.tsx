@@ -2,7 +2,7 @@ import { For, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
-import type { LatexController } from "#renderer/latex/source/controller.ts"
+import type { LatexController } from "#renderer/latex/source/source-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 /** The project's deleted files. */

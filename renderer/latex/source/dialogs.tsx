@@ -3,10 +3,10 @@
 import { Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
-import { DialogDescription } from "#renderer/kit/dialog/frame.tsx"
+import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { LatexNotice } from "#renderer/latex/notice.tsx"
-import type { LatexController } from "#renderer/latex/source/controller.ts"
 import { differingLines } from "#renderer/latex/source/save/difference.ts"
+import type { LatexController } from "#renderer/latex/source/source-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./dialogs.css"
 

@@ -1,6 +1,6 @@
 import type { QuorvelApi } from "#common/bridge.ts"
 import type { ReviewOutcome } from "#common/latex/records.ts"
-import type { LatexPlace } from "#renderer/latex/source/state.ts"
+import type { LatexPlace } from "#renderer/latex/source/source-state.ts"
 import type { RenamedFile } from "#renderer/platform/event/tool.ts"
 
 export type LatexBridge = Pick<QuorvelApi, "latex"> & { projectManager?: { hide(): Promise<unknown> } }

@@ -1,8 +1,8 @@
 // What a tab tells the workbench of itself, and through it the agent.
 
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
-import type { TabContext } from "#renderer/latex/source/context.ts"
 import type { TabEditor } from "#renderer/latex/source/props.ts"
+import type { TabContext } from "#renderer/latex/source/source-context.ts"
 
 export function reportToWorkbench({ state, props, isCurrent }: TabContext, editor: TabEditor) {
   onCleanup(props.registerEditor(editor))

@@ -3,8 +3,8 @@ import { IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
-import type { LatexController } from "#renderer/latex/source/controller.ts"
-import type { LatexToolbarController } from "#renderer/latex/toolbar/controller.ts"
+import type { LatexController } from "#renderer/latex/source/source-controller.ts"
+import type { LatexToolbarController } from "#renderer/latex/toolbar/latex-toolbar-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 export function MoreMenu(props: {

@@ -1,10 +1,10 @@
 // The commands of the classic layout, which has no tabs to step through.
 
 import { useNavigate } from "@solidjs/router"
-import { useTheme } from "#renderer/kit/theme/context.tsx"
+import { useTheme } from "#renderer/kit/theme/theme-context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
-import type { ClassicLayout } from "#renderer/layout/classic/controller.ts"
+import type { ClassicLayout } from "#renderer/layout/classic/classic-layout-controller.ts"
 import { stepFrom } from "#renderer/layout/classic/cycle.ts"
 import { useVisit } from "#renderer/layout/classic/visit.ts"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
@@ -14,7 +14,7 @@ import { useSidebarDocked } from "#renderer/state/layout/docked-sidebar.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { sessionStateKey } from "#renderer/state/route/session.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 type Step = `${"session" | "project"}.${"previous" | "next"}` | `session.${"previous" | "next"}.unseen`
 

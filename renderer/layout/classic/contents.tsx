@@ -1,16 +1,16 @@
 // Fills the sidebar: the projects on its rail, and the panel of the project that the user is in.
 
 import { createSignal, Show } from "solid-js"
-import { useClassicLayout } from "#renderer/layout/classic/controller.ts"
-import { SidebarPanel } from "#renderer/layout/classic/panel/panel.tsx"
-import { SidebarContent } from "#renderer/layout/classic/sidebar/content.tsx"
+import { useClassicLayout } from "#renderer/layout/classic/classic-layout-controller.ts"
+import { SidebarPanel } from "#renderer/layout/classic/panel/classic-panel.tsx"
+import { SidebarContent } from "#renderer/layout/classic/sidebar/classic-sidebar-content.tsx"
 import { ProjectDragOverlay } from "#renderer/layout/classic/sidebar/project/overlay.tsx"
 import { ProjectTile } from "#renderer/layout/classic/sidebar/project/tile.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useSettingsDialog } from "#renderer/platform/settings/dialog.tsx"
+import { useSettingsDialog } from "#renderer/platform/settings/settings-dialog-context.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 
 export function Sidebar(props: { mobile?: boolean }) {

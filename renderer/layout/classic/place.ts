@@ -7,7 +7,7 @@ import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { projectForDirectory } from "#renderer/state/project/workspace.ts"
 import { decodeSegment } from "#renderer/state/route/address.ts"
-import { useServerBundle } from "#renderer/sync/server/context.ts"
+import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 export type Place = ReturnType<typeof createPlace>
 

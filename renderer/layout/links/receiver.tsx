@@ -5,7 +5,7 @@ import type { DesktopApi } from "#common/bridge.ts"
 import { pathKey } from "#common/path-key.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
-import { DialogDescription } from "#renderer/kit/dialog/frame.tsx"
+import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useVisit } from "#renderer/layout/classic/visit.ts"
 import { type DeepLink, isPlainLocalPath, parseDeepLink } from "#renderer/layout/links/link.ts"
@@ -15,7 +15,7 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export function DeepLinks(props: { subscribe: DesktopApi["onDeepLink"] }) {
   const [links, { t }] = [createDeepLinks((receive) => props.subscribe(receive)), useLanguage()]

@@ -3,9 +3,12 @@ import { Portal } from "solid-js/web"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { createSessionSidebarController, type SessionSidebarController } from "#renderer/layout/sessions/controller.ts"
+import {
+  createSessionSidebarController,
+  type SessionSidebarController
+} from "#renderer/layout/sessions/sessions-controller.ts"
 import { SidebarSessionDialogs } from "#renderer/layout/sessions/view/dialogs.tsx"
-import { SessionList } from "#renderer/layout/sessions/view/list.tsx"
+import { SessionList } from "#renderer/layout/sessions/view/session-list.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"

@@ -5,7 +5,7 @@ import { parseJson } from "#common/json.ts"
 import type { StoreChange } from "#common/store-change.ts"
 import { isLeaving } from "#renderer/platform/browser/tabs.ts"
 import { blobHolders, type DraftDriver } from "#renderer/platform/storage/draft-store.ts"
-import type { NamedStore } from "#renderer/platform/storage/store.ts"
+import type { NamedStore } from "#renderer/platform/storage/named-store.ts"
 
 interface StoredBlob {
   blob: Blob

@@ -4,7 +4,7 @@ import { applyStoreChange } from "#common/store-change.ts"
 import { DEFAULT_STORAGE, STORE_PREFIX } from "#common/store-name.ts"
 import { inTurn } from "#renderer/platform/browser/tabs.ts"
 import { reportStorageFailure } from "#renderer/platform/storage/failure.ts"
-import { storesByName } from "#renderer/platform/storage/store.ts"
+import { storesByName } from "#renderer/platform/storage/named-store.ts"
 
 const CACHE_MAX_BYTES = 8 * 1024 * 1024
 

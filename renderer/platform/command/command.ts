@@ -1,9 +1,9 @@
 // The page's commands: what menus, the palette, slash words and shortcut keys can run.
 
 import { type Accessor, createMemo, onCleanup, untrack } from "solid-js"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { createRegistry } from "#renderer/kit/registry.ts"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { formatKeybind, formatKeybindParts, matchKeybind, parseKeybind } from "#renderer/platform/command/keybind.ts"
 import { useRememberedCommands } from "#renderer/platform/command/remembered.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

@@ -2,7 +2,7 @@
 
 import { createSignal, getOwner, onCleanup } from "solid-js"
 import type { DesktopApi, UpdaterState } from "#common/bridge.ts"
-import { createFileAbilities } from "#renderer/platform/desktop/files.ts"
+import { createFileAbilities } from "#renderer/platform/desktop/desktop-files.ts"
 import { createBridgeDraftStore, createBridgeStore } from "#renderer/platform/desktop/storage.ts"
 import { createZoom } from "#renderer/platform/desktop/zoom.ts"
 import { registerConversationRecorder, submitConversationInput } from "#renderer/platform/event/conversation.ts"
@@ -10,8 +10,8 @@ import { failed } from "#renderer/platform/failed.ts"
 import { showSystemNotification } from "#renderer/platform/notification.ts"
 import { detectOS } from "#renderer/platform/os.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
+import { storesByName } from "#renderer/platform/storage/named-store.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
-import { storesByName } from "#renderer/platform/storage/store.ts"
 import { version } from "../../../package.json"
 
 declare global {

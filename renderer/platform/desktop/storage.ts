@@ -3,7 +3,7 @@
 import type { DesktopApi } from "#common/bridge.ts"
 import { DRAFT_STORAGE } from "#common/store-name.ts"
 import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
-import type { NamedStore } from "#renderer/platform/storage/store.ts"
+import type { NamedStore } from "#renderer/platform/storage/named-store.ts"
 
 export const createBridgeStore = (api: DesktopApi, name: string): NamedStore => ({
   getItem: (key) => api.storeGet(name, key),

@@ -1,8 +1,8 @@
 import { createEffect, createMemo, createRenderEffect, createSignal, type ParentProps, Show, untrack } from "solid-js"
 import { createDesktopNativeBundle, type DesktopNativeBundle, type NativeTexts } from "#common/native/bundle.ts"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { UiI18nProvider } from "#renderer/kit/language/i18n.tsx"
 import { createTranslator, type Locale } from "#renderer/kit/language/texts.ts"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import {
   detectLocale,
   INTL,

@@ -1,5 +1,5 @@
 import { type Accessor, createMemo, createRenderEffect, createSignal, onCleanup } from "solid-js"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { monoFontFamily, sansFontFamily } from "#renderer/kit/style/fonts.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { DEFAULT_SETTINGS, type SettingsRecord } from "#renderer/platform/settings/record.ts"

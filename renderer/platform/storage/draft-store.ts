@@ -2,7 +2,7 @@
 
 import { isRecord } from "#common/json.ts"
 import type { StoreChange } from "#common/store-change.ts"
-import type { ItemStore } from "#renderer/platform/storage/store.ts"
+import type { ItemStore } from "#renderer/platform/storage/named-store.ts"
 
 export interface DraftDriver {
   get(key: string): Promise<string | null>

@@ -2,7 +2,7 @@
 
 import { isRecord, parseJson } from "#common/json.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
-import type { ItemStore } from "#renderer/platform/storage/store.ts"
+import type { ItemStore } from "#renderer/platform/storage/named-store.ts"
 import type { PersistTarget } from "#renderer/platform/storage/target.ts"
 
 interface Place {

@@ -9,7 +9,7 @@ import { asUtf8, attachmentMime } from "#renderer/prompt/attachment/type.ts"
 import { heirOf } from "#renderer/prompt/send/promote.ts"
 import { fitsIntoPrompt } from "#renderer/prompt/send/request.ts"
 import { type ImagePart, type InlinePart, isImage, textPart } from "#renderer/prompt/state/parts.ts"
-import type { PromptState } from "#renderer/prompt/state/state.ts"
+import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 
 export type DragKind = "image" | "@mention"
 

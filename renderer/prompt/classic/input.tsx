@@ -2,7 +2,7 @@
 
 import { Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import { DockShellForm, DockTray } from "#renderer/kit/panel/dock.tsx"
+import { DockShellForm, DockTray } from "#renderer/kit/panel/dock-shell.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useImagePreview } from "#renderer/prompt/attachment/preview.tsx"
 import { PromptContextItems, PromptInputV2Attachments } from "#renderer/prompt/attachment/strip.tsx"
@@ -13,7 +13,7 @@ import { type PromptInputV2Options, usePromptInputV2Controller } from "#renderer
 import { AgentControl, PromptInputV2ModelControl, VariantControl } from "#renderer/prompt/editor/view/choices.tsx"
 import { PromptInputV2AddMenu, PromptInputV2SubmitButton, ShellMode } from "#renderer/prompt/editor/view/controls.tsx"
 import { PromptField } from "#renderer/prompt/editor/view/field.tsx"
-import { PromptDragOverlay, PromptFrame } from "#renderer/prompt/editor/view/frame.tsx"
+import { PromptDragOverlay, PromptFrame } from "#renderer/prompt/editor/view/prompt-frame.tsx"
 import "./input.css"
 
 export function PromptInput(props: PromptInputV2Options & { class?: string }) {

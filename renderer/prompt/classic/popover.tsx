@@ -2,7 +2,7 @@ import { Match, Show, Switch } from "solid-js"
 import { Tag } from "#renderer/kit/display/chip.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion/rows.ts"
+import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
 import { PromptInputV2SuggestionIcon } from "#renderer/prompt/editor/view/popover.tsx"
 import "./popover.css"
 

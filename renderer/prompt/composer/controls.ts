@@ -10,10 +10,10 @@ import { useLocal } from "#renderer/state/model/local.ts"
 import { useModels } from "#renderer/state/model/models.ts"
 import { useProviders } from "#renderer/state/model/providers.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import type { Query } from "#renderer/sync/read/queries.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerBundle, useServerSDK } from "#renderer/sync/server/server-choice.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
 export type PromptInputControls = ReturnType<ReturnType<typeof createPromptInputController>>

@@ -1,7 +1,7 @@
 // Which project folders the app manages for the signed-in account, and which are the user's own.
 
 import { type Accessor, createEffect, createMemo, on } from "solid-js"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createState } from "#renderer/kit/state.ts"
 
 /** Provided where there are accounts. Without it every folder is the user's. */

@@ -12,9 +12,9 @@ import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { ServerConnection, serverName } from "#renderer/sync/server/connection.ts"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 export type PromptProjectControls = ReturnType<ReturnType<typeof createPromptProjectControls>>
 

@@ -2,7 +2,7 @@
 
 import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { useSpring } from "#renderer/kit/spring.ts"
-import type { SessionComposerState } from "#renderer/prompt/composer/state.ts"
+import type { SessionComposerState } from "#renderer/prompt/composer/composer-state.ts"
 import { promptPreview } from "#renderer/prompt/state/parts.ts"
 import type { PromptSession } from "#renderer/prompt/state/stored.ts"
 import { useSync } from "#renderer/sync/sync.ts"

@@ -6,9 +6,9 @@ import {
   type PromptInputV2Event,
   transitionPromptInputV2
 } from "#renderer/prompt/editor/machine.ts"
-import { createPromptInputV2Store } from "#renderer/prompt/editor/store.ts"
+import { createPromptInputV2Store } from "#renderer/prompt/editor/prompt-editor-store.ts"
 import { type FileMention, type Prompt, promptText, textPart } from "#renderer/prompt/state/parts.ts"
-import { createPromptStateValue, promptStore } from "#renderer/prompt/state/state.ts"
+import { createPromptStateValue, promptStore } from "#renderer/prompt/state/prompt-state.ts"
 
 const pill: FileMention = { ...textPart("@a.md"), type: "file", path: "a.md" }
 const image = { type: "image", id: "i", filename: "图.png", mime: "image/png", blob: { id: "b" } } as const

@@ -1,10 +1,10 @@
 // The editor's mode and open list. A pure function decides how they change and what is to be done about it.
 
 import type { DragKind } from "#renderer/prompt/attachment/attachments.ts"
-import { withOffsets } from "#renderer/prompt/editor/store.ts"
-import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion/rows.ts"
+import { withOffsets } from "#renderer/prompt/editor/prompt-editor-store.ts"
+import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
 import { isImage, promptLength, type PromptMode, promptText } from "#renderer/prompt/state/parts.ts"
-import type { PromptRecord } from "#renderer/prompt/state/state.ts"
+import type { PromptRecord } from "#renderer/prompt/state/prompt-state.ts"
 
 export interface PromptInputV2State {
   mode: PromptMode

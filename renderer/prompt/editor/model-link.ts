@@ -1,6 +1,6 @@
 import { type Accessor, createEffect, untrack } from "solid-js"
+import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
-import type { PromptState } from "#renderer/prompt/state/state.ts"
 import type { PromptSession } from "#renderer/prompt/state/stored.ts"
 import { keyOfModel, sameModel } from "#renderer/state/model/key.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"

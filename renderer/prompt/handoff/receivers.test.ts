@@ -4,7 +4,7 @@ import { latexSelectionLimit } from "#renderer/platform/event/handoff.ts"
 import type { Handled } from "#renderer/platform/event/table.ts"
 import { type HandoffComposer, registerHandoffs } from "#renderer/prompt/handoff/receivers.ts"
 import { type Prompt, promptText } from "#renderer/prompt/state/parts.ts"
-import { createPromptStateValue, promptStore } from "#renderer/prompt/state/state.ts"
+import { createPromptStateValue, promptStore } from "#renderer/prompt/state/prompt-state.ts"
 
 function composer({ hidden = false, ...overrides }: Partial<HandoffComposer> & { hidden?: boolean } = {}) {
   const element = document.body.appendChild(Object.assign(document.createElement("div"), { hidden }))

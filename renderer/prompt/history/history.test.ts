@@ -5,7 +5,7 @@ import {
   canNavigateHistoryAtCursor,
   navigatePromptHistory
 } from "#renderer/prompt/history/navigation.ts"
-import { createPersistedPromptInputHistory } from "#renderer/prompt/history/store.ts"
+import { createPersistedPromptInputHistory } from "#renderer/prompt/history/prompt-history-store.ts"
 import { isImage, promptText, textPart } from "#renderer/prompt/state/parts.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 

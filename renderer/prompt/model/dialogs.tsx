@@ -48,7 +48,7 @@ export function useModelDialogs() {
     model.list().length === 0
       ? connect(onClose)
       : show(
-          import("#renderer/prompt/model/dialog.tsx"),
+          import("#renderer/prompt/model/model-dialog.tsx"),
           (loaded) => (
             <loaded.DialogSelectModel
               model={model}

@@ -6,7 +6,7 @@ import { anchorLines } from "#renderer/state/file/anchor.ts"
 
 const before = ["甲", "乙", "丙", "丁"]
 
-const item = (path: string, line: number): ContextItemInput => {
+function item(path: string, line: number): ContextItemInput {
   const range = { start: line, end: line }
   return { type: "file", path, selection: selectionFromLines(range), anchor: anchorLines(before, range) }
 }

@@ -21,7 +21,7 @@ import {
 } from "#renderer/prompt/send/request.ts"
 import { waitForPromptWorktree } from "#renderer/prompt/send/worktree.ts"
 import { isImage } from "#renderer/prompt/state/parts.ts"
-import { textOfFile } from "#renderer/review/artifact/content.ts"
+import { textOfFile } from "#renderer/review/artifact/artifact-content.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { pathOnServer } from "#renderer/sync/server/path.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"

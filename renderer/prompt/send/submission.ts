@@ -2,7 +2,7 @@ import { batch } from "solid-js"
 import { checksum } from "#renderer/kit/checksum.ts"
 import type { OutgoingPrompt } from "#renderer/prompt/send/post.ts"
 import { arePromptsEqual, DEFAULT_PROMPT, type ImagePart, isImage, promptLength } from "#renderer/prompt/state/parts.ts"
-import type { PromptState } from "#renderer/prompt/state/state.ts"
+import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 
 type Content = Pick<OutgoingPrompt, "prompt" | "context">
 type Taken = Pick<OutgoingPrompt, "prompt" | "context" | "mode">

@@ -33,9 +33,9 @@ import type { ModelSelection } from "#renderer/state/model/selection.ts"
 import { legacySessionHref } from "#renderer/state/route/address.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 /** What the page around an editor decides. Read when needed, so these may be props. */
 export interface ComposerOptions {

@@ -2,7 +2,7 @@
 
 import { useParams, useSearchParams } from "@solidjs/router"
 import { createMemo, createRoot, getOwner, onCleanup } from "solid-js"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import type { Ready } from "#renderer/platform/storage/persisted.ts"
@@ -18,7 +18,7 @@ import { createScopedCache } from "#renderer/state/scoped-cache.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 const MAX_PROMPT_SESSIONS = 20
 

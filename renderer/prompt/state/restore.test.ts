@@ -3,8 +3,8 @@ import { createState } from "#renderer/kit/state.ts"
 import { appendKnowledgeReference } from "#renderer/prompt/handoff/payload.ts"
 import { buildRequestParts, toOptimisticPart } from "#renderer/prompt/send/request.ts"
 import { type Prompt, promptText, selectionFromLines, textPart } from "#renderer/prompt/state/parts.ts"
+import { createPromptStateValue, promptStore } from "#renderer/prompt/state/prompt-state.ts"
 import { extractPromptFromParts, runPromptRollbackMutation } from "#renderer/prompt/state/restore.ts"
-import { createPromptStateValue, promptStore } from "#renderer/prompt/state/state.ts"
 
 const sent = (prompt: Prompt) =>
   buildRequestParts({

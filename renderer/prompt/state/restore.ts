@@ -14,7 +14,7 @@ import {
   type PromptPart,
   textPart
 } from "#renderer/prompt/state/parts.ts"
-import type { PromptState } from "#renderer/prompt/state/state.ts"
+import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 
 export function extractPromptFromParts(
   parts: readonly Part[],

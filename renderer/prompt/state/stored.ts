@@ -14,10 +14,10 @@ import {
   type PromptRecord,
   type PromptState,
   promptStore
-} from "#renderer/prompt/state/state.ts"
+} from "#renderer/prompt/state/prompt-state.ts"
 import { legacyKey } from "#renderer/state/layout/session/prune.ts"
-import type { WindowTab } from "#renderer/state/tabs/tab.ts"
 import type { Tabs } from "#renderer/state/tabs/tabs.ts"
+import type { WindowTab } from "#renderer/state/tabs/window-tab.ts"
 
 /** `dir` is the directory's slug. */
 export type PromptScope = { draftID: string } | { dir: string; id?: string | undefined }

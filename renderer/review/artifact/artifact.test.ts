@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
-import { artifactBytes, artifactJSON } from "#renderer/review/artifact/content.ts"
+import { artifactBytes, artifactJSON } from "#renderer/review/artifact/artifact-content.ts"
 import { artifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
 import { columnWidths } from "#renderer/review/artifact/sheet/sheet.ts"
 

@@ -1,7 +1,7 @@
 // A frame can't load the page's fonts. On a system without one of the usual Chinese ones, the slices that it needs are put
 // into it: the only other one there may be a brush script that came with TeX.
 
-import { dataAddress } from "#renderer/review/artifact/content.ts"
+import { dataAddress } from "#renderer/review/artifact/artifact-content.ts"
 
 const FAMILY = "Noto Sans SC Variable"
 

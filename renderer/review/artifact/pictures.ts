@@ -1,7 +1,7 @@
 // A frame loads nothing, so the pictures that a document links from its own project are put into it.
 
 import { failed } from "#renderer/platform/failed.ts"
-import { type ArtifactContent, artifactBytes, dataAddress } from "#renderer/review/artifact/content.ts"
+import { type ArtifactContent, artifactBytes, dataAddress } from "#renderer/review/artifact/artifact-content.ts"
 import { artifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
 
 /** Refuses what lies outside the project. */

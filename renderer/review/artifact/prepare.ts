@@ -2,7 +2,12 @@
 
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { isContainer, isText } from "#common/office/signature.ts"
-import { type ArtifactContent, artifactBytes, artifactJSON, decodeText } from "#renderer/review/artifact/content.ts"
+import {
+  type ArtifactContent,
+  artifactBytes,
+  artifactJSON,
+  decodeText
+} from "#renderer/review/artifact/artifact-content.ts"
 import type { FrameOptions } from "#renderer/review/artifact/inert.ts"
 import { type ArtifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
 import type { PictureSource } from "#renderer/review/artifact/pictures.ts"

@@ -1,5 +1,5 @@
-import type { ArtifactViewProps } from "#renderer/review/artifact/pane/controller.ts"
-import { ArtifactView } from "#renderer/review/artifact/view.tsx"
+import { ArtifactView } from "#renderer/review/artifact/artifact-view.tsx"
+import type { ArtifactViewProps } from "#renderer/review/artifact/pane/artifact-pane-controller.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 
 /** For a file of the project on screen, whose server reads the pictures that the file links. */

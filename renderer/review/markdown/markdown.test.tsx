@@ -1,7 +1,7 @@
 import { batch, createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { Citations } from "#renderer/review/citation/context.ts"
+import { Citations } from "#renderer/review/citation/citation-context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { markdownClient } from "#renderer/review/markdown/client/client.ts"
 import { MarkdownWorkerUnavailableError } from "#renderer/review/markdown/client/errors.ts"

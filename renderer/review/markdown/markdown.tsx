@@ -12,7 +12,7 @@ import {
   useContext
 } from "solid-js"
 import { insert } from "solid-js/web"
-import { useCitations } from "#renderer/review/citation/context.ts"
+import { useCitations } from "#renderer/review/citation/citation-context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { markdownClient } from "#renderer/review/markdown/client/client.ts"
 import type { RenderedBlock } from "#renderer/review/markdown/render/block.ts"

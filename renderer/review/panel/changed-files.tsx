@@ -2,9 +2,9 @@ import { createSignal, createUniqueId, type JSX, Match, Switch } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { applyFileListKeyDown } from "#renderer/review/panel/keys.ts"
 import type { ChangeKind } from "#renderer/review/panel/kinds.ts"
+import type { ReviewPanelV2State } from "#renderer/review/panel/review-panel-state.ts"
 import { SessionReviewV2Sidebar } from "#renderer/review/panel/sidebar.tsx"
-import type { ReviewPanelV2State } from "#renderer/review/panel/state.ts"
-import { SessionFileListV2 } from "#renderer/review/tree/list.tsx"
+import { SessionFileListV2 } from "#renderer/review/tree/file-tree-list.tsx"
 import { FileTreeV2 } from "#renderer/review/tree/tree.tsx"
 
 interface ChangedFilesProps {

@@ -5,7 +5,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { flag } from "#renderer/kit/part.ts"
-import { SIDEBAR_WIDTH } from "#renderer/review/panel/state.ts"
+import { SIDEBAR_WIDTH } from "#renderer/review/panel/review-panel-state.ts"
 import "./sidebar.css"
 
 interface FilterProps {

@@ -1,7 +1,7 @@
 import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { ScrollView } from "#renderer/kit/scroll/view.tsx"
+import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
 import { SessionReview } from "#renderer/review/session/review.tsx"
 import { createScrollMemory } from "#renderer/review/session/scroll.ts"
 import { mount } from "#renderer/test/platform.tsx"

@@ -2,7 +2,7 @@
 
 import { type Accessor, createEffect, createMemo, createSignal, For, type JSX, on, Show, splitProps } from "solid-js"
 import { createElementSize } from "#renderer/kit/element-size.ts"
-import { ScrollView } from "#renderer/kit/scroll/view.tsx"
+import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
 import "./tree.css"
 
 const ROW_HEIGHT = 28

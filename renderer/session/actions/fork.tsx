@@ -9,7 +9,7 @@ import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 /** Asks for a message, and shows the new session with that message in its editor. */
 export function useForkDialog() {
@@ -23,7 +23,7 @@ export function useForkDialog() {
   }
 
   return (sessionID: string) =>
-    show(import("#renderer/dialogs/fork/dialog.tsx"), ({ DialogFork }) => (
+    show(import("#renderer/dialogs/fork/fork-dialog.tsx"), ({ DialogFork }) => (
       <DialogFork sessionID={sessionID} onForked={continueIn} />
     ))
 }

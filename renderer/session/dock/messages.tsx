@@ -3,11 +3,11 @@
 import { createEffect, createMemo, createSignal, Index, type JSX, on, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { DockTray } from "#renderer/kit/panel/dock.tsx"
+import { DockTray } from "#renderer/kit/panel/dock-shell.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { DockItem, FollowupDock, RevertDock } from "#renderer/prompt/composer/region.ts"
+import { onFirstClick } from "#renderer/session/dock/dock-frame.tsx"
 import { FoldHeader } from "#renderer/session/dock/fold.tsx"
-import { onFirstClick } from "#renderer/session/dock/frame.tsx"
 import "./messages.css"
 
 export function SessionFollowupDock(props: FollowupDock) {

@@ -1,7 +1,7 @@
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createFocusInputCommand } from "#renderer/session/composer/focus-command.ts"
-import type { PromptProjectController } from "#renderer/session/draft/project/controller.ts"
+import type { PromptProjectController } from "#renderer/session/draft/project/draft-project-controller.ts"
 
 export function useNewSessionCommands(input: { restoreFocus: () => void; project: PromptProjectController }) {
   const [focusInput, { t }] = [createFocusInputCommand(input.restoreFocus), useLanguage()]

@@ -8,21 +8,21 @@ import { PromptEditor } from "#renderer/session/composer/editor.tsx"
 import { PromptPlaceholder } from "#renderer/session/composer/placeholder.tsx"
 import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.tsx"
 import { useNewSessionCommands } from "#renderer/session/draft/commands.ts"
-import { createNewSessionDraftController } from "#renderer/session/draft/controller.ts"
+import { createNewSessionDraftController } from "#renderer/session/draft/draft-controller.ts"
 import {
   createPromptProjectController,
   type PromptProjectController
-} from "#renderer/session/draft/project/controller.ts"
+} from "#renderer/session/draft/project/draft-project-controller.ts"
 import { PromptProjectAddButton, PromptProjectSelector } from "#renderer/session/draft/project/selector.tsx"
 import { NewSessionReadinessStatus } from "#renderer/session/draft/readiness/status.tsx"
 import {
   createNewSessionWorkspaceController,
   type NewSessionWorkspace
-} from "#renderer/session/draft/workspace/controller.ts"
-import { PromptGitStatus, PromptWorkspaceSelector } from "#renderer/session/draft/workspace/view.tsx"
+} from "#renderer/session/draft/workspace/draft-workspace-controller.ts"
+import { PromptGitStatus, PromptWorkspaceSelector } from "#renderer/session/draft/workspace/draft-workspace.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
 import { FolderTrustLine } from "#renderer/session/trust/line.tsx"
-import "./page.css"
+import "./draft-page.css"
 
 export function NewSession(props: { intro: Component<{ workspace: NewSessionWorkspace }> }) {
   const [query, [, setSearch]] = [useQueryText(), useSearchParams()]

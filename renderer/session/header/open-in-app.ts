@@ -11,7 +11,7 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { fileManagerApp } from "#renderer/state/panel/file-manager.ts"
-import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerBundle, useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 interface OpenOption {
   id: AppIconName

@@ -10,9 +10,9 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { serverStatusTone, type StatusTone } from "#renderer/session/header/tone.ts"
 import { type StatusCards, useSessionSlots } from "#renderer/session/slots.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
 export function StatusPopoverV2(props: { scope?: "server" | "directory" }) {

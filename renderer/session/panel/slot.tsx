@@ -6,13 +6,13 @@ import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { usePaletteCommand } from "#renderer/session/palette.tsx"
-import { createPanelController, type PanelController } from "#renderer/session/panel/controller.ts"
 import { shareRoomWithWorkbench } from "#renderer/session/panel/room.ts"
+import { createPanelController, type PanelController } from "#renderer/session/panel/session-panel-controller.ts"
 import type { SidePanel } from "#renderer/session/slots.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 
-const SessionSidePanel = lazy(() => import("#renderer/session/panel/panel.tsx"))
+const SessionSidePanel = lazy(() => import("#renderer/session/panel/session-panel.tsx"))
 
 export function createSidePanel(): SidePanel {
   const panel = createPanelController()

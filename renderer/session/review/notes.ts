@@ -5,7 +5,7 @@ import {
   type LineCommentState,
   type SelectionStore,
   type Writing
-} from "#renderer/review/comment/state.ts"
+} from "#renderer/review/comment/comment-state.ts"
 
 /** By session and view. They outlive the page, which goes with a visit to another project or to the start page. */
 const writings = new Map<string, Writing>()

@@ -7,7 +7,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { SessionReviewEmptyChangesV2 } from "#renderer/review/panel/empty.tsx"
 import { SessionDocumentsEmpty } from "#renderer/session/documents/views.tsx"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
-import type { Review } from "#renderer/session/review/controller.ts"
+import type { Review } from "#renderer/session/review/session-review-controller.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 

@@ -3,7 +3,7 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { LoaderV2, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
-import { ScrollView } from "#renderer/kit/scroll/view.tsx"
+import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DiffChangesCounts } from "#renderer/review/diff/changes.tsx"
 import type { DiffStyle } from "#renderer/review/panel/choice.tsx"
@@ -14,7 +14,7 @@ import {
   createChangedFile,
   NoLinesNotice
 } from "#renderer/session/review/changed-file.tsx"
-import type { Review } from "#renderer/session/review/controller.ts"
+import type { Review } from "#renderer/session/review/session-review-controller.ts"
 import "./preview.css"
 
 /** Is made anew for each file. */

@@ -2,10 +2,10 @@
 
 import { lazy } from "solid-js"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { createReview } from "#renderer/session/review/controller.ts"
+import { createReview } from "#renderer/session/review/session-review-controller.ts"
 
-const ReviewPanel = lazy(() => import("#renderer/session/review/panel.tsx"))
-const ReviewList = lazy(() => import("#renderer/session/review/list.tsx"))
+const ReviewPanel = lazy(() => import("#renderer/session/review/session-review-panel.tsx"))
+const ReviewList = lazy(() => import("#renderer/session/review/session-review-list.tsx"))
 
 export function createSessionPageReview() {
   const [review, { general }] = [createReview(), useSettings()]

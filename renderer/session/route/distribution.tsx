@@ -5,7 +5,7 @@ import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useWslServers } from "#renderer/platform/wsl.ts"
-import { SessionLoading, SessionPanelFrame } from "#renderer/session/page/frame.tsx"
+import { SessionLoading, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 import "./boundary.css"
 
 /** A tab waits for the agent server in its Linux distribution: any other would say that it doesn't know the conversation. */

@@ -6,11 +6,11 @@ import { base64Encode } from "#renderer/platform/base64.ts"
 import { createPromptSession, movePrompt, tabPrompt } from "#renderer/prompt/state/stored.ts"
 import { useQueryText } from "#renderer/session/route/query.ts"
 import { draftHref, sessionHref } from "#renderer/state/route/address.ts"
-import type { WindowTab } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import type { WindowTab } from "#renderer/state/tabs/window-tab.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 export function LegacySessionRedirect() {
   const [params, tabs, server] = [useParams<{ id: string }>(), useTabs(), useServer()]

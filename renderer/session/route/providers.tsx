@@ -3,9 +3,9 @@ import { PromptProvider } from "#renderer/prompt/state/prompt.ts"
 import { DistributionStart } from "#renderer/session/route/distribution.tsx"
 import { CommentsProvider } from "#renderer/state/directory/comments.ts"
 import { FileProvider } from "#renderer/state/file/file.ts"
-import { ServerSyncProvider } from "#renderer/sync/mirror/context.tsx"
-import { ServerSDKProvider } from "#renderer/sync/server/context.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { ServerSyncProvider } from "#renderer/sync/mirror/server-sync.tsx"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
+import { ServerSDKProvider } from "#renderer/sync/server/server-choice.ts"
 
 /** A key that names no listed server gives the selected one. */
 export function TargetServerProviders(props: ParentProps<{ serverKey: string }>) {

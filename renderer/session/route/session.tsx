@@ -2,9 +2,9 @@
 
 import { onCleanup, onMount, type ParentProps } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import { TurnBilling } from "#renderer/session/derived/billing/view.tsx"
+import { TurnBilling } from "#renderer/session/derived/billing/session-billing.tsx"
 import { SessionDerivedData } from "#renderer/session/derived/providers.tsx"
-import { Page } from "#renderer/session/page/page.tsx"
+import { Page } from "#renderer/session/page/session-page.tsx"
 import { ComposerProviders } from "#renderer/session/route/providers.tsx"
 import { useSessionSlots } from "#renderer/session/slots.ts"
 import { DirectoryDataProvider } from "#renderer/state/directory/providers.tsx"

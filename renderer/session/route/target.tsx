@@ -2,8 +2,8 @@
 
 import { Navigate, useParams } from "@solidjs/router"
 import { createEffect, createMemo, createSignal, type JSX, lazy, on, Show } from "solid-js"
-import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
-import { SessionLoading, SessionPanelFrame } from "#renderer/session/page/frame.tsx"
+import { useSettingsCommand } from "#renderer/platform/settings/settings-dialog-context.tsx"
+import { SessionLoading, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
 import { TargetServerProviders } from "#renderer/session/route/providers.tsx"
 import { useViewedNotices } from "#renderer/session/route/viewed.ts"
@@ -11,8 +11,8 @@ import { ModelsProvider } from "#renderer/state/model/models.ts"
 import { decodeSegment } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { createSessionLineage } from "#renderer/sync/lineage.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 export interface Target {
   serverKey: string

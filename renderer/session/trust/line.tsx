@@ -14,7 +14,7 @@ export function FolderTrustLine() {
   const [sync, answer, show, { t }] = [useSync(), createTrustAnswer(), useLazyDialog(), useLanguage()]
   const trust = () => sync().data.trust
   const view = () =>
-    show(import("#renderer/session/trust/dialog.tsx"), ({ FolderTrustDialog }) => (
+    show(import("#renderer/session/trust/folder-trust-dialog.tsx"), ({ FolderTrustDialog }) => (
       <FolderTrustDialog trust={trust()} answer={answer} />
     ))
 

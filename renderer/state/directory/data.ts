@@ -1,7 +1,7 @@
 import type { JSX } from "solid-js"
 import type { AssistantMessage } from "#common/message.ts"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
-import type { DirectorySync } from "#renderer/sync/directory/view.ts"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
+import type { DirectorySync } from "#renderer/sync/directory/directory-sync.ts"
 
 interface DataProps {
   data: DirectorySync["data"]

@@ -17,7 +17,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DataProvider } from "#renderer/state/directory/data.ts"
 import { LocalProvider } from "#renderer/state/model/local.ts"
 import { decodeSegment, legacySessionHref, sessionHref } from "#renderer/state/route/address.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { SDKProvider } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 

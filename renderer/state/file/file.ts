@@ -1,7 +1,7 @@
 // The files of the routed directory: their contents, the tree, the search, and where the user was in each.
 
 import { createMemo, on } from "solid-js"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
@@ -10,14 +10,14 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSessionState } from "#renderer/state/directory/session-cache.ts"
 import { pageContentBudget } from "#renderer/state/file/budget.ts"
 import { createFileContents } from "#renderer/state/file/contents.ts"
+import { createViewSession } from "#renderer/state/file/file-view.ts"
 import { createPathHelpers, type PathHelpers } from "#renderer/state/file/path.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 import { createFileTreeStore } from "#renderer/state/file/tree.ts"
-import { createViewSession } from "#renderer/state/file/view.ts"
 import { invalidateFromWatcher } from "#renderer/state/file/watcher.ts"
 import { type DirectorySDK, useSDK } from "#renderer/sync/sdk.ts"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
 export const { provider: FileProvider, use: useFile } = createSimpleContext({

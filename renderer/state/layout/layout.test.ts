@@ -6,7 +6,10 @@ import { flushPersisted, persisted } from "#renderer/platform/storage/persisted.
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { createLayoutStorage, DEFAULT_FILE_TREE_WIDTH, migrateLayout } from "#renderer/state/layout/record.ts"
 import { MAX_SESSION_KEYS } from "#renderer/state/layout/session/prune.ts"
-import { createLayoutSessionState, PENDING_MESSAGE_TTL_MS } from "#renderer/state/layout/session/state.ts"
+import {
+  createLayoutSessionState,
+  PENDING_MESSAGE_TTL_MS
+} from "#renderer/state/layout/session/session-layout-state.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 
 const slug = base64Encode("/论文")

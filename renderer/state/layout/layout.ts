@@ -1,12 +1,12 @@
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { SessionStateKey } from "#renderer/platform/scope.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { createLayoutStorage, type LayoutRecord } from "#renderer/state/layout/record.ts"
-import { createLayoutSessionState } from "#renderer/state/layout/session/state.ts"
+import { createLayoutSessionState } from "#renderer/state/layout/session/session-layout-state.ts"
 import { rootFor } from "#renderer/state/project/workspace.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerBundle, useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 /** Belongs to the server in scope when it is mounted: key it on that server. */
 export const { provider: LayoutProvider, use: useLayout } = createSimpleContext({ name: "Layout", init: createLayout })

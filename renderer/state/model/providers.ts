@@ -1,7 +1,7 @@
 import { useParams } from "@solidjs/router"
 import { type Accessor, createMemo } from "solid-js"
 import { decodeSegment } from "#renderer/state/route/address.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 
 /** In the order in which they are offered. */
 export const popularProviders: readonly string[] = [

@@ -6,7 +6,7 @@ import { sessionHref } from "#renderer/state/route/address.ts"
 import { useActiveServer } from "#renderer/state/route/servers.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export type Audience = ReturnType<typeof createAudience>
 

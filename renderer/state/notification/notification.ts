@@ -1,4 +1,4 @@
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { watchAsks } from "#renderer/state/notification/alerts.ts"
 import { createAudience } from "#renderer/state/notification/audience.ts"
 import { createNotificationRecords } from "#renderer/state/notification/records.ts"

@@ -1,5 +1,5 @@
 import { useParams } from "@solidjs/router"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createServerPermissionState, type ServerPermissionState } from "#renderer/state/permission/server.ts"
 import { decodeSegment } from "#renderer/state/route/address.ts"
 import { createServerStates } from "#renderer/state/route/servers.ts"

@@ -3,7 +3,7 @@ import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
 import { ServerConnection, type ServerKey } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 /** The server that the page shows: the one in its address or of its draft, else the current one. */
 export function useActiveServer() {

@@ -2,7 +2,7 @@ import { isRecord } from "#common/json.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { readTab, tabKey, type WindowTab } from "#renderer/state/tabs/tab.ts"
+import { readTab, tabKey, type WindowTab } from "#renderer/state/tabs/window-tab.ts"
 
 export const MAX_CLOSED_TABS = 25
 

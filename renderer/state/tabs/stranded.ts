@@ -7,8 +7,8 @@ import { snapshot } from "#renderer/kit/state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted, updateUnderLock } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import type { createTabList } from "#renderer/state/tabs/list.ts"
-import { type DraftTab, readTab, tabKey } from "#renderer/state/tabs/tab.ts"
+import type { createTabList } from "#renderer/state/tabs/window-tab-list.ts"
+import { type DraftTab, readTab, tabKey } from "#renderer/state/tabs/window-tab.ts"
 
 interface WrittenDraft {
   windowID: string

@@ -1,10 +1,10 @@
 import { createEffect, createRoot, untrack } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
-import { type SessionTab, tabKey } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { type SessionTab, tabKey } from "#renderer/state/tabs/window-tab.ts"
 import type { ServerSync } from "#renderer/sync/mirror/server-sync.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 /** For each server: a browser opens six connections to it for all windows together, and the shown page needs some. */
 const AT_ONCE = 2

@@ -4,7 +4,7 @@ import type { ServerScope } from "#renderer/platform/scope.ts"
 import type { Notices } from "#renderer/sync/directory/notices.ts"
 import type { QueryOptions } from "#renderer/sync/read/queries.ts"
 import type { ServerReader } from "#renderer/sync/read/reader.ts"
-import type { ServerSession } from "#renderer/sync/session/store.ts"
+import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 
 /** What all directories of a server share. */
 export interface DirectoryServices {

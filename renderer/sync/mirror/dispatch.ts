@@ -11,7 +11,7 @@ import type { createServerData } from "#renderer/sync/mirror/server-data.ts"
 import type { SessionReader } from "#renderer/sync/read/reader.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import { isMessageEvent, isRecordEvent } from "#renderer/sync/session/events.ts"
-import type { ServerSession } from "#renderer/sync/session/store.ts"
+import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 
 export function createDispatcher(mirror: {
   session: ServerSession

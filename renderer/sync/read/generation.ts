@@ -4,7 +4,7 @@ import { createFirstGenerationReader } from "#renderer/sync/read/first-generatio
 import type { ServerReader } from "#renderer/sync/read/reader.ts"
 import { retry } from "#renderer/sync/read/retry.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
-import type { ServerSession } from "#renderer/sync/session/store.ts"
+import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 
 /** Every read waits for `mayRead`, and is repeated when the server could not be reached. */
 export function createServerReader(

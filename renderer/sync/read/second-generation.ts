@@ -15,7 +15,7 @@ import type { ServerReader } from "#renderer/sync/read/reader.ts"
 import { createConversations } from "#renderer/sync/read/v2/conversations.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 import type { AgentV2 } from "#renderer/sync/server/api/records.ts"
-import type { ServerSession } from "#renderer/sync/session/store.ts"
+import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 
 export function createSecondGenerationReader(api: ServerApi, store: () => ServerSession): ServerReader {
   return {

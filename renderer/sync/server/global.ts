@@ -11,11 +11,11 @@ import {
   onCleanup,
   untrack
 } from "solid-js"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createServerCtx, type ServerBundle } from "#renderer/sync/server/bundle.ts"
 import { accessKey, ServerConnection, type ServerKey } from "#renderer/sync/server/connection.ts"
 import { useServerHealth } from "#renderer/sync/server/health.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export const { provider: GlobalProvider, use: useGlobal } = createSimpleContext({ name: "Global", init: createGlobal })
 

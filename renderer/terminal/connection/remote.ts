@@ -7,7 +7,7 @@ import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { Protocol } from "#renderer/sync/server/protocol.ts"
 import type { Remote } from "#renderer/terminal/connection/connection.ts"
 import type { Size } from "#renderer/terminal/connection/size.ts"
-import { isMissingTerminal } from "#renderer/terminal/list/list.ts"
+import { isMissingTerminal } from "#renderer/terminal/list/terminal-list.ts"
 
 interface Address {
   protocol: Protocol

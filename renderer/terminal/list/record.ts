@@ -65,7 +65,7 @@ export function nextNumber(entries: readonly TerminalEntry[], reserved: Iterable
   return number
 }
 
-export const trimTerminal = (entry: TerminalEntry) => {
+export function trimTerminal(entry: TerminalEntry) {
   delete entry.buffer
   delete entry.cursor
   delete entry.scrollY

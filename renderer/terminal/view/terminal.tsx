@@ -2,9 +2,9 @@ import { Match, Switch, untrack } from "solid-js"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
-import type { TerminalList } from "#renderer/terminal/list/list.ts"
-import { createTerminalView } from "#renderer/terminal/view/controller.ts"
+import type { TerminalList } from "#renderer/terminal/list/terminal-list.ts"
 import { TerminalFailure } from "#renderer/terminal/view/failure.tsx"
+import { createTerminalView } from "#renderer/terminal/view/terminal-view-controller.ts"
 import "./terminal.css"
 
 /** Shows one terminal for as long as it is mounted. */

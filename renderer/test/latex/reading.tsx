@@ -2,7 +2,7 @@
 
 import "#renderer/style.css"
 import { render } from "solid-js/web"
-import { LatexPdfView } from "#renderer/latex/pdf/view.tsx"
+import { LatexPdfView } from "#renderer/latex/pdf/pdf-view.tsx"
 
 /** A brisk scroll: about three pages a second. */
 const PIXELS_PER_FRAME = 45

@@ -3,10 +3,10 @@
 import { type JSX, mergeProps } from "solid-js"
 import { expect } from "vitest"
 import { createState } from "#renderer/kit/state.ts"
-import { createLatexState, type LatexController } from "#renderer/latex/source/controller.ts"
 import { LatexSourceDialogs } from "#renderer/latex/source/dialogs.tsx"
 import type { LatexTabProps, TabEditor, TabReport } from "#renderer/latex/source/props.ts"
 import { LatexRecovery } from "#renderer/latex/source/recovery.tsx"
+import { createLatexState, type LatexController } from "#renderer/latex/source/source-controller.ts"
 import type { LatexService } from "#renderer/test/latex/service.ts"
 import { mount } from "#renderer/test/platform.tsx"
 

@@ -3,8 +3,8 @@
 import { type Accessor, createEffect, createMemo, on, untrack } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { inlineFileContent } from "#renderer/timeline/artifact/content.ts"
 import { getArtifactKind, isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
+import { inlineFileContent } from "#renderer/timeline/artifact/read-content.ts"
 import type { FileAccess } from "#renderer/timeline/part/props.ts"
 
 export interface ArtifactSource extends FileAccess {

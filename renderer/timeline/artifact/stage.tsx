@@ -2,7 +2,7 @@
 
 import { Dialog as Base } from "@kobalte/core/dialog"
 import { createContext, createSignal, type ParentProps, Show, useContext } from "solid-js"
-import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
+import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { rememberOpener } from "#renderer/kit/dialog/opener.ts"
 import { DialogOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"

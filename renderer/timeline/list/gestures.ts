@@ -1,7 +1,7 @@
 import { onCleanup } from "solid-js"
 import { ownScrollKey } from "#renderer/kit/scroll/keys.ts"
-import type { TimelineScroll } from "#renderer/timeline/scroll/controller.ts"
 import { reachesList } from "#renderer/timeline/scroll/position.ts"
+import type { TimelineScroll } from "#renderer/timeline/scroll/timeline-scroll-controller.ts"
 
 const folded = '[aria-expanded="false"]:not([aria-haspopup])'
 /** A click anywhere on a tool's line opens its details, unless it meets a link or button of its own. */

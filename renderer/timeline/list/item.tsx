@@ -2,10 +2,10 @@ import { createMemo, createSignal, ErrorBoundary, onMount, Show, untrack } from 
 import { RowFailure } from "#renderer/timeline/failure/card.tsx"
 import type { VirtualRows } from "#renderer/timeline/list/virtual.ts"
 import type { TimelineProjection } from "#renderer/timeline/model/projection.ts"
-import type { RowKind } from "#renderer/timeline/model/row.ts"
+import type { RowKind } from "#renderer/timeline/model/timeline-row-model.ts"
 import { holdsFileEdit } from "#renderer/timeline/row/answer.tsx"
 import type { RowScope } from "#renderer/timeline/row/props.ts"
-import { TimelineRowView } from "#renderer/timeline/row/row.tsx"
+import { TimelineRowView } from "#renderer/timeline/row/timeline-row.tsx"
 
 /** Until a row has been drawn once. */
 export const estimatedSizes: Record<RowKind, number> = {

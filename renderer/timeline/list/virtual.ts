@@ -6,7 +6,7 @@ import { type Accessor, createComputed, createSignal, on, onCleanup, untrack } f
 import type { AutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
 import { observeElementOffsetReconnectAware } from "#renderer/timeline/list/offset.ts"
 import { followSelectedRows, type SelectedRows } from "#renderer/timeline/list/selection.ts"
-import { createFrameTask } from "#renderer/timeline/scroll/frame.ts"
+import { createFrameTask } from "#renderer/timeline/scroll/frame-task.ts"
 
 interface PlacedRow {
   index: number

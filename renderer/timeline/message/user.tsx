@@ -16,7 +16,12 @@ import type { SentComment } from "#renderer/prompt/send/comment-note.ts"
 import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { agentName } from "#renderer/state/model/agent-name.ts"
-import { highlightMentions, isPicture, messageAttachments, messageText } from "#renderer/timeline/message/content.ts"
+import {
+  highlightMentions,
+  isPicture,
+  messageAttachments,
+  messageText
+} from "#renderer/timeline/message/message-content.ts"
 import { CopyButton, MessageActionButton } from "#renderer/timeline/part/action.tsx"
 import "./user.css"
 

@@ -2,7 +2,7 @@
 
 import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import type { Message } from "#common/message.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { search } from "#renderer/sync/read/sorted.ts"
 import { initialMessagePageSize } from "#renderer/sync/session/conversation/conversation.ts"
 import { messageKey } from "#renderer/sync/session/order.ts"

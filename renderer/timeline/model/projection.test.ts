@@ -37,7 +37,7 @@ function project({ messages, parts = [], status = "idle", reasoning = true, reve
   return { ...projection, update, setStatus }
 }
 
-const call = (id: string, tool: string, running = false): Part => {
+function call(id: string, tool: string, running = false): Part {
   const [input, time] = [{}, { start: 1, end: 2 }]
   const state = running
     ? { status: "running" as const, input, time }

@@ -6,7 +6,7 @@ import type { SessionStatus } from "#common/session.ts"
 import { readPartText, type SessionData } from "#renderer/sync/session/data.ts"
 import { constructMessageRows, saysNothing } from "#renderer/timeline/model/construct.ts"
 import { reasoningHeading } from "#renderer/timeline/model/heading.ts"
-import { reuseTimelineRows, rowKey, type TimelineRow } from "#renderer/timeline/model/row.ts"
+import { reuseTimelineRows, rowKey, type TimelineRow } from "#renderer/timeline/model/timeline-row-model.ts"
 import { assembleTurns, sameItems } from "#renderer/timeline/model/turns.ts"
 import { renderable } from "#renderer/timeline/part/group.ts"
 

@@ -1,7 +1,7 @@
 import type { SessionStatus } from "#common/session.ts"
 import type { MessageActions } from "#renderer/timeline/message/user.tsx"
 import type { ProjectedTurn } from "#renderer/timeline/model/projection.ts"
-import type { RowKind, TimelineRow } from "#renderer/timeline/model/row.ts"
+import type { RowKind, TimelineRow } from "#renderer/timeline/model/timeline-row-model.ts"
 import type { FileAccess } from "#renderer/timeline/part/props.ts"
 
 /** What the rows of one timeline share. */

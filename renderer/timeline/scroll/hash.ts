@@ -6,7 +6,7 @@ import type { AutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import type { TimelineModel } from "#renderer/timeline/model/model.ts"
-import { createFrameTask } from "#renderer/timeline/scroll/frame.ts"
+import { createFrameTask } from "#renderer/timeline/scroll/frame-task.ts"
 import type { HistoryPaging } from "#renderer/timeline/scroll/history.ts"
 import { offsetOf } from "#renderer/timeline/scroll/position.ts"
 

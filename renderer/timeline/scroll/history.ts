@@ -1,9 +1,9 @@
 // When older messages are loaded: near the top, while they don't fill the view, and on the way to a message.
 
 import { type Accessor, createComputed, createEffect, createSignal, on } from "solid-js"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 import type { TimelineModel } from "#renderer/timeline/model/model.ts"
-import { createFrameTask } from "#renderer/timeline/scroll/frame.ts"
+import { createFrameTask } from "#renderer/timeline/scroll/frame-task.ts"
 import { scrollStateOf } from "#renderer/timeline/scroll/position.ts"
 
 export type HistoryPaging = ReturnType<typeof createHistoryPaging>

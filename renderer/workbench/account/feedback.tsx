@@ -1,6 +1,6 @@
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
-import { DialogDescription } from "#renderer/kit/dialog/frame.tsx"
+import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./feedback.css"
 

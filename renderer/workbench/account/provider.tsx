@@ -4,7 +4,7 @@ import { ComposerSlotsProvider, useComposerSlots } from "#renderer/prompt/editor
 import { SessionSlotsProvider } from "#renderer/session/slots.ts"
 import { PromptQuotaControl } from "#renderer/workbench/account/usage/control.tsx"
 import { AccountUsageProvider } from "#renderer/workbench/account/usage/usage.ts"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 /** Gives the pages what they show and ask of the account: its balance, and whether it reaches its services. */
 export function AccountProvider(props: ParentProps) {

@@ -5,11 +5,11 @@ import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
 import { captureQuorvelSessionPreparation } from "#renderer/state/tabs/preparation.ts"
 import { mount } from "#renderer/test/platform.tsx"
 import { ACCOUNT, DIRECTORY, infoOf } from "#renderer/test/shell.ts"
-import { useApproval } from "#renderer/workbench/approval/context.ts"
+import { useApproval } from "#renderer/workbench/approval/approval-context.ts"
 import type { ApprovalBridge } from "#renderer/workbench/approval/mode.ts"
 import { ApprovalProvider } from "#renderer/workbench/approval/provider.tsx"
 import type { WorkbenchBridge } from "#renderer/workbench/shell/bridge.ts"
-import { ShellProvider } from "#renderer/workbench/shell/context.ts"
+import { ShellProvider } from "#renderer/workbench/shell/shell-context.ts"
 
 const serverURL = "http://127.0.0.1:4000"
 const ON: ApprovalState = { enabled: true, records: [] }

@@ -10,9 +10,9 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { ChoiceButton } from "#renderer/prompt/editor/view/controls.tsx"
 import { usePermission } from "#renderer/state/permission/permission.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
-import { useApproval } from "#renderer/workbench/approval/context.ts"
-import type { Approval } from "#renderer/workbench/approval/controller.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
+import { useApproval } from "#renderer/workbench/approval/approval-context.ts"
+import type { Approval } from "#renderer/workbench/approval/approval-controller.ts"
 import "./control.css"
 
 /** Only the computer's own agent server can be answered for. */

@@ -6,7 +6,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import type { Approval } from "#renderer/workbench/approval/controller.ts"
+import type { Approval } from "#renderer/workbench/approval/approval-controller.ts"
 
 const SHOWN_RECORDS = 5
 

@@ -7,11 +7,11 @@ import type { DocumentsHomeProps, DocumentTarget } from "#renderer/documents/pro
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { useBodies } from "#renderer/workbench/bodies.ts"
 import { recentsScope } from "#renderer/workbench/scope/key.ts"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 import { focusSelectedTab } from "#renderer/workbench/tabs/focus.ts"
-import { currentModuleName } from "#renderer/workbench/tabs/tab.ts"
 import { forgetDocumentVisit, legacyWordVisits, readDocumentVisits } from "#renderer/workbench/tabs/visits.ts"
+import { currentModuleName } from "#renderer/workbench/tabs/workspace-tab.ts"
 
 type HomeProps = Pick<DocumentsHomeProps, "active" | "filter" | "onFilter">
 

@@ -1,7 +1,7 @@
 import type { ParentProps } from "solid-js"
 import { ManuscriptReviewProvider } from "#renderer/documents/review/registry.tsx"
 import type { ReviewTabs } from "#renderer/documents/review/review.tsx"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 /** Gives the manuscript reviews their tabs. Stands around the tabs of all conversations. */
 export function ManuscriptReviews(props: ParentProps<{ visible: boolean }>) {

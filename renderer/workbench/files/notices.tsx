@@ -5,7 +5,7 @@ import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import type { FilesController } from "#renderer/workbench/files/controller.ts"
+import type { FilesController } from "#renderer/workbench/files/files-controller.ts"
 
 /** The outcome of the last save, or of a reveal that failed. */
 export function Notices(props: { panel: FilesController }) {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import { emptyLatexCompileJob } from "#renderer/latex/compile/job.ts"
-import { LatexCompileFailure } from "#renderer/latex/failure/view.tsx"
+import { LatexCompileFailure } from "#renderer/latex/failure/compile-failure.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import "./immersive.css"
 

@@ -9,7 +9,7 @@ import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { immersiveMinHeight } from "#renderer/workbench/immersive/layout.ts"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import "./immersive.css"
 
 export const CONVERSATION_ID = "quorvel-immersive-conversation"

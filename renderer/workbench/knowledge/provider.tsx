@@ -5,9 +5,9 @@ import { type CitedWork, citedWork } from "#renderer/knowledge/cited.ts"
 import { KnowledgeScopeChip } from "#renderer/knowledge/scope/chip.tsx"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { ComposerSlotsProvider, useComposerSlots } from "#renderer/prompt/editor/slots.ts"
-import { CitationOpener } from "#renderer/review/citation/context.ts"
+import { CitationOpener } from "#renderer/review/citation/citation-context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 const Cited = createContext<{ cited: () => CitedWork | undefined; forget: () => void }>()
 

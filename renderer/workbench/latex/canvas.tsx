@@ -11,7 +11,7 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import type { LatexCanvasProps } from "#renderer/workbench/bodies.ts"
 import { scopeIdentity } from "#renderer/workbench/scope/key.ts"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 
 export default function LatexCanvas(props: LatexCanvasProps) {

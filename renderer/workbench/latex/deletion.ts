@@ -6,8 +6,8 @@ import { createFreshness } from "#renderer/kit/freshness.ts"
 import { readyEachTab } from "#renderer/latex/each-tab.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
-import type { WorkspaceTabStore } from "#renderer/workbench/tabs/store.ts"
-import { editsLatexProject, type WorkspaceTab } from "#renderer/workbench/tabs/tab.ts"
+import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
+import { editsLatexProject, type WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 
 export function createLatexProjectDeletion(options: {
   bridge: Pick<ShellBridge, "latex"> | undefined

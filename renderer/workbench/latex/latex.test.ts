@@ -8,7 +8,7 @@ import {
 } from "#renderer/workbench/latex/selection.ts"
 import { sessionPanelKey } from "#renderer/workbench/scope/key.ts"
 import type { LatexBridge } from "#renderer/workbench/shell/bridge.ts"
-import type { TabChange, WorkspaceEditor } from "#renderer/workbench/tabs/tab.ts"
+import type { TabChange, WorkspaceEditor } from "#renderer/workbench/tabs/workspace-tab.ts"
 
 const file = (path: string) => ({ projectID: "p", path })
 

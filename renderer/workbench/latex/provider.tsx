@@ -1,8 +1,8 @@
 import type { ParentProps } from "solid-js"
 import { LatexReviewCoordinatorProvider } from "#renderer/latex/review/coordinator.ts"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
-import { editsLatexProject } from "#renderer/workbench/tabs/tab.ts"
+import { editsLatexProject } from "#renderer/workbench/tabs/workspace-tab.ts"
 
 /** Stands around the tabs of all conversations, so that a decision on the agent's edits reaches each of its project. */
 export function LatexTabsProvider(props: ParentProps) {

@@ -1,7 +1,7 @@
 // How far the agent's LaTeX tools may move the user: to a project they create or point at, never away from her file.
 
 import type { ToolEvent } from "#renderer/platform/event/tool.ts"
-import type { WorkspaceTabStore } from "#renderer/workbench/tabs/store.ts"
+import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 
 export type LatexTaskNavigation = ReturnType<typeof createLatexTaskNavigation>
 

@@ -5,7 +5,7 @@ import type { DesktopAccount, EntryStage } from "#common/bridge/account.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
-import type { ShellState, ShellStore } from "#renderer/workbench/shell/state/state.ts"
+import type { ShellState, ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 
 export function createSignIn({ state, setState }: ShellStore, native: ShellBridge | undefined) {
   const reports = createFreshness()

@@ -1,10 +1,10 @@
 // The workbench's sidebar: its size, and what the views inside the workbench may ask of the shell around them.
 
 import { createMemo, createSignal } from "solid-js"
-import { createSidebarState } from "#renderer/kit/panel/sidebar/state.ts"
+import { createSidebarState } from "#renderer/kit/panel/sidebar/sidebar-state.ts"
 import { createWindowWidth } from "#renderer/kit/window-width.ts"
 import type { ConversationActions, ShellSidebar } from "#renderer/state/shell-sidebar.ts"
-import type { Shell } from "#renderer/workbench/shell/controller.ts"
+import type { Shell } from "#renderer/workbench/shell/shell-controller.ts"
 import { createSidebarWidth, SHELL_MOBILE_WIDTH } from "#renderer/workbench/sidebar/width.ts"
 
 const OPEN_KEY = "quorvel.sidebar.open"

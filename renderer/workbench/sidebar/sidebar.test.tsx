@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { createSidebarState, SidebarProvider } from "#renderer/kit/panel/sidebar/sidebar-state.ts"
 import { Sidebar, SidebarHeader, SidebarRail, SidebarTrigger } from "#renderer/kit/panel/sidebar/sidebar.tsx"
-import { createSidebarState, SidebarProvider } from "#renderer/kit/panel/sidebar/state.ts"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
 import type { WorkbenchBridge } from "#renderer/workbench/shell/bridge.ts"
-import { createShellController } from "#renderer/workbench/shell/controller.ts"
+import { createShellController } from "#renderer/workbench/shell/shell-controller.ts"
 import { createShellSidebar } from "#renderer/workbench/sidebar/shell.ts"
 import { createSidebarWidth, WIDTH_KEY } from "#renderer/workbench/sidebar/width.ts"
 

@@ -49,7 +49,7 @@ export function isRefusal(output: unknown) {
   return ok === false || imported === false || Boolean(error)
 }
 
-export const progressOf = (metadata: JsonRecord) => {
+export function progressOf(metadata: JsonRecord) {
   const { steps, taskID } = recordOf(metadata["quorvel_progress"])
   return { steps: textsOf(steps), taskID: firstText(taskID) }
 }

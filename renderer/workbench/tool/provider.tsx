@@ -9,7 +9,7 @@ import { readConversation } from "#renderer/sync/session/data.ts"
 import { sameItems } from "#renderer/timeline/model/turns.ts"
 import { BasicTool, GenericTool } from "#renderer/timeline/tool/basic.tsx"
 import { ToolRendererRegistry, type ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import type { createToolAnnouncer } from "#renderer/workbench/tool/announce/announcer.ts"
 
 const [loaded, setLoaded] = createSignal<{ createToolAnnouncer: typeof createToolAnnouncer }>()

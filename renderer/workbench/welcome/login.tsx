@@ -1,4 +1,4 @@
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { WelcomeScreen } from "#renderer/workbench/welcome/screen.tsx"
 import "./login.css"
 

@@ -19,7 +19,7 @@ const cacheFolder = process.versions.electron
   : join(__dirname, "bundle")
 
 /** What the bundled files have for `require`. Their names follow from their content, so no cache is another one's. */
-const load = (name) => {
+function load(name) {
   if (!name.startsWith("./")) return require(name)
   if (loaded.has(name)) return loaded.get(name).exports
   const filename = join(__dirname, "bundle", name)

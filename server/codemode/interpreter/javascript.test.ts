@@ -6,14 +6,14 @@ import { copyIn, copyOut } from "#server/codemode/boundary.ts"
 import { generatedScript } from "#test/generated-script.ts"
 import { runScript } from "#test/script.ts"
 
-const realResult = (code: string) => {
+function realResult(code: string) {
   try {
     return { value: copyOut(copyIn(runInThisContext(`(() => {\n${code}\n})`)(), "Result"), true) }
   } catch {
     return "fails"
   }
 }
-const ourResult = (code: string) => {
+function ourResult(code: string) {
   const { value, error } = runScript(code)
   return error ? "fails" : { value }
 }

@@ -19,7 +19,7 @@ const script = (value: string) => `
   return found`
 
 /** Whatever is neither a plain value nor one of the interpreter's own. */
-const foreign = (root: unknown) => {
+function foreign(root: unknown) {
   const seen = new Set([root])
   for (const value of seen) {
     if (typeof value === "function" || typeof value === "symbol") return value

@@ -31,7 +31,7 @@ export function setIdentifierValue(scope: Scope, name: string, value: Value, nod
   return value
 }
 
-const unknown = (name: string, node: Node): never => {
+function unknown(name: string, node: Node): never {
   throw new InterpreterRuntimeError(`Unknown identifier '${name}'.`, node).as("ReferenceError")
 }
 

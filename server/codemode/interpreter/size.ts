@@ -9,7 +9,7 @@ export const maxTextLength = 2 ** 24
 export const maxItems = 2 ** 22
 const maxKeys = 2 ** 20
 
-export const checkTextLength = (length: number, label: string, node?: Node, max = maxTextLength) => {
+export function checkTextLength(length: number, label: string, node?: Node, max = maxTextLength) {
   if (length > max) throw tooLarge(`${label} exceeds the maximum text length of ${max}.`, node)
 }
 
@@ -17,17 +17,17 @@ export const checkTextLength = (length: number, label: string, node?: Node, max 
 export const maxArgumentLength = 2 ** 20
 
 /** For arrays and all other collections. */
-export const checkItemCount = (count: number, label: string, node?: Node) => {
+export function checkItemCount(count: number, label: string, node?: Node) {
   if (count > maxItems) throw tooLarge(`${label} exceeds the maximum size of ${maxItems} items.`, node)
 }
 
-export const checkKeyCount = (count: number, node?: Node) => {
+export function checkKeyCount(count: number, node?: Node) {
   if (count > maxKeys) throw tooLarge(`An object can have at most ${maxKeys} keys.`, node)
 }
 
 const tooLarge = (message: string, node?: Node) => new InterpreterRuntimeError(message, node, "InvalidDataValue")
 
-export const joinTexts = (texts: readonly string[], separator: string, label: string, node?: Node) => {
+export function joinTexts(texts: readonly string[], separator: string, label: string, node?: Node) {
   let length = separator.length * texts.length
   for (const text of texts) length += text.length
   checkTextLength(length, label, node)

@@ -13,7 +13,7 @@ export const instructions = `Runs a short JavaScript or TypeScript program that 
 - It differs from JavaScript in a few points: sort, reverse and Object.assign return a new value and leave the old one as it was; an async function gives its value at once, without a promise; Promise.race cancels the calls that lose; dates become ISO texts.`
 
 /** `budget` counts characters. Short tools come first, so that most of them are shown; a script finds the others. */
-export const catalogue = (index: SearchIndex, budget: number) => {
+export function catalogue(index: SearchIndex, budget: number) {
   const entries = index.map(({ namespace, description }) => ({
     namespace,
     text: `${jsdoc(description.description, [], "")}${description.signature}`

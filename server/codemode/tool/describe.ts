@@ -14,12 +14,12 @@ export interface Description {
 }
 
 /** How a script names it. */
-export const toolExpression = (path: string) => {
+export function toolExpression(path: string) {
   const members = path.split(".").map((name) => (isIdentifier(name) ? `.${name}` : `[${JSON.stringify(name)}]`))
   return `tools${members.join("")}`
 }
 
-export const describeDefinition = (path: string, { description, input, output }: ToolDefinition): Description => {
+export function describeDefinition(path: string, { description, input, output }: ToolDefinition): Description {
   const result = output === undefined ? "unknown" : typeText(output)
   return { path, description, signature: `${toolExpression(path)}(input: ${typeText(input)}): Promise<${result}>` }
 }
@@ -27,20 +27,20 @@ export const describeDefinition = (path: string, { description, input, output }:
 /** Every request to a model tells of the same tools. */
 const typeTexts = new WeakMap<DataSchema, string>()
 
-const typeText = (schema: DataSchema) => {
+function typeText(schema: DataSchema) {
   const known = typeTexts.get(schema) ?? writeType(jsonSchemaOf(schema))
   typeTexts.set(schema, known)
   return known
 }
 
 /** On one line, if there is nothing to explain. */
-const writeType = (schema: JsonRecord) => {
+function writeType(schema: JsonRecord) {
   const pretty = renderSchema(schema, { definitions: {}, pretty: true })
   return pretty.includes("/**") ? pretty : renderSchema(schema, { definitions: {}, pretty: false })
 }
 
 /** The members of its input, as far as the schema tells them. */
-export const inputProperties = ({ input }: ToolDefinition) => {
+export function inputProperties({ input }: ToolDefinition) {
   const root = jsonSchemaOf(input)
   const name = typeof root["$ref"] === "string" ? definitionName(root["$ref"]) : undefined
   const schema = name === undefined ? root : definitionsOf(root)[name]

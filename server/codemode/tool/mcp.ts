@@ -17,10 +17,10 @@ export interface CatalogueEntry {
 }
 
 /** The namespaces are names of servers as they stand in keys, where one may be the beginning of another. */
-export const groupByServer = (
+export function groupByServer(
   tools: Readonly<Record<string, McpTool>>,
   namespaces: readonly string[]
-): readonly CatalogueEntry[] => {
+): readonly CatalogueEntry[] {
   const longestFirst = namespaces.toSorted((one, other) => other.length - one.length)
   const serverOf = (key: string) =>
     longestFirst.find((namespace) => key.startsWith(`${namespace}_`)) ?? key.split("_", 1)[0]!
@@ -33,10 +33,10 @@ export const groupByServer = (
   return [...Map.groupBy(entries, ({ server }) => server).values()].flat()
 }
 
-export const toolTree = (
+export function toolTree(
   entries: readonly CatalogueEntry[],
   run: (entry: CatalogueEntry, input: JsonRecord) => Effect.Effect<unknown, unknown>
-): ToolTree => {
+): ToolTree {
   const definition = (entry: CatalogueEntry) => {
     const { description = "", inputSchema, outputSchema } = entry.tool.def
     return makeToolDefinition({
@@ -56,10 +56,10 @@ export const toolTree = (
 }
 
 /** What the script gets of an answer. Files go to the model, around the script. */
-export const projectMcpResult = (
+export function projectMcpResult(
   { content, structuredContent }: McpResult,
   collect: (attachment: Attachment) => void
-): unknown => {
+): unknown {
   const texts: string[] = []
   const files: Attachment[] = []
   for (const item of content) {

@@ -9,7 +9,7 @@ export interface NameTree {
 }
 
 /** The names below a path, for `Object.keys` and the like. */
-export const namespaceKeys = (names: NameTree, path: readonly string[]): readonly string[] => {
+export function namespaceKeys(names: NameTree, path: readonly string[]): readonly string[] {
   const found = walk<NameTree | null>(names, path, (node): node is NameTree => node !== null)
   if (found === undefined) {
     throw new ToolRuntimeError("UnknownTool", `Unknown tool namespace '${path.join(".")}'.`, [
@@ -20,11 +20,11 @@ export const namespaceKeys = (names: NameTree, path: readonly string[]): readonl
 }
 
 /** Only what a namespace itself holds counts: a script asks for "constructor" too. */
-export const walk = <Node>(
+export function walk<Node>(
   root: Node,
   path: readonly string[],
   isNamespace: (node: Node) => node is Node & Readonly<Record<string, Node>>
-) => {
+) {
   let node: Node = root
   for (const name of path) {
     if (isBlockedMember(name) || !isNamespace(node) || !Object.hasOwn(node, name)) return undefined

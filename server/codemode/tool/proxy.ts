@@ -34,7 +34,7 @@ interface ProxyOptions extends CallObservers {
 }
 
 /** Serves one script. */
-export const makeToolProxy = (options: ProxyOptions) => {
+export function makeToolProxy(options: ProxyOptions) {
   const { maxToolCalls = Infinity, onToolCallStart, onToolCallEnd } = options
   const tools: ToolTree = { ...options.tools, $codemode: { search: searchTool(options.index) } }
   const calls: { readonly name: string }[] = []

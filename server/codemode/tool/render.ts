@@ -20,12 +20,12 @@ export const renderSchema = (schema: unknown, rendering: Rendering, depth = 0, e
   alternatives(schema, { written: { nodes: 0 }, ...rendering }, depth, expanding).join(" | ")
 
 /** The members of the union that a schema describes; most have only one. */
-const alternatives = (
+function alternatives(
   schema: unknown,
   { definitions: outer, pretty, written = { nodes: 0 } }: Rendering,
   depth: number,
   expanding: ReadonlySet<string>
-): readonly string[] => {
+): readonly string[] {
   if (depth > MAX_DEPTH || !isRecord(schema) || written.nodes++ > MAX_NODES) return unknown
   const rendering = { pretty, written, definitions: { ...outer, ...definitionsOf(schema) } }
   const below = (inner: unknown) => alternatives(inner, rendering, depth + 1, expanding)
@@ -81,7 +81,7 @@ const listed = (value: unknown): readonly unknown[] | undefined =>
 const unknown: readonly string[] = ["unknown"]
 const isUnknown = ([only, ...others]: readonly string[]) => only === "unknown" && others.length === 0
 
-const intersection = (members: readonly (readonly string[])[]): readonly string[] => {
+function intersection(members: readonly (readonly string[])[]): readonly string[] {
   const known = members.filter((member) => !isUnknown(member))
   if (known.length <= 1) return known[0] ?? unknown
   return [known.map((member) => (member.length === 1 ? member[0]! : `(${member.join(" | ")})`)).join(" & ")]
@@ -90,7 +90,7 @@ const intersection = (members: readonly (readonly string[])[]): readonly string[
 const literal = (value: unknown) => JSON.stringify(value) ?? "unknown"
 
 /** On one line, unless it is given the depth at which it stands. */
-const objectType = (schema: JsonRecord, render: (schema: unknown) => string, depth: number | undefined) => {
+function objectType(schema: JsonRecord, render: (schema: unknown) => string, depth: number | undefined) {
   const { properties, additionalProperties } = schema
   const required = requiredOf(schema)
   const members = Object.entries(isRecord(properties) ? properties : {}).map(([name, property]) => ({
@@ -125,7 +125,7 @@ const docTags = ({ deprecated, default: value, format, minItems, maxItems }: Jso
 ]
 
 /** A comment that ends with its line, or nothing. */
-export const jsdoc = (description: unknown, tags: readonly string[], indentation: string) => {
+export function jsdoc(description: unknown, tags: readonly string[], indentation: string) {
   const text = [...(typeof description === "string" ? [description] : []), ...tags].join("\n")
   const lines = text.split("\n").map((line) => line.replaceAll("*/", "* /").trimEnd())
   while (lines[0] === "") lines.shift()
@@ -142,13 +142,13 @@ export const definitionsOf = ({ definitions, $defs }: JsonRecord): JsonRecord =>
 })
 
 /** The name of the definition that a reference means, if it means one of the same document. */
-export const definitionName = (ref: string) => {
+export function definitionName(ref: string) {
   const name = /^#\/(?:\$defs|definitions)\/([^/]+)$/.exec(ref)?.[1]
   return name?.replaceAll("~1", "/").replaceAll("~0", "~")
 }
 
 /** Whether something in it can't be written out: a reference to nowhere, or one that leads back to itself. */
-const hasUnresolvedRef = (schema: unknown, definitions: JsonRecord) => {
+function hasUnresolvedRef(schema: unknown, definitions: JsonRecord) {
   const path = new Set<unknown>()
   const resolved = new Set<unknown>()
 

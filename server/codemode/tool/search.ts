@@ -60,7 +60,7 @@ export const searchTool = (index: SearchIndex) =>
 
 export const searchDescription = describeDefinition("$codemode.search", searchTool([]))
 
-const search = (index: SearchIndex, input: typeof SearchInput.Type): typeof SearchOutput.Type => {
+function search(index: SearchIndex, input: typeof SearchInput.Type): typeof SearchOutput.Type {
   const { query = "", namespace, limit = PAGE_SIZE, offset = 0 } = input
   const scope = namespace === undefined ? index : index.filter((entry) => entry.namespace === namespace)
   const found = ranked(scope, query.trim())
@@ -73,7 +73,7 @@ const search = (index: SearchIndex, input: typeof SearchInput.Type): typeof Sear
   }
 }
 
-const ranked = (scope: SearchIndex, query: string) => {
+function ranked(scope: SearchIndex, query: string) {
   const path = query.replace(/^tools\./, "")
   const exact = scope.find(
     ({ description }) => path !== "" && (description.path === path || toolExpression(description.path) === query)
@@ -87,7 +87,7 @@ const ranked = (scope: SearchIndex, query: string) => {
     .toSorted((one, other) => other.score - one.score || one.description.path.localeCompare(other.description.path))
 }
 
-const score = ({ description, searchText }: Entry, forms: readonly string[]) => {
+function score({ description, searchText }: Entry, forms: readonly string[]) {
   const path = description.path.toLowerCase()
   const about = description.description.toLowerCase()
   const isName = forms.some((form) => path === form || path.endsWith(`.${form}`))
@@ -104,7 +104,7 @@ const tokenizeQuery = (query: string) =>
   )
 
 /** "getPages" also finds "get_page". */
-const termForms = (term: string) => {
+function termForms(term: string) {
   const lower = term.toLowerCase()
   const snake = term.replace(/([a-z\d])([A-Z])/g, "$1_$2").toLowerCase()
   const written = [lower, snake, snake.replaceAll("_", "-")]

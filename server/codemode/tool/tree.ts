@@ -46,7 +46,7 @@ const isTool = (node: ToolNode): node is ToolDefinition | HostFunction =>
 export const namesOf = (tree: ToolTree): NameTree =>
   Object.fromEntries(Object.entries(tree).map(([name, node]) => [name, isTool(node) ? null : namesOf(node)]))
 
-export const resolveTool = (tree: ToolTree, path: readonly string[]) => {
+export function resolveTool(tree: ToolTree, path: readonly string[]) {
   const found = walk<ToolNode>(tree, path, (node): node is ToolTree => !isTool(node))
   const name = path.join(".")
   if (found === undefined) {

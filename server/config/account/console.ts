@@ -52,7 +52,7 @@ interface Question {
   readonly timeoutMs?: number
 }
 
-const ask = <A>(schema: Schema.Codec<A, unknown>, url: string, question: Question) => {
+function ask<A>(schema: Schema.Codec<A, unknown>, url: string, question: Question) {
   const { token, body, readsRefusals = false, timeoutMs = 30_000 } = question
   const method = body === undefined ? "GET" : "POST"
   const headers = {

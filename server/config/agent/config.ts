@@ -4,7 +4,7 @@ const isKnown = (key: string) => key === "name" || Object.hasOwn(AgentConfig.sch
 const changesFiles = ["write", "edit", "patch"]
 
 /** Brings the older ways to write an agent into one: what no key names is a model option, `tools` are permissions. */
-export const normalize = (agent: AgentConfig): AgentConfig => {
+export function normalize(agent: AgentConfig): AgentConfig {
   const steps = agent.steps ?? agent.maxSteps
   return {
     ...agent,

@@ -3,7 +3,7 @@ import type { AgentInfo } from "#common/agent.ts"
 type Named = Pick<AgentInfo, "mode" | "hidden"> & ({ readonly name: string } | { readonly id: string })
 
 /** The agent that answers when nobody chose one. */
-export const defaultAgent = <Agent extends Named>(agents: readonly Agent[], configured?: string) => {
+export function defaultAgent<Agent extends Named>(agents: readonly Agent[], configured?: string) {
   const selectable = agents.filter(({ mode, hidden }) => mode !== "subagent" && hidden !== true)
   const named = (name?: string) => selectable.find((agent) => ("name" in agent ? agent.name : agent.id) === name)
   return named(configured) ?? named("build") ?? selectable[0]

@@ -23,10 +23,10 @@ interface Surroundings {
   readonly hasPlanFiles?: boolean
 }
 
-export const agentsOf = (
+export function agentsOf(
   config: ConfigInfo,
   { skillFolders = [], hasPlanFiles = false }: Surroundings = {}
-): readonly AgentInfo[] => {
+): readonly AgentInfo[] {
   const general = [
     ...defaultRules,
     ...skillFolders.map(skillFolderRule),
@@ -51,7 +51,7 @@ export const agentsOf = (
   return [...agents.values()].map((agent) => ({ ...agent, permission: [...agent.permission, ...own] }))
 }
 
-const change = (agent: AgentInfo, entry: AgentConfig): AgentInfo => {
+function change(agent: AgentInfo, entry: AgentConfig): AgentInfo {
   const { model, prompt, top_p: topP, options, permission = {} } = entry
   return {
     ...agent,

@@ -25,7 +25,7 @@ interface CommandSources {
 }
 
 /** A later command takes the place of an earlier one of its name, but a skill takes only a name that is free. */
-export const commandsOf = ({ root, configured, prompts, skills }: CommandSources): ReadonlyMap<string, CommandInfo> => {
+export function commandsOf({ root, configured, prompts, skills }: CommandSources): ReadonlyMap<string, CommandInfo> {
   const commands = new Map<string, CommandInfo>()
   for (const [name, entry] of [...Object.entries(builtInCommands(root)), ...Object.entries(configured)]) {
     commands.set(name, { ...entry, name, source: "command", hints: hints(entry.template) })

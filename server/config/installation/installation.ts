@@ -99,7 +99,7 @@ function* make({ server, program }: Setup) {
   return Installation.of({ info, method, latest, upgrade })
 }
 
-const failure = (method: InstallationMethod, code: number | undefined) => {
+function failure(method: InstallationMethod, code: number | undefined) {
   if (method === "choco") return "not running from an elevated command shell"
   return `Upgrade failed for ${method}${code === undefined ? "" : ` (exit code ${code})`}.`
 }

@@ -35,7 +35,7 @@ export const findMethod = Effect.fnUntraced(function* (started: string) {
 })
 
 /** First those whose name stands in the path of the program. */
-const likelyFirst = (program: string) => {
+function likelyFirst(program: string) {
   const path = program.toLowerCase()
   return [...managers].sort((one, other) => Number(path.includes(other.name)) - Number(path.includes(one.name)))
 }

@@ -34,7 +34,7 @@ export const install = (command: readonly string[], { input = new Uint8Array(), 
   })
 
 /** Other programs get none of npm's settings; here they say where the user's global packages are. */
-const withSettings = (options: Options = {}): Options => {
+function withSettings(options: Options = {}): Options {
   const settings = Object.entries(process.env).filter(([name]) => /^npm_config_/i.test(name))
   return { ...options, env: { ...Object.fromEntries(settings), ...options.env } }
 }

@@ -18,7 +18,7 @@ interface Lowered {
 }
 
 /** Only permission rules fail it: to go on without them would allow what they forbid. */
-export const lower = (input: unknown, source = "configuration"): Effect.Effect<Lowered, ConfigInvalidError> => {
+export function lower(input: unknown, source = "configuration"): Effect.Effect<Lowered, ConfigInvalidError> {
   if (!isRecord(input)) return Effect.succeed({ value: input, diagnostics: [] })
   const refused = nativePermissions(input)
   if (refused.length > 0) return Effect.fail(refusedPermissions(source, refused))
@@ -41,7 +41,7 @@ const nativePermissions = (input: JsonRecord): readonly SettingPath[] => [
   )
 ]
 
-export const refusedPermissions = (source: string, paths: readonly SettingPath[]) => {
+export function refusedPermissions(source: string, paths: readonly SettingPath[]) {
   const message = 'V2 permissions are not supported by Kestrune V1. Use V1 "permission" rules or run kestrune2.'
   return new ConfigInvalidError({ path: source, issues: paths.map((path) => ({ path, message })) })
 }
@@ -142,7 +142,7 @@ const normalizers = [
   normalizeLsp
 ]
 
-export const lowerSelection = (selection: NativeSelection): { readonly model: string; readonly variant?: string } => {
+export function lowerSelection(selection: NativeSelection): { readonly model: string; readonly variant?: string } {
   const [model = "", variant] =
     typeof selection === "string"
       ? selection.split("#")
@@ -151,7 +151,7 @@ export const lowerSelection = (selection: NativeSelection): { readonly model: st
 }
 
 /** Only an agent has a place for the variant. */
-const withoutVariant = (selection: NativeSelection, path: SettingPath, report: Report) => {
+function withoutVariant(selection: NativeSelection, path: SettingPath, report: Report) {
   const { model, variant } = lowerSelection(selection)
   if (variant !== undefined) report.unsupported([...path, "variant"])
   return model

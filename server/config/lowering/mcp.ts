@@ -5,7 +5,7 @@ import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 import { NativeServer, NativeTimeout } from "#server/config/lowering/native.ts"
 import type { Report, SettingPath } from "#server/config/lowering/report.ts"
 
-export const normalizeMcp = ({ mcp, experimental = {} }: JsonRecord, report: Report): JsonRecord => {
+export function normalizeMcp({ mcp, experimental = {} }: JsonRecord, report: Report): JsonRecord {
   if (!isRecord(mcp)) return {}
   const envelope = isEnvelope(mcp["servers"]) ? mcp["servers"] : undefined
   const timeout = isGlobalTimeout(mcp["timeout"]) ? mcp["timeout"] : undefined
@@ -40,14 +40,14 @@ const isGlobalTimeout = (value: unknown): value is NativeTimeout =>
   Schema.is(NativeTimeout)(value) &&
   (Record.isEmptyReadonlyRecord(value) || Object.keys(NativeTimeout.fields).some((name) => name in value))
 
-const isNative = (server: unknown) => {
+function isNative(server: unknown) {
   if (!isRecord(server)) return false
   const { timeout, oauth } = server
   if ("disabled" in server || "codemode" in server || typeof timeout === "object") return true
   return isRecord(oauth) && ["client_id", "client_secret", "callback_port", "redirect_uri"].some((key) => key in oauth)
 }
 
-const normalizeServer = (written: unknown, path: SettingPath, report: Report): JsonRecord | undefined => {
+function normalizeServer(written: unknown, path: SettingPath, report: Report): JsonRecord | undefined {
   if (!isRecord(written)) return void report.decodeValue(NativeServer, written, path)
   // A server that the user switched off must not run for being half written the first generation's way.
   const { type, enabled, disabled, timeout, oauth } = written
@@ -71,7 +71,7 @@ const normalizeServer = (written: unknown, path: SettingPath, report: Report): J
 }
 
 /** The first generation has one limit for everything, and that of a start would cut calls short. */
-const lowerTimeout = ({ request, execution, catalog, startup }: NativeTimeout, path: SettingPath, report: Report) => {
+function lowerTimeout({ request, execution, catalog, startup }: NativeTimeout, path: SettingPath, report: Report) {
   const timeoutMs = request ?? execution ?? catalog
   if (timeoutMs === undefined && startup !== undefined) report.unsupported(path)
   return timeoutMs

@@ -19,7 +19,7 @@ const messages = {
 
 export type Report = ReturnType<typeof makeReport>
 
-export const makeReport = () => {
+export function makeReport() {
   const diagnostics: LoweringDiagnostic[] = []
   const note = (kind: LoweringDiagnostic["kind"], path: SettingPath) =>
     void diagnostics.push({ kind, path, message: messages[kind] })

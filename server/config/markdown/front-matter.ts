@@ -49,7 +49,7 @@ const fallbackSanitization = (text: string) =>
     (_, fence: string, block: string) => fence + block.split(/\r?\n/).map(asLiteral).join("\n")
   )
 
-const asLiteral = (line: string) => {
+function asLiteral(line: string) {
   const [, key, written = ""] = /^([A-Za-z_]\w*)\s*:(.*)$/.exec(line) ?? []
   const value = written.trim()
   return key === undefined || /^["']/.test(value) || !value.includes(":") ? line : `${key}: |-\n  ${value}`

@@ -30,13 +30,13 @@ export const readPackage = Effect.fnUntraced(function* (dir: string) {
   return { dir, pkg, json } satisfies Package
 })
 
-const parseManifest = (text: string): JsonRecord | undefined => {
+function parseManifest(text: string): JsonRecord | undefined {
   const json = parseJson(text.replace(/^\uFEFF/, ""))
   return isRecord(json) ? json : undefined
 }
 
 /** A manifest that can't be parsed goes to the installer too, which says what is wrong with it. */
-export const dependenciesIn = (manifest: string): readonly string[] => {
+export function dependenciesIn(manifest: string): readonly string[] {
   const json = parseManifest(manifest)
   if (json === undefined) return ["package.json"]
   const lists = [json["dependencies"], json["devDependencies"], json["optionalDependencies"]]
@@ -44,7 +44,7 @@ export const dependenciesIn = (manifest: string): readonly string[] => {
 }
 
 /** The file that an import of the package's name would load. */
-export const importEntry = (found: Package) => {
+export function importEntry(found: Package) {
   const { exports } = found.json
   if (exports === undefined) return resolvePackagePath(found, packageMain(found) ?? "index.js")
   const path = extractExportValue(isRecord(exports) && "." in exports ? exports["."] : exports)
@@ -56,7 +56,7 @@ export const packageMain = ({ json: { main } }: Package) => (typeof main === "st
 const conditions = ["node", "import", "default"]
 
 /** Reduces a value of "exports" to the path that Node would take, or else to the one for `require`. */
-export const extractExportValue = (value: unknown): string | undefined => {
+export function extractExportValue(value: unknown): string | undefined {
   if (typeof value === "string") return value
   if (Array.isArray(value)) return value.map(extractExportValue).find((path) => path !== undefined)
   if (!isRecord(value)) return undefined
@@ -65,7 +65,7 @@ export const extractExportValue = (value: unknown): string | undefined => {
 }
 
 /** The file URL of a module of the package; nothing when there is none, or when the path leads out of the package. */
-export const resolvePackagePath = ({ dir, pkg }: Package, path: string) => {
+export function resolvePackagePath({ dir, pkg }: Package, path: string) {
   const file = resolve(dir, path)
   if (!contains(dir, file)) return undefined
   try {
@@ -77,7 +77,7 @@ export const resolvePackagePath = ({ dir, pkg }: Package, path: string) => {
 }
 
 /** The name of one of the package's executables; without a wish, its only one or the one called like the package. */
-export const executableName = ({ json: { name, bin } }: Pick<Package, "json">, wanted?: string) => {
+export function executableName({ json: { name, bin } }: Pick<Package, "json">, wanted?: string) {
   const own = String(name).replace(/^@[^/]+\//, "")
   const names = typeof bin === "string" ? [own] : isRecord(bin) ? Object.keys(bin) : []
   return wanted === undefined && names.length === 1 ? names[0] : names.find((name) => name === (wanted ?? own))

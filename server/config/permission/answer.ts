@@ -20,11 +20,11 @@ interface Answer<Asked, E> {
 }
 
 /** A refusal ends every call of the session that waits. First everybody hears of the answer, then the call goes on. */
-export const answerAsk = <Asked extends Request, E>(
+export function answerAsk<Asked extends Request, E>(
   waiting: WaitingList<Asked, void, E>,
   ask: Waiting<Asked, void, E>,
   { reply, isApproved, refusal, otherRefusal, announce }: Answer<Asked, E>
-) => {
+) {
   const others = [...waiting.values()].filter(
     ({ request }) =>
       request.sessionID === ask.request.sessionID &&

@@ -15,7 +15,7 @@ export const fromConfig = (permission: PermissionConfig): PermissionRuleset =>
   )
 
 /** Replaces a leading "~", "~/" or "$HOME" by the home directory. */
-export const expand = (pattern: string) => {
+export function expand(pattern: string) {
   return pattern.startsWith("$HOME") ? Path.home + pattern.slice("$HOME".length) : fromHome(pattern)
 }
 
@@ -36,7 +36,7 @@ export const evaluate = (
  * The rule for a file that has this name in the folder `root`. A rule may also know it by its absolute path, unless the
  * rule only happens to match the folder: "*draft*" doesn't speak of every file of a project that lies in "drafts".
  */
-export const evaluateFile = (permission: string, name: string, root: string, ruleset: PermissionRuleset) => {
+export function evaluateFile(permission: string, name: string, root: string, ruleset: PermissionRuleset) {
   const path = resolve(root, name)
   const speaksOfFile = ({ pattern }: PermissionRule) =>
     Wildcard.match(name, pattern) ||
@@ -70,7 +70,7 @@ export const isApproved = (approved: PermissionRuleset, call: Call) =>
   call.patterns.every((pattern) => approval(call, pattern, approved) !== undefined)
 
 /** An approval for everything doesn't speak of what can only be allowed by its name, such as a site in the own network. */
-const approval = ({ permission, always = ["*"] }: Call, pattern: string, approved: PermissionRuleset) => {
+function approval({ permission, always = ["*"] }: Call, pattern: string, approved: PermissionRuleset) {
   const isNamed = always.length > 0 && !always.includes("*")
   const rule = evaluate(permission, pattern, isNamed ? approved.filter((one) => one.pattern !== "*") : approved)
   return rule.action === "allow" ? rule : undefined

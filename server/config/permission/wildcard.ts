@@ -4,7 +4,7 @@ import { platform } from "node:os"
 
 const compiled = new Map<string, RegExp>()
 
-const compile = (pattern: string, ignoreCase: boolean) => {
+function compile(pattern: string, ignoreCase: boolean) {
   const source = pattern
     .replaceAll("\\", "/")
     .replace(/[.+^${}()|[\]]/g, "\\$&")
@@ -15,7 +15,7 @@ const compile = (pattern: string, ignoreCase: boolean) => {
   return new RegExp(`^${source}$`, ignoreCase ? "siu" : "su")
 }
 
-const match = (input: string, pattern: string, os: NodeJS.Platform = platform()) => {
+function match(input: string, pattern: string, os: NodeJS.Platform = platform()) {
   const key = `${os}:${pattern}`
   let expression = compiled.get(key)
   if (expression === undefined) {

@@ -11,7 +11,7 @@ const stuckAfterMs = 2000
  * A folder answers only when its plugins have started, so a start that awaits such an answer would never end.
  * Code that runs through `starting` gets an error for that call; one that it doesn't await is answered in time.
  */
-export const makePluginClient = (directory: string) => {
+export function makePluginClient(directory: string) {
   let start: object | undefined
 
   const fetch = (request: Request) => {

@@ -1,14 +1,14 @@
 // Hooks change their output in place, but the server shares its records, also between turns. So hooks get drafts.
 
 /** A copy of all lists and plain records. Texts, functions and instances of classes are not copied. */
-export const draftOf = <Value>(value: Value): Value => {
+export function draftOf<Value>(value: Value): Value {
   if (Array.isArray(value)) return value.map(draftOf) as Value
   if (!isPlain(value)) return value
   return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, draftOf(member)])) as Value
 }
 
 /** What a draft has become. All that is unchanged is the original's own object, and nothing is the draft's. */
-export const settle = <Value>(original: Value, draft: Value): Value => {
+export function settle<Value>(original: Value, draft: Value): Value {
   if (Array.isArray(original) && Array.isArray(draft)) {
     const items = draft.map((item, index) => settle(original[index], item))
     const isSame = items.length === original.length && items.every((item, index) => item === original[index])

@@ -49,14 +49,14 @@ export const createPluginEntry = Effect.fnUntraced(function* (spec: string, targ
 })
 
 /** "main" beside a single file is that of the project around it, which is no plugin and must not be run. */
-const declaredEntry = (pkg: Package, kind: PluginKind, isWholePackage: boolean) => {
+function declaredEntry(pkg: Package, kind: PluginKind, isWholePackage: boolean) {
   const { exports } = pkg.json
   const exported = isRecord(exports) ? extractExportValue(exports[`./${kind}`]) : undefined
   return exported ?? (kind === "server" && isWholePackage ? packageMain(pkg) : undefined)
 }
 
 /** A directory can't be imported; its index file stands for it. */
-const undeclaredEntry = (directory: string, source: PluginSource, kind: PluginKind, pkg: Package | undefined) => {
+function undeclaredEntry(directory: string, source: PluginSource, kind: PluginKind, pkg: Package | undefined) {
   const isClosed = source === "package" && (kind === "tui" || isRecord(pkg?.json["exports"]))
   return isClosed ? undefined : resolveDirectoryIndex(directory)
 }

@@ -12,7 +12,7 @@ import { PluginLoader } from "#server/config/plugin/loader.ts"
 import { serverPlugins } from "#server/config/plugin/module.ts"
 import { deduplicatePluginOrigins, resolvePluginSpec } from "#server/config/plugin/specifier.ts"
 
-const folderWith = (files: Readonly<Record<string, string>>) => {
+function folderWith(files: Readonly<Record<string, string>>) {
   const folder = mkdtempSync(join(tmpdir(), "plugin-"))
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, name)), { recursive: true })

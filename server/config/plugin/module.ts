@@ -7,7 +7,7 @@ import type { LoadedPlugin } from "#server/config/plugin/loader.ts"
 type Module = Pick<LoadedPlugin, "spec" | "source" | "pkg" | "mod">
 
 /** The `server` of a default export {id, server}; of an older module, every exported function. */
-export const serverPlugins = (module: Module): readonly ServerPlugin[] => {
+export function serverPlugins(module: Module): readonly ServerPlugin[] {
   if (isForSecondRuntime(module.mod["default"])) return []
   const plugin = readV1Plugin(module)
   if (plugin === undefined) return getLegacyPlugins(module)
@@ -21,7 +21,7 @@ const isForSecondRuntime = (plugin: unknown) =>
   plugin["server"] === undefined &&
   [plugin["effect"], plugin["setup"]].some((begin) => typeof begin === "function")
 
-const readV1Plugin = ({ spec, mod: { default: plugin } }: Module) => {
+function readV1Plugin({ spec, mod: { default: plugin } }: Module) {
   if (!isRecord(plugin) || !["id", "server", "tui"].some((key) => key in plugin)) return undefined
   const { id, server, tui } = plugin
   if (server !== undefined && typeof server !== "function") throw new Error(`Plugin ${spec} has invalid server export`)
@@ -31,7 +31,7 @@ const readV1Plugin = ({ spec, mod: { default: plugin } }: Module) => {
   return { id, server: server.bind(plugin) as ServerPlugin }
 }
 
-const resolvePluginId = ({ spec, source, pkg }: Module, exported: unknown) => {
+function resolvePluginId({ spec, source, pkg }: Module, exported: unknown) {
   const id = named(exported) ?? (source === "package" ? named(pkg?.json["name"]) : undefined)
   if (id !== undefined) return id
   throw new Error(
@@ -41,7 +41,7 @@ const resolvePluginId = ({ spec, source, pkg }: Module, exported: unknown) => {
 
 const named = (value: unknown) => (typeof value === "string" && value.trim()) || undefined
 
-const getLegacyPlugins = ({ mod }: Module) => {
+function getLegacyPlugins({ mod }: Module) {
   const names = Object.keys(mod).toSorted()
   return [...new Set(names.map((name) => mod[name]))].map((value) => {
     const server = isRecord(value) ? value["server"] : value

@@ -65,7 +65,7 @@ export const resolveTargetDirectory = Effect.fnUntraced(function* (target: strin
   return (yield* Effect.promise(() => isDirectory(path))) ? path : undefined
 })
 
-export const resolveDirectoryIndex = (directory: string) => {
+export function resolveDirectoryIndex(directory: string) {
   const file = ["ts", "mts", "js", "mjs", "cjs"].map((type) => join(directory, `index.${type}`)).find(existsSync)
   return file && pathToFileURL(file).href
 }
@@ -83,7 +83,7 @@ export const deduplicatePluginOrigins = Effect.fnUntraced(function* <Origin exte
 
 const isAbsolutePath = (path: string) => isAbsolute(path) || /^[a-z]:[\\/]/i.test(path)
 
-const toFileUrl = (spec: string, base: string) => {
+function toFileUrl(spec: string, base: string) {
   if (spec.startsWith("file://")) return spec
   if (!isAbsolutePath(spec)) return pathToFileURL(resolve(base, spec)).href
   return pathToFileURL(spec, { windows: process.platform === "win32" || !isAbsolute(spec) }).href

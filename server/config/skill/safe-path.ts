@@ -4,7 +4,7 @@ import { win32 } from "node:path"
 export const isSafeRelativePath = (text: string) =>
   !/[\\\0?#]/.test(text) && !URL.canParse(text) && !win32.isAbsolute(text) && text.split("/").every(isPlainName)
 
-const isPlainName = (piece: string) => {
+function isPlainName(piece: string) {
   try {
     return !/^\.{0,2}$|[/\\\0]/.test(decodeURIComponent(piece))
   } catch {

@@ -147,7 +147,7 @@ const namedFile = Effect.gen(function* () {
   return yield* Effect.fail(new ConfigInvalidError({ path, message: "KESTRUNE_CONFIG names a file that isn't there" }))
 })
 
-const switchedOff = (): ConfigInfo => {
+function switchedOff(): ConfigInfo {
   const { KESTRUNE_DISABLE_AUTOCOMPACT: noAuto, KESTRUNE_DISABLE_PRUNE: noPrune } = Flag
   return noAuto || noPrune ? { compaction: { ...(noAuto && { auto: false }), ...(noPrune && { prune: false }) } } : {}
 }

@@ -45,7 +45,7 @@ export const readManagedPreferences = Effect.fnUntraced(function* (
   return undefined
 })
 
-const userName = () => {
+function userName() {
   try {
     return userInfo().username || "user"
   } catch {

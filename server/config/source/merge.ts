@@ -2,7 +2,7 @@ import type { ConfigInfo } from "#common/config/config.ts"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 
 /** Lays one configuration over another: objects member by member, the rest as a whole. Lists of sources add up. */
-export const merge = (below: ConfigInfo, above: ConfigInfo): ConfigInfo => {
+export function merge(below: ConfigInfo, above: ConfigInfo): ConfigInfo {
   const merged: ConfigInfo = mergeRecords(below, above, false)
   const skills =
     merged.skills &&
@@ -21,7 +21,7 @@ const joined = (below?: readonly string[], above?: readonly string[]) =>
   (below ?? above) && [...new Set([...(below ?? []), ...(above ?? [])])]
 
 /** Of permission rules the last that fits decides, so those from above move behind those from below. */
-const mergeRecords = (below: JsonRecord, above: JsonRecord, areRules: boolean): JsonRecord => {
+function mergeRecords(below: JsonRecord, above: JsonRecord, areRules: boolean): JsonRecord {
   const merged = new Map(Object.entries(below))
   for (const [key, value] of Object.entries(above)) {
     const written = merged.get(key)

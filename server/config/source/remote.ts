@@ -45,7 +45,7 @@ export const loadRemote = ({ url, env }: Organisation) =>
   )
 
 /** The server chooses where this is sent, so nothing is filled in but what `env` holds. */
-const substituteWellKnownRemoteConfig = ({ value, env }: { readonly value: unknown } & Pick<Organisation, "env">) => {
+function substituteWellKnownRemoteConfig({ value, env }: { readonly value: unknown } & Pick<Organisation, "env">) {
   if (!isRecord(value) || typeof value["url"] !== "string") return undefined
   const fill = (text: string) => fillVariables(text, { env, isRemote: true })
   const { url, headers } = value

@@ -14,7 +14,7 @@ export interface FilledSetting extends Omit<FilledString, "offset"> {
 }
 
 /** Finds the filled strings of a text again in `info`, which was decoded from it by way of `data`. */
-export const filledSettings = ({ text, filled }: ConfigText, data: unknown, info: ConfigInfo, source: string) => {
+export function filledSettings({ text, filled }: ConfigText, data: unknown, info: ConfigInfo, source: string) {
   if (filled.length === 0) return []
   const strings = filled.map(({ offset, ...string }) => ({ ...string, place: getLocation(text, offset + 1).path }))
   const literal = new Set(stringsIn(data).map((string) => JSON.stringify([string.place, string.value])))
@@ -32,13 +32,13 @@ export const filledSettings = ({ text, filled }: ConfigText, data: unknown, info
 }
 
 /** Those that no later source has overruled. */
-export const inForce = (config: ConfigInfo, filled: readonly FilledSetting[]) => {
+export function inForce(config: ConfigInfo, filled: readonly FilledSetting[]) {
   const known = byKey(filled)
   return known.size === 0 ? [] : stringsIn(config).flatMap(({ place, value }) => known.get(key(place, value)) ?? [])
 }
 
 /** The configuration as clients may see it: plain data, with placeholders standing wherever they can hide a key. */
-export const asWritten = (config: ConfigInfo, filled: readonly FilledSetting[]) => {
+export function asWritten(config: ConfigInfo, filled: readonly FilledSetting[]) {
   const known = byKey(filled.filter(({ place }) => mayHoldSecrets(place)))
   return mapStrings(config, [], (value, place) => known.get(key(place, value))?.written ?? value) as ConfigInfo
 }
@@ -55,14 +55,14 @@ const byKey = (filled: readonly FilledSetting[]) =>
 /** Lists are joined, so a position in one tells nothing. */
 const key = (place: Place, value: string) => JSON.stringify([place.filter((step) => typeof step === "string"), value])
 
-const stringsIn = (data: unknown) => {
+function stringsIn(data: unknown) {
   const found: { readonly place: Place; readonly value: string }[] = []
   mapStrings(data, [], (value, place) => (found.push({ place, value }), value))
   return found
 }
 
 /** Leaves out what is no data: plugins put functions and objects of their own into the configuration. */
-const mapStrings = (value: unknown, place: Place, change: (value: string, place: Place) => string): unknown => {
+function mapStrings(value: unknown, place: Place, change: (value: string, place: Place) => string): unknown {
   if (typeof value === "string") return change(value, place)
   if (Array.isArray(value)) return value.map((item, index) => mapStrings(item, [...place, index], change))
   if (!isRecord(value)) return value === null || ["number", "boolean"].includes(typeof value) ? value : undefined

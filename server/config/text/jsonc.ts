@@ -25,14 +25,14 @@ export const jsonc = (input: ConfigText, path: string): Effect.Effect<unknown, C
   })
 
 /** As much as can be made out of a text, and its mistakes. An empty text is an empty object. */
-export const salvage = (text: string) => {
+export function salvage(text: string) {
   const errors: ParseError[] = []
   const value: unknown = parse(text, errors, { allowTrailingComma: true, allowEmptyContent: true })
   return { value: value === undefined ? {} : value, errors }
 }
 
 /** The first member that stands twice in its object. The last one counts, and a new layout would lose the others. */
-export const repeatedMember = (text: string) => {
+export function repeatedMember(text: string) {
   const seen = new Set<string>()
   let repeated: readonly string[] | undefined
   const onObjectProperty: NonNullable<JSONVisitor["onObjectProperty"]> = (name, _, _2, _3, _4, parent) => {
@@ -44,7 +44,7 @@ export const repeatedMember = (text: string) => {
   return repeated
 }
 
-const report = ({ written, writtenOffset }: ConfigText, errors: readonly ParseError[]) => {
+function report({ written, writtenOffset }: ConfigText, errors: readonly ParseError[]) {
   const text = hideSecrets(written)
   const lines = errors.flatMap(({ error, offset }) => {
     const before = text.slice(0, writtenOffset(offset)).split("\n")
@@ -72,7 +72,7 @@ const hideSecrets = (text: string) =>
   )
 
 /** `patchJsonc` for a whole file. Plain JSON is laid out anew unless its layout has to stay. */
-export const patchText = (text: string, patch: JsonRecord, keepLayout: boolean) => {
+export function patchText(text: string, patch: JsonRecord, keepLayout: boolean) {
   const patched = patchJsonc(text, patch)
   if (keepLayout || parseJson(text) === undefined) return patched
   return JSON.stringify(JSON.parse(patched), null, 2) + (text.endsWith("\n") ? "\n" : "")
@@ -82,7 +82,7 @@ export const patchText = (text: string, patch: JsonRecord, keepLayout: boolean) 
  * Writes the members of a patch into a text and leaves everything else as it stands, comments and layout too. Objects
  * are changed member by member, lists and plain values as a whole.
  */
-export const patchJsonc = (text: string, patch: unknown, path: readonly string[] = []): string => {
+export function patchJsonc(text: string, patch: unknown, path: readonly string[] = []): string {
   const root = parseTree(text, [], { allowTrailingComma: true })
   const node = root && findNodeAtLocation(root, [...path])
   if (isRecord(patch) && (node?.type === "object" || path.length === 0)) {
@@ -95,7 +95,7 @@ export const patchJsonc = (text: string, patch: unknown, path: readonly string[]
 }
 
 /** Takes out one member with its comma. The comments around it stay; the parser's own removal takes them along. */
-export const removeMember = (text: string, path: readonly string[]): string => {
+export function removeMember(text: string, path: readonly string[]): string {
   const root = parseTree(text, [], { allowTrailingComma: true })
   const member = root && findNodeAtLocation(root, [...path])?.parent
   if (member === undefined) return text
@@ -110,14 +110,14 @@ export const removeMember = (text: string, path: readonly string[]): string => {
   return /^[ \t]*\r?\n/.test(after) ? before.replace(/\r?\n[ \t]*$/, "") + after : before + after
 }
 
-const commaAfter = (text: string, offset: number) => {
+function commaAfter(text: string, offset: number) {
   const scanner = createScanner(text, true)
   scanner.setPosition(offset)
   scanner.scan()
   return text[scanner.getTokenOffset()] === "," ? scanner.getTokenOffset() : undefined
 }
 
-const indentation = (text: string) => {
+function indentation(text: string) {
   const indent = /^([ \t]+)"/m.exec(text)?.[1] ?? "  "
   return { insertSpaces: !indent.startsWith("\t"), tabSize: indent.length }
 }

@@ -17,7 +17,7 @@ export const described = <Item extends Described>(items: readonly Item[]) =>
     .filter((item): item is Item & { readonly description: string } => item.description !== undefined)
     .toSorted(byName)
 
-export const skillText = (skills: readonly (Described & { readonly location?: string })[]) => {
+export function skillText(skills: readonly (Described & { readonly location?: string })[]) {
   const offered = described(skills)
   return [
     "Skills provide specialized instructions and workflows for specific tasks.",
@@ -36,7 +36,7 @@ export const skillText = (skills: readonly (Described & { readonly location?: st
 }
 
 /** Nothing when there are none. */
-export const referenceText = (references: readonly (Described & { readonly path: string })[]) => {
+export function referenceText(references: readonly (Described & { readonly path: string })[]) {
   const offered = described(references)
   if (offered.length === 0) return undefined
   return [

@@ -61,7 +61,7 @@ export const substitute = Effect.fn("Config.substitute")(function* (written: str
   return { text, written, writtenOffset, filled } satisfies ConfigText
 })
 
-const fillPiece = (piece: string, source: ConfigSource) => {
+function fillPiece(piece: string, source: ConfigSource) {
   if (piece.startsWith("/")) return Effect.succeed(piece)
   if (source.isHeld) return Effect.succeed(piece.startsWith('"') ? piece : JSON.stringify(piece))
   if (!piece.startsWith('"')) return fill(piece, source)

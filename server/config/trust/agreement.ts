@@ -32,7 +32,7 @@ export interface OpenFolder {
   readonly root: string
 }
 
-export const covers = ({ directory, reach }: Agreement, folder: OpenFolder) => {
+export function covers({ directory, reach }: Agreement, folder: OpenFolder) {
   if (reach === "settings" || !contains(directory, folder.directory)) return false
   // Nobody who trusts the home directory means everything that will ever be unpacked there.
   return contains(folder.root, directory) || (reach === "below" && !contains(directory, Path.home))
@@ -48,13 +48,13 @@ export const programId = (kind: ProgramKind, name?: string) => (name === undefin
 export const agreedFor = (folder: OpenFolder, agreements: readonly Agreement[]) =>
   agreements.flatMap((agreement) => (covers(agreement, folder) ? (agreement.settings ?? []) : []))
 
-export const agreedPrograms = (folder: OpenFolder, agreements: readonly Agreement[]) => {
+export function agreedPrograms(folder: OpenFolder, agreements: readonly Agreement[]) {
   const known = new Set(agreedFor(folder, agreements))
   return (kind: ProgramKind, name?: string) => known.has(programId(kind)) || known.has(programId(kind, name))
 }
 
 /** What is new in a folder that was looked at before has to be asked for again. */
-export const agreedIn = (folder: OpenFolder, agreements: readonly Agreement[]) => {
+export function agreedIn(folder: OpenFolder, agreements: readonly Agreement[]) {
   const known = new Set(agreements.flatMap(({ settings = [] }) => settings))
   const isCovered = agreements.some((agreement) => covers(agreement, folder))
   const wasLookedAt = (place: string) =>
@@ -63,7 +63,7 @@ export const agreedIn = (folder: OpenFolder, agreements: readonly Agreement[]) =
 }
 
 /** What is agreed to of a folder once more is added to it. */
-export const joined = (known: Agreement, added: Agreement): Agreement => {
+export function joined(known: Agreement, added: Agreement): Agreement {
   // Once they were listed, everything else in a folder that nobody has looked at yet would be new.
   if (added.reach === "settings" && known.settings === undefined) return known
   const settings = known.settings ?? added.settings

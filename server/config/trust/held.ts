@@ -41,14 +41,14 @@ const runsFiles = new Set<HeldSetting["kind"]>([
 ])
 
 /** The folder to whose settings a file belongs. */
-const folderOf = (source: string) => {
+function folderOf(source: string) {
   const names = source.split(/[\\/]/)
   const at = names.indexOf(folderName)
   return at < 0 ? dirname(source) : resolve(source, ...names.slice(at).map(() => ".."))
 }
 
 /** A plugin is named as a module; of a command line, any word may be a script. */
-const filesNamed = async (value: unknown, places: readonly string[]) => {
+async function filesNamed(value: unknown, places: readonly string[]) {
   const words = new Set(stringsIn(value).flatMap((text) => [text, ...text.split(/[\s"']+/)]))
   const paths = [...words].flatMap((word) => {
     if (word.startsWith("file://")) return pathOf(word)
@@ -60,7 +60,7 @@ const filesNamed = async (value: unknown, places: readonly string[]) => {
 const stringsIn = (value: unknown): readonly string[] =>
   typeof value === "string" ? [value] : value instanceof Object ? Object.values(value).flatMap(stringsIn) : []
 
-const pathOf = (url: string) => {
+function pathOf(url: string) {
   try {
     return fileURLToPath(url)
   } catch {
@@ -73,7 +73,7 @@ const isManifest = (path: string) => basename(path) === "package.json"
 const isCode = (path: string) => codeTypes.includes(extname(path).slice(1)) || isManifest(path)
 
 /** The files that a path may mean where a module is imported. */
-const modulesAt = async (path: string): Promise<readonly string[]> => {
+async function modulesAt(path: string): Promise<readonly string[]> {
   const entry = await stat(path).catch(() => undefined)
   if (entry?.isFile()) return [path]
   // TypeScript may be imported by the name that it gets when it is compiled.
@@ -91,7 +91,7 @@ const maxFiles = 1000
 const maxBytes = 4 * 1024 * 1024
 
 /** These files and all that they import, as far as they lie in the project, each with what it holds. */
-const codeBehind = async (named: readonly string[], root: string) => {
+async function codeBehind(named: readonly string[], root: string) {
   const found = new Map<string, string>()
   const next = [...named]
   for (let file = next.pop(); file !== undefined && found.size < maxFiles; file = next.pop()) {

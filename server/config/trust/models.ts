@@ -3,7 +3,7 @@ import type { ConfigInfo } from "#common/config/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 
 /** Without its provider a model can't answer. What the user has chosen herself takes the place of the folder's choice. */
-export const withoutModelsOf = (providers: readonly string[], info: ConfigInfo): ConfigInfo => {
+export function withoutModelsOf(providers: readonly string[], info: ConfigInfo): ConfigInfo {
   const isMissing = (model?: string) => model !== undefined && providers.includes(parseModel(model).providerID)
   const each = <Entry extends { readonly model?: string }>(entries: Readonly<Record<string, Entry>>) =>
     Record.map(entries, (entry) => (isMissing(entry.model) ? (Struct.omit(entry, ["model"]) as Entry) : entry))

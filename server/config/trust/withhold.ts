@@ -22,7 +22,7 @@ interface Parted<Settings> {
   readonly held: readonly Withheld[]
 }
 
-export const withhold = <Settings>(settings: Settings): Parted<Settings> => {
+export function withhold<Settings>(settings: Settings): Parted<Settings> {
   if (!isRecord(settings)) return { kept: settings, held: [] }
   const held: Withheld[] = []
   // A copy has no members but its own: the parser takes "__proto__" at its word.
@@ -91,7 +91,7 @@ const isOff = (entry: unknown) =>
 const isServer = ({ type, enabled, disabled }: JsonRecord) =>
   typeof type === "string" || typeof (enabled ?? disabled) === "boolean"
 
-const commandOf = (entry: unknown) => {
+function commandOf(entry: unknown) {
   const { command, url } = isRecord(entry) ? entry : {}
   if (Array.isArray(command)) return command.join(" ")
   return typeof url === "string" ? url : undefined
@@ -125,7 +125,7 @@ const permissions =
 
 const isRestriction = (action: unknown) => action === "ask" || action === "deny"
 
-const allowed = <Instead>(place: readonly string[], hold: Hold, instead: Instead) => {
+function allowed<Instead>(place: readonly string[], hold: Hold, instead: Instead) {
   hold("permission", `${place.join(" ") || "*"}: allow`, place)
   return instead
 }
@@ -155,7 +155,7 @@ const agents = each((agent, name, hold) =>
 )
 
 /** Switches of tools and rules say the same, and only a rule can ask. */
-const withRules = ({ tools, ...agent }: JsonRecord): JsonRecord => {
+function withRules({ tools, ...agent }: JsonRecord): JsonRecord {
   const { permission = {} } = agent
   const isPlain = isRecord(tools) && isRecord(permission) && Object.values(tools).every(Predicate.isBoolean)
   if (!isPlain) return tools === undefined ? agent : { tools, ...agent }
@@ -238,7 +238,7 @@ const rules: Readonly<Record<string, Part>> = {
 }
 
 /** Likewise for the text of a file, in which placeholders would be filled. */
-export const withholdText = (settings: unknown): Parted<unknown> => {
+export function withholdText(settings: unknown): Parted<unknown> {
   const { kept, held } = withhold(settings)
   return { kept: withholdPlaceholders(kept).kept, held: [...withholdPlaceholders(settings).held, ...held] }
 }
@@ -249,7 +249,7 @@ const placeholders = /\{(?:env|file):[^}]+\}/g
  * Takes out the settings that placeholders would fill. Of a permission nobody knows whether it would be a prohibition,
  * so that one asks.
  */
-const withholdPlaceholders = (settings: unknown): Parted<unknown> => {
+function withholdPlaceholders(settings: unknown): Parted<unknown> {
   const held: Withheld[] = []
   const clean = (value: unknown, place: readonly string[]): unknown => {
     if (typeof value === "string") {

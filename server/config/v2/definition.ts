@@ -65,7 +65,7 @@ const readAll = Effect.fnUntraced(function* (
 })
 
 /** A file that has a setting of the first generation is read as one of it, and then brought into the second. */
-const asAgent = ({ name, settings, body }: Definition) => {
+function asAgent({ name, settings, body }: Definition) {
   const isNative = Object.keys(settings).every((key) => Object.hasOwn(AgentEntry.fields, key))
   const prompt = { [isNative ? "system" : "prompt"]: body }
   // A file that only changes settings has an empty body, and leaves the agent its prompt.

@@ -39,7 +39,7 @@ const rulesIn = (settings: unknown) =>
 const rulesOfEach = (agents: unknown) =>
   Record.filter(Record.map(isRecord(agents) ? agents : {}, rulesIn), (rules) => !Record.isEmptyRecord(rules))
 
-const withoutAllowed = ({ permissions = [], agents = {} }: ConfigInfoV2): ConfigInfoV2 => {
+function withoutAllowed({ permissions = [], agents = {} }: ConfigInfoV2): ConfigInfoV2 {
   const forbidden = (rules: typeof permissions = []) => rules.filter(({ effect }) => effect !== "allow")
   return {
     permissions: forbidden(permissions),
@@ -65,7 +65,7 @@ const skip = (path: string, reason: string) =>
   Effect.as(Effect.logWarning("file skipped by the location's configuration", { path, reason }), undefined)
 
 /** A model may be written with its variant, or in its parts; readers get "provider/model" and `variant`. */
-const withPlainModels = (document: unknown) => {
+function withPlainModels(document: unknown) {
   if (!isRecord(document)) return document
   const each = (entries: unknown) => (isRecord(entries) ? Record.map(entries, withPlainModel) : entries)
   return Record.map(withPlainModel(document), (value, key) =>

@@ -31,7 +31,7 @@ export const isV1 = (value: unknown) => isRecord(value) && firstGenerationKeys.s
 export const shareModeOf = ({ share, autoshare }: ConfigInfo) => share ?? (autoshare ? "auto" : undefined)
 
 /** The result is still to be decoded. */
-export const migrate = (config: ConfigInfo): JsonRecord => {
+export function migrate(config: ConfigInfo): JsonRecord {
   const { compaction, skills, experimental } = config
   const modes = Record.map(config.mode ?? {}, (agent): AgentConfig => ({ ...agent, mode: "primary" }))
   return withoutAbsent({
@@ -78,7 +78,7 @@ const rules = ({ tools = {}, permission = {} }: Pick<ConfigInfo, "tools" | "perm
 
 const normalizeAction = (tool: string) => (tool === "write" || tool === "patch" ? "edit" : tool)
 
-const migrateAgent = (agent: AgentConfig) => {
+function migrateAgent(agent: AgentConfig) {
   const body = unlessEmpty({ ...agent.options, ...Struct.pick(agent, ["temperature", "top_p"]) })
   return withoutAbsent({
     ...Struct.pick(agent, ["model", "variant", "description", "mode", "hidden", "color", "steps"]),
@@ -89,7 +89,7 @@ const migrateAgent = (agent: AgentConfig) => {
   })
 }
 
-const migrateMcp = ({ mcp = {}, experimental }: ConfigInfo) => {
+function migrateMcp({ mcp = {}, experimental }: ConfigInfo) {
   const servers = Object.entries(mcp).flatMap(([name, entry]) =>
     entry.type === undefined ? [] : [[name, migrateServer(entry)]]
   )
@@ -108,7 +108,7 @@ const migrateServer = ({ enabled, timeout, ...server }: McpConfig) => ({
 type ProviderConfig = NonNullable<ConfigInfo["provider"]>[string]
 type ModelConfig = NonNullable<ProviderConfig["models"]>[string]
 
-const migrateProvider = ({ name, env, npm, api, options, models }: ProviderConfig) => {
+function migrateProvider({ name, env, npm, api, options, models }: ProviderConfig) {
   const { url, headers, body, settings = {} } = lowererOf(npm).provider(options ?? {})
   return withoutAbsent({
     name,
@@ -119,7 +119,7 @@ const migrateProvider = ({ name, env, npm, api, options, models }: ProviderConfi
   })
 }
 
-const migrateModel = (model: ModelConfig, providerPackage: string | undefined) => {
+function migrateModel(model: ModelConfig, providerPackage: string | undefined) {
   const { id, provider: { npm, api: url } = {}, tool_call: tools, modalities: { input, output } = {} } = model
   const { headers, options, variants, cost, limit } = model
   const { request } = lowererOf(npm ?? providerPackage)

@@ -7,10 +7,10 @@ interface ModelSettings {
 }
 
 /** Another model keeps the variant that was chosen before, and a variant says nothing without a model. */
-export const chooseModel = (
+export function chooseModel(
   known: SessionModel | undefined,
   { model, variant }: ModelSettings
-): { model?: SessionModel } => {
+): { model?: SessionModel } {
   const { providerID, modelID: id } = parseModel(model ?? "")
   const chosen = model === undefined ? known : { ...known, providerID, id }
   return chosen === undefined ? {} : { model: { ...chosen, ...(variant !== undefined && { variant }) } }

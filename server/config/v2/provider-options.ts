@@ -97,7 +97,7 @@ const lowerers = new Map<string, Lowerer>([
 ])
 
 /** Adds those of the members that are set to the record under `key`. */
-const nest = (body: JsonRecord, key: string, members: JsonRecord): JsonRecord => {
+function nest(body: JsonRecord, key: string, members: JsonRecord): JsonRecord {
   const given = withoutAbsent(members)
   return Object.keys(given).length === 0 ? body : { ...body, [key]: { ...asRecord(body[key]), ...given } }
 }

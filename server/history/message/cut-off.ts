@@ -23,7 +23,7 @@ export const isUnfinished = ({ info, parts }: StoredMessage) =>
   info.role === "assistant" && (info.time.completed === undefined || parts.some(isOpenCall))
 
 /** The message as it is when nobody goes on with it. What needs no change keeps its identity. */
-export const cutOff = (message: StoredMessage, now: number): StoredMessage => {
+export function cutOff(message: StoredMessage, now: number): StoredMessage {
   const { info, parts } = message
   if (info.role !== "assistant" || !isUnfinished(message)) return message
   const isWhole = info.finish !== undefined && !parts.some(isOpenCall)
@@ -52,7 +52,7 @@ export const settle = Effect.fnUntraced(function* (
 })
 
 /** The state of a call whose tool has not told its end. */
-export const aborted = (state: ToolState, now: number): ToolState => {
+export function aborted(state: ToolState, now: number): ToolState {
   const start = "time" in state ? state.time.start : now
   return {
     status: "error",
@@ -65,7 +65,7 @@ export const aborted = (state: ToolState, now: number): ToolState => {
 
 const isOpenCall = (part: Part) => part.type === "tool" && ["pending", "running"].includes(part.state.status)
 
-const ended = (part: Part, now: number): Part => {
+function ended(part: Part, now: number): Part {
   if (part.type === "tool") return isOpenCall(part) ? { ...part, state: aborted(part.state, now) } : part
   if (part.type !== "text" && part.type !== "reasoning") return part
   if (part.time === undefined || part.time.end !== undefined) return part

@@ -1,5 +1,5 @@
 /** Keeps what was set last, for as long as it all is no larger than `maxSize`. */
-export const makeSizeLimitedMap = <Value>(maxSize: number) => {
+export function makeSizeLimitedMap<Value>(maxSize: number) {
   const entries = new Map<string, { readonly value: Value; readonly size: number }>()
   let total = 0
 

@@ -81,7 +81,7 @@ const conditions = (db: SqlClient.SqlClient, { roots, start, search }: SessionFi
   ...(search === undefined ? [] : [isTitled(db, search)])
 ]
 
-const withProject = ({ project_name: name, project_worktree: worktree, ...row }: Row): GlobalSession => {
+function withProject({ project_name: name, project_worktree: worktree, ...row }: Row): GlobalSession {
   const { summary, ...session } = fromRow(row)
   const project = worktree === null ? null : { id: session.projectID, ...(name !== null && { name }), worktree }
   // With the texts of its diffs, the list of a year's work would be megabytes long.

@@ -41,7 +41,7 @@ export interface SessionRow {
   readonly time_archived: Nullable<number>
 }
 
-export const toRow = (session: Session): SessionRow => {
+export function toRow(session: Session): SessionRow {
   const { summary, tokens = EmptyTokens, time } = session
   return {
     id: session.id,
@@ -108,7 +108,7 @@ export const fromRow = (row: SessionRow): Session => ({
   ...present("revert", revertFrom(row.revert))
 })
 
-const summaryOf = (row: SessionRow) => {
+function summaryOf(row: SessionRow) {
   const { summary_additions: additions, summary_deletions: deletions, summary_files: files } = row
   if (additions === null && deletions === null && files === null) return null
   const diffs = diffsFrom(row.summary_diffs)

@@ -5,7 +5,7 @@ const adjectives =
 const nouns =
   "cabin cactus canyon circuit comet eagle engine falcon forest garden harbor island knight lagoon meadow moon mountain nebula orchid otter panda pixel planet river rocket sailor squid star tiger wizard wolf"
 
-const draw = (words: string) => {
+function draw(words: string) {
   const all = words.split(" ")
   return all[Math.floor(Math.random() * all.length)]
 }

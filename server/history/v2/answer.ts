@@ -11,7 +11,7 @@ type InStep<Item = SessionEventItem> = Item extends { readonly data: { readonly 
 /** The events that go on with an answer; "step.started" begins one. */
 export type AnswerEvent = Exclude<InStep, { readonly type: `${string}.delta` | "session.next.step.started" }>
 
-export const continueAnswer = (answer: AssistantMessage, { type, data }: AnswerEvent): AssistantMessage => {
+export function continueAnswer(answer: AssistantMessage, { type, data }: AnswerEvent): AssistantMessage {
   const { timestamp: now } = data
   const add = (item: AssistantItem) => ({ ...answer, content: [...answer.content, item] })
 
@@ -58,7 +58,7 @@ type CallEvent = Exclude<
   { readonly type: "session.next.tool.input.started" }
 >
 
-const continueCall = (call: ToolItem, { type, data }: CallEvent): ToolItem => {
+function continueCall(call: ToolItem, { type, data }: CallEvent): ToolItem {
   const { state, time } = call
   const { timestamp: now } = data
   switch (type) {
@@ -98,7 +98,7 @@ const continueCall = (call: ToolItem, { type, data }: CallEvent): ToolItem => {
 type Settled = Extract<CallEvent, { readonly data: { readonly provider: unknown; readonly result?: unknown } }>["data"]
 
 /** Keeps what the provider gave with the call beside what it gave with the result. */
-const settled = (call: ToolItem, { provider, timestamp }: Settled): ToolItem => {
+function settled(call: ToolItem, { provider, timestamp }: Settled): ToolItem {
   const { executed = false, metadata } = call.provider ?? {}
   return {
     ...call,
@@ -112,12 +112,12 @@ const settled = (call: ToolItem, { provider, timestamp }: Settled): ToolItem => 
 }
 
 /** Identifiers come from the provider, and may come again within an answer: the last item is meant. */
-const changeLast = <const Type extends AssistantItem["type"]>(
+function changeLast<const Type extends AssistantItem["type"]>(
   answer: AssistantMessage,
   type: Type,
   id: string,
   change: (item: Extract<AssistantItem, { readonly type: Type }>) => AssistantItem
-): AssistantMessage => {
+): AssistantMessage {
   const at = answer.content.findLastIndex((item) => item.type === type && item.id === id)
   if (at < 0) return answer
   const item = answer.content[at] as Extract<AssistantItem, { readonly type: Type }>

@@ -5,7 +5,7 @@ import type { SessionEventItem } from "#common/v2/event.ts"
 import type { SessionMessage } from "#common/v2/message.ts"
 
 /** `note` is what the event's publisher has noted on it. */
-export const beginMessage = ({ type, data }: SessionEventItem, note?: JsonRecord): SessionMessage | undefined => {
+export function beginMessage({ type, data }: SessionEventItem, note?: JsonRecord): SessionMessage | undefined {
   const time = { created: data.timestamp }
   const metadata = note === undefined ? {} : { metadata: note }
   switch (type) {

@@ -5,12 +5,12 @@ import type { AssistantItem, AssistantMessage, SessionMessage } from "#common/v2
 export const cutOff = (message: SessionMessage, now: number): SessionMessage =>
   message.type === "assistant" ? cutOffAnswer(message, now) : message
 
-export const cutOffAnswer = (answer: AssistantMessage, now: number): AssistantMessage => {
+export function cutOffAnswer(answer: AssistantMessage, now: number): AssistantMessage {
   const time = { ...answer.time, completed: answer.time.completed ?? now }
   return { ...answer, time, content: answer.content.map((item) => ended(item, now)) }
 }
 
-const ended = (item: AssistantItem, now: number): AssistantItem => {
+function ended(item: AssistantItem, now: number): AssistantItem {
   if (item.time.completed !== undefined) return item
   const time = { ...item.time, completed: now }
   if (item.type !== "tool") return { ...item, time }

@@ -4,7 +4,7 @@ import { EmptyTokens, type Session } from "#common/session.ts"
 import type { RevertState, SessionInfoV2 } from "#common/v2/session.ts"
 import { fromRow, type SessionRow } from "#server/history/session/row.ts"
 
-export const infoFromRow = (row: SessionRow): SessionInfoV2 => {
+export function infoFromRow(row: SessionRow): SessionInfoV2 {
   const { id, parentID, projectID, agent, model, cost = 0, tokens = EmptyTokens, time, title, ...rest } = fromRow(row)
   const { directory, workspaceID, path, revert } = rest
   const { created, updated, archived } = time
@@ -24,7 +24,7 @@ export const infoFromRow = (row: SessionRow): SessionInfoV2 => {
   }
 }
 
-export const revertState = (revert: Required<Session>["revert"]): RevertState => {
+export function revertState(revert: Required<Session>["revert"]): RevertState {
   const { messageID, snapshot, diff = "", diffs = [], warning } = revert
   return {
     messageID,

@@ -13,7 +13,7 @@ import type { EventBus } from "#server/runtime/event/event.ts"
 export const liveKey = (messageID: string, type: "text" | "reasoning", id: string) => `${messageID} ${type} ${id}`
 
 /** Adds the words that are not stored yet. To be called before the reading. */
-export const withLiveTexts = () => {
+export function withLiveTexts() {
   const asItIs = asTheyAre()
   return (message: SessionMessage): SessionMessage => {
     if (message.type !== "assistant" || message.time.completed !== undefined) return message
@@ -36,7 +36,7 @@ interface LastAnswer {
 }
 
 /** Ends the last answer as an abort does, when its server has died while it wrote it. */
-export const endCutOffAnswer = ({ db, servers }: Database["Service"], events: EventBus) => {
+export function endCutOffAnswer({ db, servers }: Database["Service"], events: EventBus) {
   const find = Effect.fnUntraced(function* (sessionID: string) {
     const [last] = yield* db<LastAnswer>`
       SELECT message.id, server, workspace_id, directory, message.time_updated, data ->> '$.time.completed' AS completed

@@ -4,7 +4,7 @@ export type Order = "asc" | "desc"
 export type Direction = "previous" | "next"
 
 /** How to read a page: the rows beyond its cursor, nearest first. */
-export const reading = (order: Order, direction: Direction) => {
+export function reading(order: Order, direction: Direction) {
   const isAscending = (order === "asc") === (direction === "next")
   return {
     isAscending,

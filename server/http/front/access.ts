@@ -36,7 +36,7 @@ export class Access extends Context.Service<
   }
 >()("@kestrune/http/Access") {}
 
-export const makeAccess = (options: AccessOptions) => {
+export function makeAccess(options: AccessOptions) {
   const { hostname, username, password, cors = [] } = options
   const expected = password ? digest({ username, password }) : undefined
   const isLocal = isLoopback(hostname)
@@ -75,7 +75,7 @@ const foreignName = forbidden(
 )
 
 /** Browsers hide an answer from a foreign page, but they do send its request; even a GET opens a folder and runs its plugins. */
-const isOwnPage = (request: Request, options: CorsOptions) => {
+function isOwnPage(request: Request, options: CorsOptions) {
   const { host, referer = "", origin: named } = request.headers
   // The request for a picture, a frame or a link names no origin.
   const origin = named ?? (isFromOtherOrigin(request) ? (/^[^/]+\/\/[^/]+/.exec(referer)?.[0] ?? "null") : undefined)
@@ -94,7 +94,7 @@ const queryToken = ({ url }: Request) =>
   url.includes("auth_token=") && new URLSearchParams(url.slice(url.indexOf("?"))).get("auth_token")
 
 /** Only the first colon ends the user's name. Node's decoder would pass over what is no base64. */
-const decodeCredential = (encoded = ""): Credential => {
+function decodeCredential(encoded = ""): Credential {
   const text = /^[A-Za-z\d+/]*={0,2}$/.test(encoded) ? Buffer.from(encoded, "base64").toString() : ""
   const [, username = "", password = ""] = /^([^:]*):(.*)$/s.exec(text) ?? []
   return { username, password }

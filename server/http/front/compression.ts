@@ -28,10 +28,10 @@ const compressible = new RegExp(`^(?:${compressibleTypes.join("|")})(?:[;\\s]|$)
 /** Clients read the answer to a prompt as it comes. */
 const prompts = /^\/session\/[^/]+\/(?:message|prompt_async)(?:\?|$)/
 
-export const compress = (
+export function compress(
   answer: HttpServerResponse.HttpServerResponse,
   request: HttpServerRequest.HttpServerRequest
-): Effect.Effect<HttpServerResponse.HttpServerResponse> => {
+): Effect.Effect<HttpServerResponse.HttpServerResponse> {
   const { body, headers } = answer
   if (
     body._tag !== "Uint8Array" ||
@@ -58,7 +58,7 @@ export const compress = (
 }
 
 /** The first of ours that the client takes; "q=0" refuses one. */
-const acceptedEncoding = (header = "") => {
+function acceptedEncoding(header = "") {
   const refused = /;\s*q=0(?:\.0*)?\s*$/
   const names = header
     .split(",")

@@ -34,11 +34,11 @@ export const preflightAnswer = ({ method, headers }: HttpServerRequest.HttpServe
     : undefined
 
 /** Lets an allowed page read the answer, whatever that is. */
-export const withCorsHeaders = (
+export function withCorsHeaders(
   answer: HttpServerResponse.HttpServerResponse,
   { headers: { origin } }: HttpServerRequest.HttpServerRequest,
   options: CorsOptions
-) => {
+) {
   if (!origin) return answer
   const varying = withVary(answer, "Origin")
   return isAllowedCorsOrigin(origin, options)
@@ -46,7 +46,7 @@ export const withCorsHeaders = (
     : varying
 }
 
-export const withVary = (answer: HttpServerResponse.HttpServerResponse, header: string) => {
+export function withVary(answer: HttpServerResponse.HttpServerResponse, header: string) {
   const vary = answer.headers["vary"]
   return HttpServerResponse.setHeader(answer, "vary", vary === undefined ? header : `${vary}, ${header}`)
 }

@@ -43,7 +43,7 @@ export const isRouteNotFound = (error: unknown) =>
 export type DeclaredEndpoint = Pick<HttpApiEndpoint.Top, "method" | "path" | "middlewares" | "payload">
 
 /** Stands before every route, also before one that forgets to ask for it, and decides by what the route declares. */
-export const gate = (declared: readonly DeclaredEndpoint[], access: Access["Service"]) => {
+export function gate(declared: readonly DeclaredEndpoint[], access: Access["Service"]) {
   const endpoints = new Map(declared.map((endpoint) => [`${endpoint.method} ${endpoint.path}`, endpoint]))
 
   const admit = Effect.gen(function* () {

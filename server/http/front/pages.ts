@@ -32,13 +32,13 @@ export const makeUiRoute = Effect.fnUntraced(function* (folder = join(import.met
 })
 
 /** Only these names are ever joined to the folder, so no path leads out of it. */
-const listFiles = async (folder: string) => {
+async function listFiles(folder: string) {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true })
   const paths = entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name))
   return new Set(paths.map((path) => slashed(relative(folder, path))))
 }
 
-const embedded = (folder: string, names: ReadonlySet<string>, asked: string, search: string): Answer => {
+function embedded(folder: string, names: ReadonlySet<string>, asked: string, search: string): Answer {
   // Every route of the pages is the same file. An asset of an earlier build is none of them.
   const name = names.has(asked) || asked.startsWith("assets/") ? asked : "index.html"
   if (!names.has(name)) return Effect.succeed(notFound)

@@ -6,7 +6,7 @@ interface WithComponents {
   readonly components: { readonly schemas: Record<string, JsonSchema> }
 }
 
-export const normaliseComponents = (document: WithComponents) => {
+export function normaliseComponents(document: WithComponents) {
   const { schemas } = document.components
   for (const [name, schema] of Object.entries(schemas)) schemas[name] = strip(schema)
   // Two copies may differ only in the copies that they refer to.
@@ -21,7 +21,7 @@ export const normaliseComponents = (document: WithComponents) => {
 }
 
 /** What Effect has named for the sake of its own forms, once nothing refers to it any more. */
-export const dropLeftovers = (document: WithComponents) => {
+export function dropLeftovers(document: WithComponents) {
   const used = new Set(referencesIn(document).map(({ $ref }) => $ref))
   for (const name of Object.keys(document.components.schemas)) {
     if (/Encoded|^effect/i.test(name) && !used.has(reference(name).$ref)) delete document.components.schemas[name]
@@ -35,13 +35,13 @@ const typeName = (name: string) =>
     .replace(/(?:^|[^A-Za-z\d]+)(.?)/g, (_separator, first: string) => first.toUpperCase())
 
 /** A schema that is described anew on a route comes out as a numbered copy. */
-const baseName = (name: string, schemas: Record<string, JsonSchema>) => {
+function baseName(name: string, schemas: Record<string, JsonSchema>) {
   const base = name.replace(/\d+$/, "")
   return base in schemas ? base : name
 }
 
 /** Leaves a component alone when its new name is taken by another shape. Tells how many have moved. */
-const renameAll = (document: WithComponents, newName: (name: string) => string) => {
+function renameAll(document: WithComponents, newName: (name: string) => string) {
   const { schemas } = document.components
   let count = 0
   for (const [name, schema] of Object.entries(schemas)) {
@@ -54,7 +54,7 @@ const renameAll = (document: WithComponents, newName: (name: string) => string) 
   return count
 }
 
-const rename = (document: WithComponents, from: string, to: string) => {
+function rename(document: WithComponents, from: string, to: string) {
   delete document.components.schemas[from]
   const { $ref } = reference(from)
   for (const user of referencesIn(document)) if (user.$ref === $ref) Object.assign(user, reference(to))

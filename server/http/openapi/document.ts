@@ -16,7 +16,7 @@ export interface Document {
   security?: unknown
 }
 
-export const openApiDocument = <Groups extends HttpApiGroup.Constraint>(api: HttpApi.HttpApi<string, Groups>) => {
+export function openApiDocument<Groups extends HttpApiGroup.Constraint>(api: HttpApi.HttpApi<string, Groups>) {
   // No route names these, but clients meet them.
   const whole = api.annotate(HttpApi.AdditionalSchemas, [
     Event.QuestionReplied.data.annotate({ identifier: "QuestionReplied" }),
@@ -29,7 +29,7 @@ export const openApiDocument = <Groups extends HttpApiGroup.Constraint>(api: Htt
   return matchLegacyOpenApi(JSON.parse(JSON.stringify(OpenApi.fromApi(whole))))
 }
 
-const matchLegacyOpenApi = (document: Document) => {
+function matchLegacyOpenApi(document: Document) {
   normaliseComponents(document)
   delete document.components.securitySchemes
   delete document.security

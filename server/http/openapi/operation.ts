@@ -22,7 +22,7 @@ export interface Operation {
 }
 
 /** `route` is the method and the path: "GET /session". */
-export const normaliseOperation = (route: string, operation: Operation) => {
+export function normaliseOperation(route: string, operation: Operation) {
   const { parameters = [], requestBody, responses } = operation
   delete operation.security
   delete requestBody?.required
@@ -52,7 +52,7 @@ export const normaliseOperation = (route: string, operation: Operation) => {
 
 const json = (schema: JsonSchema): Content => ({ "application/json": { schema } })
 
-const union = (schemas: JsonSchema[]) => {
+function union(schemas: JsonSchema[]) {
   const distinct = new Map(schemas.flatMap(alternatives).map((schema) => [stableForm(schema), schema]))
   return strip({ anyOf: [...distinct.values()] })
 }

@@ -17,14 +17,14 @@ export interface JsonSchema {
 export const reference = (name: string) => ({ $ref: `#/components/schemas/${name}` })
 
 /** For fields whose null says something, unlike that of most others. */
-export const allowNull = ({ properties = {} }: JsonSchema, ...names: readonly string[]) => {
+export function allowNull({ properties = {} }: JsonSchema, ...names: readonly string[]) {
   for (const name of names) {
     if (properties[name] !== undefined) properties[name] = { anyOf: [properties[name], { type: "null" }] }
   }
 }
 
 /** A copy in which optional fields are plain, and nothing is null. */
-export const strip = (schema: JsonSchema): JsonSchema => {
+export function strip(schema: JsonSchema): JsonSchema {
   const { allOf, ...own } = schema
   if (allOf?.length === 1) return strip({ ...own, ...allOf[0] })
   if (isEmptyRecord(schema)) return { type: "object", properties: {} }
@@ -69,7 +69,7 @@ export const stableForm = (schema: JsonSchema) =>
   })
 
 /** Every object that points to a component, at any depth. */
-export const referencesIn = (value: unknown): { $ref: string }[] => {
+export function referencesIn(value: unknown): { $ref: string }[] {
   if (typeof value !== "object" || value === null) return []
   const below = Object.values(value).flatMap(referencesIn)
   return "$ref" in value && typeof value.$ref === "string" ? [value as { $ref: string }, ...below] : below

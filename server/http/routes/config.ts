@@ -74,7 +74,7 @@ export const withoutKeys = (config: ConfigInfo): ConfigInfo => ({
   )
 })
 
-const withoutLiteralKeys = <Settings>(settings: Settings, owner = ""): Settings => {
+function withoutLiteralKeys<Settings>(settings: Settings, owner = ""): Settings {
   if (!isRecord(settings)) return settings
   // The names of variables are free, and most of those that a program is given are keys.
   const isEnvironment = owner === "environment" || owner === "env"

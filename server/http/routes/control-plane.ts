@@ -45,7 +45,7 @@ export const ControlPlaneHandlers = HttpApiBuilder.group(api.add(ControlPlaneGro
   })
 )
 
-const explain = (error: MoveSessionError) => {
+function explain(error: MoveSessionError) {
   switch (error._tag) {
     case "Session.NotFoundError":
       return new NotFoundError({ message: `Session not found: ${error.sessionID}` })

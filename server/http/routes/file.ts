@@ -155,7 +155,7 @@ const toContent = (bytes: Buffer, mimeType: string): FileContent =>
     : { type: "text", content: bytes.toString(), mimeType }
 
 /** Written as JSON in one step, a long text would keep the server from all other answers. */
-const inPieces = ({ content, ...rest }: FileContent) => {
+function inPieces({ content, ...rest }: FileContent) {
   const pieces = function* () {
     yield `${JSON.stringify(rest).slice(0, -1)},"content":"`
     for (let at = 0; at < content.length; at += PIECE_LENGTH)

@@ -98,7 +98,7 @@ export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global
 const notUpgraded = (status: number, error: string) =>
   HttpServerResponse.jsonUnsafe({ success: false, error } satisfies GlobalUpgradeResult, { status })
 
-const announceUpgrade = (version: string) => {
+function announceUpgrade(version: string) {
   const { type } = Event.InstallationUpdated
   GlobalBus.emit({ directory: "global", payload: { id: generateID("event"), type, properties: { version } } })
 }

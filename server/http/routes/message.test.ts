@@ -20,7 +20,7 @@ const question = { info: { id: "msg_1", role: "user" }, parts: [] } as unknown a
 const answer = { info: { id: "msg_2", role: "assistant" }, parts: [] } as unknown as StoredMessage
 
 /** Turns that end when they are allowed to; `folders` tells where each has been working. */
-const turns = (store = Effect.succeed(question)) => {
+function turns(store = Effect.succeed(question)) {
   const gate = Latch.makeUnsafe()
   const begun = Latch.makeUnsafe()
   const folders: string[] = []

@@ -62,7 +62,7 @@ const start = Effect.gen(function* () {
   return { model, server: yield* startServer({ model: model.url, config }) }
 })
 
-const post = async (server: TestServer, step: string, body: unknown, signal: AbortSignal | null = null) => {
+async function post(server: TestServer, step: string, body: unknown, signal: AbortSignal | null = null) {
   const response = await fetch(server.address(`/provider/quorvel/oauth/${step}`), {
     method: "POST",
     headers: { "content-type": "application/json" },

@@ -107,7 +107,7 @@ const list = Effect.fn("ProviderHttpApi.list")(function* (wantsPrices: boolean) 
 })
 
 /** The desktop's plugin fetches them. Without them the list is still a list. */
-const pricesOf = (provider: ProviderInfo | undefined) => {
+function pricesOf(provider: ProviderInfo | undefined) {
   const load = provider?.options["loadQuorvelModelPrices"]
   if (typeof load !== "function") return Effect.undefined
   return Effect.tryPromise({ try: async (): Promise<unknown> => load(), catch: errorMessage }).pipe(
@@ -137,7 +137,7 @@ const callback = Effect.fn("ProviderHttpApi.callback")(function* (providerID: st
 
 const malformed: ProviderAuthFailure = { name: "BadRequest", data: {} }
 
-const asFailure = (error: SignInError): ProviderAuthFailure => {
+function asFailure(error: SignInError): ProviderAuthFailure {
   switch (error._tag) {
     case "ProviderAuthOauthMissing":
     case "ProviderAuthOauthCodeMissing":

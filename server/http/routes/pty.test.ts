@@ -30,7 +30,7 @@ const withTerminals = (test: (tools: ReturnType<typeof toolsOf>, events: string[
     yield* Effect.promise(() => test(tools, events))
   })
 
-const toolsOf = (listener: Listener) => {
+function toolsOf(listener: Listener) {
   const { url } = listener
   const directory = newFolder()
   const client = createSdkForServer({ server: { url, password }, directory, throwOnError: true })
@@ -194,7 +194,7 @@ it.live("opens a terminal only for its own ticket, and no other folder for any",
 )
 
 /** A killed orphan may wait long for somebody to collect it. */
-const isRunning = (pid: string) => {
+function isRunning(pid: string) {
   try {
     return !readFileSync(`/proc/${pid}/stat`, "utf8").includes(") Z ")
   } catch {

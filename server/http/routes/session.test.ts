@@ -9,7 +9,7 @@ import { Question, QuestionNotFoundError } from "#server/tool/question/question.
 import { call, listenWith, sessionIn } from "#test/listener.ts"
 
 /** Sessions that write down what is asked of them. */
-const makeDiary = () => {
+function makeDiary() {
   const diary: unknown[] = []
   const note = (...entry: readonly unknown[]) => Effect.sync(() => void diary.push(entry))
   const children: Record<string, readonly string[]> = { ses_1: ["ses_2", "ses_3"], ses_2: ["ses_4"] }

@@ -18,7 +18,7 @@ interface Client {
   readonly returnsReceipts: boolean
 }
 
-export const serveTerminal = (socket: WebSocket, terminal: Terminal, { cursor, returnsReceipts }: Client) => {
+export function serveTerminal(socket: WebSocket, terminal: Terminal, { cursor, returnsReceipts }: Client) {
   let stall: NodeJS.Timeout | undefined
   let lengthSinceReceipt = 0
   let openReceipts = 0

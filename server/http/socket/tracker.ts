@@ -28,7 +28,7 @@ const maxPayload = 16 * 1024 * 1024
 
 export type WebSocketTracker = ReturnType<typeof makeWebSocketTracker>
 
-export const makeWebSocketTracker = () => {
+export function makeWebSocketTracker() {
   const handshakes = new WeakMap<object, { request: IncomingMessage; response: ServerResponse; head: Buffer }>()
   /** Node's server waits for these connections when it closes, but no longer ends them. */
   const connections = new Map<Socket, WebSocket | undefined>()
@@ -82,7 +82,7 @@ export const makeWebSocketTracker = () => {
 }
 
 /** The reply is hardly waited for: the terminals behind it need the time to end. */
-const sayGoodbye = (webSocket: WebSocket) => {
+function sayGoodbye(webSocket: WebSocket) {
   webSocket.close(1001, "server closing")
   setTimeout(() => webSocket.terminate(), 100).unref()
 }

@@ -19,7 +19,7 @@ export const promptOf = ({ text, files, agents }: Pick<PromptPayload, "text" | "
 })
 
 /** The choices that the session makes its own. */
-export const choicesOf = ({ agent, model, variant }: Omit<PromptPayload, "text">) => {
+export function choicesOf({ agent, model, variant }: Omit<PromptPayload, "text">) {
   const { providerID, id = model?.modelID } = model ?? {}
   const chosen = model?.variant ?? variant
   const named: SessionModel | undefined =

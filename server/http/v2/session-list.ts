@@ -9,7 +9,7 @@ import { InvalidCursorError } from "#server/http/v2/error.ts"
 
 const text = Schema.optionalKey(Schema.String)
 /** Of the first page; a cursor knows its own. */
-export const orderOf = (item: string) => {
+export function orderOf(item: string) {
   const description = `${item} order for the first page. Use desc for newest first or asc for oldest first.`
   return Schema.optionalKey(Schema.Literals(["asc", "desc"]).annotate({ description }))
 }

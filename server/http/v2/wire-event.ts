@@ -7,7 +7,7 @@ import { toWire } from "#server/http/v2/wire-message.ts"
 import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 
 /** `ordinal` is the place of the text that the event speaks of, among the texts of its kind in the answer. */
-export const toWireEvent = (event: PublishedEvent, ordinal?: number) => {
+export function toWireEvent(event: PublishedEvent, ordinal?: number) {
   const { id, type, data, location, ...rest } = event
   const { directory, workspaceID } = location ?? {}
   const told = type.startsWith("session.next.") && isRecord(data) ? data : undefined
@@ -21,7 +21,7 @@ export const toWireEvent = (event: PublishedEvent, ordinal?: number) => {
   }
 }
 
-const wireForm = (event: PublishedEvent, given: JsonRecord, ordinal: number | undefined) => {
+function wireForm(event: PublishedEvent, given: JsonRecord, ordinal: number | undefined) {
   const item = { type: event.type, data: given } as unknown as SessionEventItem
   const type = item.type.replace("session.next.", "session.")
   const { sessionID, timestamp: _timestamp, ...data } = item.data
@@ -50,7 +50,7 @@ const wireForm = (event: PublishedEvent, given: JsonRecord, ordinal: number | un
 }
 
 /** An identifier holds the lower 36 bits of the milliseconds at which it was made, which come again every two years. */
-const createdAt = (id: string) => {
+function createdAt(id: string) {
   const now = Date.now()
   const time = Number.parseInt(id.slice(id.indexOf("_") + 1).slice(0, 9), 16)
   if (Number.isNaN(time)) return now

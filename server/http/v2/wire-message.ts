@@ -4,7 +4,7 @@ import type { AssistantItem, SessionMessage, ToolItem } from "#common/v2/message
 import type { FileAttachment } from "#common/v2/prompt.ts"
 import type { Mention, WireFile, WireItem, WireMessage, WireTool } from "#common/v2/wire.ts"
 
-export const toWire = (message: SessionMessage): WireMessage => {
+export function toWire(message: SessionMessage): WireMessage {
   switch (message.type) {
     case "user": {
       const { id, type, text, files, agents, time } = message
@@ -35,13 +35,13 @@ export const toWire = (message: SessionMessage): WireMessage => {
   }
 }
 
-const wireItem = (item: AssistantItem): WireItem => {
+function wireItem(item: AssistantItem): WireItem {
   if (item.type === "tool") return wireTool(item)
   const { type, text, time, providerMetadata: state } = item
   return type === "text" ? { type, text, time } : { type, text, time, ...(state && { state }) }
 }
 
-const wireTool = ({ type, id, name, time, state, provider }: ToolItem): WireTool => {
+function wireTool({ type, id, name, time, state, provider }: ToolItem): WireTool {
   const { metadata: providerState, resultMetadata: providerResultState } = provider ?? {}
   return {
     type,
@@ -54,7 +54,7 @@ const wireTool = ({ type, id, name, time, state, provider }: ToolItem): WireTool
   }
 }
 
-const wireState = (state: ToolItem["state"]): WireTool["state"] => {
+function wireState(state: ToolItem["state"]): WireTool["state"] {
   if (state.status === "pending") return { status: "streaming", input: state.input }
   const { input, structured: metadata, content } = state
   const shared = { input, metadata, content }
@@ -63,7 +63,7 @@ const wireState = (state: ToolItem["state"]): WireTool["state"] => {
   return { status: "completed", ...shared, ...(state.outputPaths.length > 0 && { outputPaths: state.outputPaths }) }
 }
 
-const wireFile = ({ uri, mime, name, description, source }: FileAttachment): WireFile => {
+function wireFile({ uri, mime, name, description, source }: FileAttachment): WireFile {
   const [, data] = /^data:[^,]*;base64,(.*)$/s.exec(uri) ?? []
   return {
     mime,

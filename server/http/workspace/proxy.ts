@@ -97,10 +97,10 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   })
 })
 
-const pass = (
+function pass(
   headers: readonly (readonly [string, string | undefined])[],
   isUnfit: (name: string) => boolean
-): Readonly<Record<string, string>> => {
+): Readonly<Record<string, string>> {
   const [, connection = ""] = headers.find(([name]) => name === "connection") ?? []
   const unfit = new Set([...hopHeaders, ...connection.toLowerCase().split(/\s*,\s*/)])
   const fit = headers.flatMap(([name, value]) =>
@@ -110,7 +110,7 @@ const pass = (
 }
 
 /** The other server finds its own folder, and has a password of its own. */
-const workspaceProxyURL = (target: string, requested: string) => {
+function workspaceProxyURL(target: string, requested: string) {
   const { pathname, search, hash } = new URL(requested, "http://localhost")
   const url = new URL(target)
   url.pathname = url.pathname.replace(/\/+$/, "") + pathname
@@ -140,7 +140,7 @@ const proxyWebSocket = Effect.fnUntraced(function* (
 })
 
 /** What one says the other hears. What the client says before the way is open waits. */
-const join = (client: WebSocket, remote: WebSocket) => {
+function join(client: WebSocket, remote: WebSocket) {
   const waiting: [Buffer, boolean][] = []
   client.on("message", (data: Buffer, binary) => {
     if (remote.readyState === remote.OPEN) remote.send(data, { binary })

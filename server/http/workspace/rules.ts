@@ -28,7 +28,7 @@ const rules: readonly Rule[] = [
   { path: "/api/session/active", action: "local" }
 ]
 
-export const workspaceRule = (method: string, path: string): Rule["action"] => {
+export function workspaceRule(method: string, path: string): Rule["action"] {
   const rule = rules.find(
     (rule) =>
       (rule.method === undefined || rule.method === method) &&

@@ -10,7 +10,7 @@ import { Flag } from "#server/runtime/flag.ts"
 export const stateHeader = "x-kestrune-sync-state"
 
 /** Nothing when the answer tells no state. */
-export const readState = (header: string | null) => {
+export function readState(header: string | null) {
   const state = parseJson(header ?? "")
   return isRecord(state) ? Record.filter(state, (seq): seq is number => Number.isSafeInteger(seq)) : undefined
 }

@@ -40,7 +40,7 @@ export function modelsOn(route: ModelRoute, patch: RoutePatch, { isTerse = false
       .model({ id })
 }
 
-const gpt5Defaults = (id: string, isTerse: boolean) => {
+function gpt5Defaults(id: string, isTerse: boolean) {
   if (!id.includes("gpt-5") || /gpt-5-(chat|pro)/.test(id)) return undefined
   return openAIProviderOptions({
     reasoningEffort: "medium",

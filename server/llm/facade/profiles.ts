@@ -3,7 +3,7 @@
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import type { Facade, FacadeSettings } from "#server/llm/facade/settings.ts"
 
-const defineProfile = (profile: { readonly provider: string; readonly baseURL: string }) => {
+function defineProfile(profile: { readonly provider: string; readonly baseURL: string }) {
   const configure = ({ baseURL = profile.baseURL, ...settings }: FacadeSettings): Facade<FacadeSettings, unknown> => ({
     ...openAICompatible.configure({ ...settings, baseURL, provider: profile.provider }),
     configure

@@ -22,10 +22,10 @@ export type Facade<Settings, Routes> = Routes & {
 }
 
 /** Without settings, until it is configured. */
-export const facade = <Settings extends FacadeSettings, Routes extends { readonly model: MakeModel }>(
+export function facade<Settings extends FacadeSettings, Routes extends { readonly model: MakeModel }>(
   id: string,
   routes: (settings: Settings) => Routes
-) => {
+) {
   const configure = (settings: Settings): Facade<Settings, Routes> => {
     const provider = settings.provider ?? id
     return { ...routes({ ...settings, provider }), id: provider, configure }

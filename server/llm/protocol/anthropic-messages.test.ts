@@ -130,7 +130,7 @@ it.effect("leaves room for an answer behind the thinking", () =>
   })
 )
 
-const hear = (...events: readonly object[]): readonly LLMEvent[] => {
+function hear(...events: readonly object[]): readonly LLMEvent[] {
   const answer = new StreamLifecycle()
   const { step, end } = anthropicMessages.read(answer, { model } as unknown as ProtocolRequest)
   for (const event of events) step(event)

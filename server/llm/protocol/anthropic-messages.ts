@@ -162,7 +162,7 @@ const finishReasons: Partial<Record<string, FinishReason>> = {
 }
 
 /** The count of the input leaves out what the cache has read or written. */
-const mapUsage = (usage: Counts) => {
+function mapUsage(usage: Counts) {
   const { cache_read_input_tokens: cacheRead, cache_creation_input_tokens: cacheWrite } = usage
   const details = usage["output_tokens_details"]
   return usageIn({
@@ -178,7 +178,7 @@ const mapUsage = (usage: Counts) => {
 const executed = { providerExecuted: true }
 const resultSuffix = "_tool_result"
 
-const resultIn = ({ type, tool_use_id: id, content: value }: Block) => {
+function resultIn({ type, tool_use_id: id, content: value }: Block) {
   const hasFailed = isRecord(value) && `${value["type"]}`.endsWith(`${resultSuffix}_error`)
   return {
     type: "tool-result" as const,
@@ -207,14 +207,14 @@ const optionsOf = ({ providerOptions: { anthropic = {} } }: ProtocolRequest): Op
 const blockBindingFeature = "thinking-binding-controls-2026-08-01"
 
 /** Thinking counts as output, and has to leave room for an answer. */
-const outputLimit = ({ generation, model: { defaults, route } }: ProtocolRequest, thinkingTokens = 0) => {
+function outputLimit({ generation, model: { defaults, route } }: ProtocolRequest, thinkingTokens = 0) {
   // A limit of 0 is one that nobody knows.
   const maxTokens = generation.maxTokens ?? (defaults?.limits?.output || route.defaults.limits?.output || 4096)
   return maxTokens > thinkingTokens ? maxTokens : maxTokens + thinkingTokens
 }
 
 /** Thinking rules out all three, and Claude takes only one of the first two. */
-const samplingOf = (request: ProtocolRequest) => {
+function samplingOf(request: ProtocolRequest) {
   const { temperature, topP, topK } = request.generation
   const { type = "disabled" } = optionsOf(request).thinking ?? {}
   if (type !== "disabled") return {}
@@ -225,7 +225,7 @@ const samplingOf = (request: ProtocolRequest) => {
 const toWireChoice = (choice: ProtocolRequest["toolChoice"]) => (choice?.type === "required" ? { type: "any" } : choice)
 
 /** What tools have given is said by the user, and so are the news of the system. */
-const toWire = (messages: readonly Message[]) => {
+function toWire(messages: readonly Message[]) {
   const told: { readonly role: "user" | "assistant"; readonly content: object[] }[] = []
   const unanswered = new Set<string>()
   for (const message of messages) {
@@ -254,7 +254,7 @@ const blocksOf = (part: ContentPart): readonly object[] =>
 const cacheControl = (hint: CacheHint | undefined) =>
   hint && { type: "ephemeral", ...((hint.ttlSeconds ?? 0) >= 3600 && { ttl: "1h" }) }
 
-const blocks = (part: ContentPart): readonly object[] => {
+function blocks(part: ContentPart): readonly object[] {
   switch (part.type) {
     case "text":
       return textBlocks(part.text)
@@ -275,21 +275,21 @@ const blocks = (part: ContentPart): readonly object[] => {
 /** Texts that say nothing are refused. */
 const textBlocks = (text: string) => (text.trim() === "" ? [] : [{ type: "text", text }])
 
-const mediaBlock = (part: Pick<MediaPart, "mediaType" | "data" | "filename">) => {
+function mediaBlock(part: Pick<MediaPart, "mediaType" | "data" | "filename">) {
   const { mime, base64 } = validateMedia(name, part, ATTACHMENT_MIMES)
   const source = { type: "base64", media_type: mime, data: base64 }
   return mime === "application/pdf" ? { type: "document", source, title: part.filename } : { type: "image", source }
 }
 
 /** Thinking is taken back only as it was given. It has no signature when the answer broke off in the middle of it. */
-const thinkingBlocks = ({ text, encrypted, providerMetadata }: ReasoningPart) => {
+function thinkingBlocks({ text, encrypted, providerMetadata }: ReasoningPart) {
   const { signature: noted, redactedData } = providerMetadata?.["anthropic"] ?? {}
   const signature = encrypted ?? noted
   if (redactedData !== undefined) return [{ type: "redacted_thinking", data: redactedData }]
   return signature === undefined ? [] : [{ type: "thinking", thinking: text, signature }]
 }
 
-const toolResult = ({ id, name, result, providerExecuted }: ToolResultPart) => {
+function toolResult({ id, name, result, providerExecuted }: ToolResultPart) {
   if (providerExecuted) return { type: name + resultSuffix, tool_use_id: id, content: result.value }
   const content = contentOf(result).flatMap((item): readonly object[] =>
     item.type === "text" ? textBlocks(item.text) : [mediaBlock({ mediaType: item.mime, data: item.uri })]

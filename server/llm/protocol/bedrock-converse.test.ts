@@ -143,7 +143,7 @@ it.effect.each<[modelID: string, fields: object, generation: object]>([
   })
 )
 
-const hear = (...events: readonly object[]): readonly LLMEvent[] => {
+function hear(...events: readonly object[]): readonly LLMEvent[] {
   const answer = new StreamLifecycle()
   const { step, end } = bedrockConverse.read(answer, {} as ProtocolRequest)
   for (const event of events) step(event)

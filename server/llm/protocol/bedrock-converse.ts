@@ -158,7 +158,7 @@ const finishReasons: Partial<Record<string, FinishReason>> = {
 }
 
 /** The count of the input can leave out what the cache has read or written; the total never does. */
-const mapUsage = (usage: Counts | undefined) => {
+function mapUsage(usage: Counts | undefined) {
   if (!usage) return undefined
   const { inputTokens, outputTokens, totalTokens, cacheReadInputTokens, cacheWriteInputTokens } = usage
   const input = Number(totalTokens) - Number(outputTokens)
@@ -177,26 +177,26 @@ const orNothing = (members: JsonRecord) =>
   Object.values(members).some((member) => member !== undefined) ? members : undefined
 
 /** Every family of models has words of its own for how much to think. */
-const thinkingOf = (modelID: string, { type, budgetTokens, display, maxReasoningEffort: effort }: Thinking) => {
+function thinkingOf(modelID: string, { type, budgetTokens, display, maxReasoningEffort: effort }: Thinking) {
   if (modelID.includes("openai")) return { reasoning_effort: effort }
   if (!modelID.includes("anthropic")) return { reasoningConfig: { type, maxReasoningEffort: effort } }
   return { thinking: { type, budget_tokens: budgetTokens, display }, output_config: orNothing({ effort }) }
 }
 
-const toWireChoice = (choice: ToolChoice | undefined) => {
+function toWireChoice(choice: ToolChoice | undefined) {
   if (choice?.type === "tool") return { tool: { name: choice.name } }
   return choice && (choice.type === "required" ? { any: {} } : { auto: {} })
 }
 
 /** A conversation with calls in it is refused when no tools are declared. */
-const toolsCalledIn = (messages: readonly Message[]): readonly ToolDefinition[] => {
+function toolsCalledIn(messages: readonly Message[]): readonly ToolDefinition[] {
   const parts = messages.flatMap(({ content }): readonly ContentPart[] => content)
   const names = new Set(parts.flatMap((part) => (part.type === "tool-call" ? part.name : [])))
   return [...names].map((name) => ({ name, description: "Not available now", inputSchema: { type: "object" } }))
 }
 
 /** The two sides take turns, and what tools or the system have to tell is said by the user. */
-const toWire = (messages: readonly Message[]) => {
+function toWire(messages: readonly Message[]) {
   const told: { readonly role: "user" | "assistant"; readonly content: object[] }[] = []
   for (const [index, message] of messages.entries()) {
     const role = message.role === "assistant" ? "assistant" : "user"
@@ -210,7 +210,7 @@ const toWire = (messages: readonly Message[]) => {
 }
 
 /** `place` is different for every part. */
-const blocksOf = (part: ContentPart, place: string): readonly object[] => {
+function blocksOf(part: ContentPart, place: string): readonly object[] {
   const blocks = contentBlocks(part, place)
   return blocks.length > 0 ? [...blocks, ...cachePoints(part.cache)] : blocks
 }
@@ -219,7 +219,7 @@ const blocksOf = (part: ContentPart, place: string): readonly object[] => {
 const cachePoints = (hint: CacheHint | undefined) =>
   hint ? [{ cachePoint: { type: "default", ...((hint.ttlSeconds ?? 0) >= 3600 && { ttl: "1h" }) } }] : []
 
-const contentBlocks = (part: ContentPart, place: string): readonly object[] => {
+function contentBlocks(part: ContentPart, place: string): readonly object[] {
   if (part.type === "text") return part.text.trim() === "" ? [] : [{ text: part.text }]
   if (part.type === "media") return mediaBlocks(part, place)
   if (part.type === "reasoning") return reasoningBlocks(part)
@@ -231,13 +231,13 @@ const contentBlocks = (part: ContentPart, place: string): readonly object[] => {
 }
 
 /** Thinking is only taken back as it was given: with its signature, or in cipher. */
-const reasoningBlocks = ({ text, encrypted, providerMetadata }: ReasoningPart) => {
+function reasoningBlocks({ text, encrypted, providerMetadata }: ReasoningPart) {
   const { signature = encrypted, redactedData } = providerMetadata?.["bedrock"] ?? {}
   if (redactedData !== undefined) return [{ reasoningContent: { redactedContent: redactedData } }]
   return signature === undefined ? [] : [{ reasoningContent: { reasoningText: { text, signature } } }]
 }
 
-const toolResult = ({ id: toolUseId, result }: ToolResultPart, place: string) => {
+function toolResult({ id: toolUseId, result }: ToolResultPart, place: string) {
   const content = contentOf(result).flatMap((item, index) => {
     if (item.type === "text") return { text: item.text.trim() === "" ? "(no output)" : item.text }
     const { mime: mediaType, uri: data, name: filename } = item
@@ -263,7 +263,7 @@ const formats: Record<string, string> = {
   "text/markdown": "md"
 }
 
-const mediaBlocks = (part: Pick<MediaPart, "mediaType" | "data" | "filename">, place: string): readonly object[] => {
+function mediaBlocks(part: Pick<MediaPart, "mediaType" | "data" | "filename">, place: string): readonly object[] {
   const type = part.mediaType.toLowerCase()
   if (type.startsWith("image/") && !(type in formats)) {
     throw invalidRequest(`${name} does not support image media type ${part.mediaType}`)

@@ -7,7 +7,7 @@ import { failureIn } from "#server/llm/protocol/told-failure.ts"
 import { countIn, countsIn, nameIn, textIn } from "#server/llm/protocol/wire.ts"
 
 /** Reads the events of one answer, in their order. Gives nothing for an event that says nothing. */
-export const standardChunks = () => {
+export function standardChunks() {
   let isEnded = false
   /** Why an answer like this one ends. Some servers never say it, only that they are done. */
   let reason: string | undefined
@@ -27,7 +27,7 @@ export const standardChunks = () => {
 }
 
 /** With all that is not mentioned here as the server sent it. */
-const standardChunk = (chunk: unknown) => {
+function standardChunk(chunk: unknown) {
   if (!isRecord(chunk)) return { choices: [] }
   const error = failureIn(chunk)
   if (error !== undefined) return { error }
@@ -45,7 +45,7 @@ const standardChunk = (chunk: unknown) => {
 }
 
 /** Two chunks as one, if both tell nothing but words of the same kind. */
-export const joinChunks = (earlier: JsonRecord, later: JsonRecord): JsonRecord | undefined => {
+export function joinChunks(earlier: JsonRecord, later: JsonRecord): JsonRecord | undefined {
   const [first, next] = [wordsIn(earlier), wordsIn(later)]
   if (first === undefined || first.kind !== next?.kind) return undefined
   const delta = { ...next.choice.delta, [next.kind]: first.text + next.text }
@@ -54,7 +54,7 @@ export const joinChunks = (earlier: JsonRecord, later: JsonRecord): JsonRecord |
 
 const wordKinds = new Set(["content", "reasoning_content", "reasoning"])
 
-const wordsIn = ({ choices: [choice, another] = [], usage }: Partial<StandardChunk>) => {
+function wordsIn({ choices: [choice, another] = [], usage }: Partial<StandardChunk>) {
   if (choice?.finish_reason !== null || another !== undefined || usage !== undefined) return undefined
   const said = Object.entries(choice.delta).filter(([kind, value]) => kind !== "role" && value !== null && value !== "")
   const [[kind = "", text] = [], more] = said
@@ -85,7 +85,7 @@ const standardDelta = ({ tool_calls: calls, ...said }: JsonRecord): Delta => ({
   ...(calls != null && { tool_calls: [calls].flat().filter(isRecord).map(standardCall) })
 })
 
-const standardCall = ({ function: called, id, index, ...rest }: JsonRecord) => {
+function standardCall({ function: called, id, index, ...rest }: JsonRecord) {
   const { arguments: input, ...named } = isRecord(called) ? called : {}
   return {
     ...rest,

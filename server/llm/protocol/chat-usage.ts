@@ -14,7 +14,7 @@ export interface ChatUsage {
 }
 
 /** All that the model has written. xAI counts its thinking beside the completion, as its total shows. */
-export const outputIn = (usage: ChatUsage) => {
+export function outputIn(usage: ChatUsage) {
   const withThinking = sumIn(usage.completion_tokens, usage.completion_tokens_details?.reasoning_tokens)
   return sumIn(usage.prompt_tokens, withThinking) === usage.total_tokens ? withThinking : sumIn(usage.completion_tokens)
 }

@@ -97,7 +97,7 @@ it.effect("writes a whole conversation", () =>
   })
 )
 
-const hear = (...chunks: readonly object[]): readonly LLMEvent[] => {
+function hear(...chunks: readonly object[]): readonly LLMEvent[] {
   const answer = new StreamLifecycle()
   const { step, end } = googleGemini.read(answer, { messages: [] } as unknown as ProtocolRequest)
   for (const chunk of chunks) step(chunk)

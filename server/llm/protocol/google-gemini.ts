@@ -143,7 +143,7 @@ const mapUsage = (usage: Chunk["usageMetadata"]) =>
   })
 
 /** What is not of the right kind would make the provider refuse the request. */
-const thinkingOf = (config: unknown) => {
+function thinkingOf(config: unknown) {
   const { thinkingBudget, thinkingLevel, includeThoughts } = isRecord(config) ? config : {}
   const known = {
     ...(typeof thinkingBudget === "number" && { thinkingBudget }),
@@ -154,7 +154,7 @@ const thinkingOf = (config: unknown) => {
 }
 
 /** What tools have given is said by the user, and so are the news of the system. */
-const toWire = (message: Message, modelID: string) => {
+function toWire(message: Message, modelID: string) {
   const parts: readonly ContentPart[] = message.role === "system" ? [wrappedSystemUpdate(message)] : message.content
   const firstCall = parts.find(({ type }) => type === "tool-call")
   return {
@@ -171,7 +171,7 @@ const toWire = (message: Message, modelID: string) => {
 const missingSignature = (modelID: string) =>
   /gemini-(?![12]\b)/.test(modelID) ? "skip_thought_signature_validator" : undefined
 
-const pieces = (part: ContentPart, thoughtSignature: unknown): readonly object[] => {
+function pieces(part: ContentPart, thoughtSignature: unknown): readonly object[] {
   switch (part.type) {
     case "text":
     case "reasoning": {
@@ -190,13 +190,13 @@ const pieces = (part: ContentPart, thoughtSignature: unknown): readonly object[]
   }
 }
 
-const inlineData = (part: Pick<MediaPart, "mediaType" | "data">) => {
+function inlineData(part: Pick<MediaPart, "mediaType" | "data">) {
   const { mime, base64 } = validateMedia(name, part, [...MEDIA_MIMES, "application/pdf"])
   return { inlineData: { mimeType: mime, data: base64 } }
 }
 
 /** A result is told in words. What the tool has shown stands beside it. */
-const toolResult = ({ id, name, result }: ToolResultPart) => {
+function toolResult({ id, name, result }: ToolResultPart) {
   const items = contentOf(result)
   const text = items.map((item) => (item.type === "text" ? item.text : `[${item.mime}]`)).join("\n")
   const response = result.type === "error" ? { error: text } : { output: text }

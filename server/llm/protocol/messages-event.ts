@@ -6,7 +6,7 @@ import { failureIn } from "#server/llm/protocol/told-failure.ts"
 import { countIn, countsIn, nameIn } from "#server/llm/protocol/wire.ts"
 
 /** Gives nothing for an event that says nothing. */
-export const standardEvent = (event: unknown): JsonRecord | undefined => {
+export function standardEvent(event: unknown): JsonRecord | undefined {
   if (!isRecord(event)) return undefined
   const error = failureIn(event)
   if (error !== undefined) return { type: "error", error: { ...error, type: error.type ?? "api_error" } }
@@ -34,19 +34,19 @@ export const standardEvent = (event: unknown): JsonRecord | undefined => {
 }
 
 /** Two events as one, if both tell nothing but words of the same kind. */
-export const joinDeltas = (earlier: JsonRecord, later: JsonRecord): JsonRecord | undefined => {
+export function joinDeltas(earlier: JsonRecord, later: JsonRecord): JsonRecord | undefined {
   const [first, next] = [wordsIn(earlier), wordsIn(later)]
   if (first === undefined || first.kind !== next?.kind || earlier["index"] !== later["index"]) return undefined
   return { ...later, delta: { type: `${next.kind}_delta`, [next.kind]: first.text + next.text } }
 }
 
-const wordsIn = ({ delta }: JsonRecord) => {
+function wordsIn({ delta }: JsonRecord) {
   const kind = isRecord(delta) && { text_delta: "text", thinking_delta: "thinking" }[String(delta["type"])]
   const text = kind && delta[kind]
   return kind && typeof text === "string" ? { kind, text } : undefined
 }
 
-const counted = (usage: unknown, required: string) => {
+function counted(usage: unknown, required: string) {
   const counts = countsIn(usage)
   return { ...counts, [required]: countIn(counts?.[required]) ?? 0 }
 }

@@ -133,7 +133,7 @@ it.effect("writes a whole conversation", () =>
   })
 )
 
-const hear = (...chunks: readonly (object | string)[]): readonly LLMEvent[] => {
+function hear(...chunks: readonly (object | string)[]): readonly LLMEvent[] {
   const answer = new StreamLifecycle()
   const { step, end } = openAIChat.read(answer, { model } as unknown as ProtocolRequest)
   for (const chunk of chunks) step(chunk)

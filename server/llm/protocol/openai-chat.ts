@@ -162,12 +162,12 @@ const mapUsage = (usage: Chunk["usage"]) =>
 /** A provider's options and metadata stand under the first word of its name. */
 const familyOf = ({ model }: ProtocolRequest) => model.provider.split(".")[0] ?? model.provider
 
-const optionsOf = (request: ProtocolRequest) => {
+function optionsOf(request: ProtocolRequest) {
   const { openaiCompatible = {}, [familyOf(request)]: own = {} } = request.providerOptions
   return mergeRecords(openaiCompatible, own)
 }
 
-const toWire = (messages: readonly Message[], noThought: string | undefined) => {
+function toWire(messages: readonly Message[], noThought: string | undefined) {
   const told: { readonly role: string; content: string | readonly object[] | null }[] = []
   /** Only texts can be results. What tools have shown follows the last result, as if the user had shown it. */
   const shown: object[] = []
@@ -203,7 +203,7 @@ const textsOf = (parts: readonly TextPart[], separator: string) =>
 
 const markOf = (cache: CacheHint | undefined) => cache && { cache_control: { type: "ephemeral" } }
 
-const contentOfUser = (content: UserMessage["content"]) => {
+function contentOfUser(content: UserMessage["content"]) {
   const texts = content.filter((part) => part.type === "text")
   if (texts.length === content.length) return textsOf(texts, "\n\n")
   return content.map((part) => ({
@@ -212,14 +212,14 @@ const contentOfUser = (content: UserMessage["content"]) => {
   }))
 }
 
-const mediaPart = (part: Pick<MediaPart, "mediaType" | "data" | "filename">) => {
+function mediaPart(part: Pick<MediaPart, "mediaType" | "data" | "filename">) {
   const { mime, dataUrl } = validateMedia(name, part, ATTACHMENT_MIMES)
   return mime === "application/pdf"
     ? { type: "file", file: { filename: part.filename ?? "document.pdf", file_data: dataUrl } }
     : { type: "image_url", image_url: { url: dataUrl } }
 }
 
-const answer = ({ content, native }: AssistantMessage, noThought: string | undefined) => {
+function answer({ content, native }: AssistantMessage, noThought: string | undefined) {
   // Cache marks have their own way here.
   const { cache_control: _, ...fields } = (native?.providerOptions["openaiCompatible"] ?? {}) as JsonRecord
   const text = textsOf(
@@ -237,7 +237,7 @@ const answer = ({ content, native }: AssistantMessage, noThought: string | undef
   }
 }
 
-const toolCall = ({ id, name, input, cache, providerMetadata = {} }: ToolCallPart) => {
+function toolCall({ id, name, input, cache, providerMetadata = {} }: ToolCallPart) {
   const signature = Object.values(providerMetadata).find((metadata) => "thoughtSignature" in metadata)
   return {
     id,
@@ -248,7 +248,7 @@ const toolCall = ({ id, name, input, cache, providerMetadata = {} }: ToolCallPar
   }
 }
 
-const toolResult = ({ id, result, cache }: ToolResultPart) => {
+function toolResult({ id, result, cache }: ToolResultPart) {
   const texts = contentOf(result).map((item) => (item.type === "text" ? item.text : `[${item.mime}]`))
   return { role: "tool", tool_call_id: id, content: texts.join("\n"), ...markOf(cache) }
 }

@@ -15,14 +15,14 @@ interface OpenAIOptions {
   readonly serviceTier?: "auto" | "default" | "flex" | "priority"
 }
 
-export const openAIProviderOptions = (options: OpenAIOptions) => {
+export function openAIProviderOptions(options: OpenAIOptions) {
   const { store, promptCacheKey, reasoningEffort, reasoningSummary, include, textVerbosity, serviceTier } = options
   return mergeProviderOptions({
     openai: { store, promptCacheKey, reasoningEffort, reasoningSummary, include, textVerbosity, serviceTier }
   })
 }
 
-export const openAIOptions = ({ generation, providerOptions }: ProtocolRequest) => {
+export function openAIOptions({ generation, providerOptions }: ProtocolRequest) {
   const options = providerOptions["openai"] ?? {}
   const { forceReasoning, reasoningEffort, reasoningSummary, store, serviceTier, promptCacheKey } = options
   const thinks = forceReasoning === true || reasoningEffort !== undefined || reasoningSummary !== undefined

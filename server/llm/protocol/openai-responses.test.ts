@@ -129,7 +129,7 @@ it.effect("leaves out of Chat Completions what only other servers know", () =>
   })
 )
 
-const hearStored = (store: boolean, events: readonly object[]): readonly LLMEvent[] => {
+function hearStored(store: boolean, events: readonly object[]): readonly LLMEvent[] {
   const answer = new StreamLifecycle()
   const { step } = openAIResponses.read(answer, {
     providerOptions: { openai: { store } }
@@ -138,13 +138,13 @@ const hearStored = (store: boolean, events: readonly object[]): readonly LLMEven
   return answer.take()
 }
 const hear = (...events: readonly object[]) => hearStored(false, events)
-const item = (when: "added" | "done", type: string, members: object, output_index = 0) => {
+function item(when: "added" | "done", type: string, members: object, output_index = 0) {
   return { type: `response.output_item.${when}`, output_index, item: { type, ...members } }
 }
 const completed = { type: "response.completed", response: { incomplete_details: null } }
 
 /** A thought of two paragraphs; this server names the item anew in every event. */
-const thought = (encrypted_content: string | null) => {
+function thought(encrypted_content: string | null) {
   const at = { output_index: 0, item_id: crypto.randomUUID() }
   return [
     item("added", "reasoning", { id: "rs_0" }),

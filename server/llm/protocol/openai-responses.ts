@@ -216,7 +216,7 @@ const hostedTools: Readonly<Record<string, readonly string[]>> = {
   mcp_call: ["server_label", "name", "arguments"]
 }
 
-const hostedCall = ({ type, id: itemId, ...members }: Item) => {
+function hostedCall({ type, id: itemId, ...members }: Item) {
   const pick = (isWritten: boolean) =>
     Object.fromEntries(Object.entries(members).filter(([name]) => hostedTools[type]?.includes(name) === isWritten))
   return {
@@ -231,7 +231,7 @@ const hostedCall = ({ type, id: itemId, ...members }: Item) => {
   }
 }
 
-const toItems = (messages: readonly Message[], isStored: boolean) => {
+function toItems(messages: readonly Message[], isStored: boolean) {
   const items: JsonRecord[] = []
   for (const message of messages) {
     if (message.role === "assistant") items.push(...answerItems(message, isStored))
@@ -243,13 +243,13 @@ const toItems = (messages: readonly Message[], isStored: boolean) => {
 }
 
 /** The part goes on with the last message, if that is of the same kind. */
-const join = (items: JsonRecord[], kind: { readonly role: string; readonly phase?: unknown }, part: object) => {
+function join(items: JsonRecord[], kind: { readonly role: string; readonly phase?: unknown }, part: object) {
   const { role, phase, content } = items.at(-1) ?? {}
   if (role === kind.role && phase === kind.phase && Array.isArray(content)) content.push(part)
   else items.push({ ...kind, content: [part] })
 }
 
-const inputPart = (part: { readonly type: "text"; readonly text: string } | MediaPart) => {
+function inputPart(part: { readonly type: "text"; readonly text: string } | MediaPart) {
   if (part.type === "text") return { type: "input_text", text: part.text }
   const { mime, dataUrl } = validateMedia(name, part, ATTACHMENT_MIMES)
   return mime === "application/pdf"
@@ -258,7 +258,7 @@ const inputPart = (part: { readonly type: "text"; readonly text: string } | Medi
 }
 
 /** The provider is referred to what it has stored. The rest is told again, without the id that would make it look. */
-const answerItems = ({ content }: AssistantMessage, isStored: boolean) => {
+function answerItems({ content }: AssistantMessage, isStored: boolean) {
   const items: JsonRecord[] = []
   const referred = new Set<unknown>()
   /** The paragraphs so far of a thought. Its last one has the cipher, or says that there is none. */
@@ -301,7 +301,7 @@ const answerItems = ({ content }: AssistantMessage, isStored: boolean) => {
   return items
 }
 
-const toolOutput = ({ id, result }: ToolResultPart) => {
+function toolOutput({ id, result }: ToolResultPart) {
   const items = contentOf(result)
   const texts = items.filter((item) => item.type === "text")
   return {

@@ -14,7 +14,7 @@ const kindsOf: Readonly<Record<Message["role"], readonly ContentPart["type"][]>>
 }
 
 /** Refuses what a role can't say, so that no protocol has to. */
-export const checkContent = (protocol: string, messages: readonly Message[]) => {
+export function checkContent(protocol: string, messages: readonly Message[]) {
   for (const { role, content } of messages) {
     const fits = (part: ContentPart) =>
       kindsOf[role].includes(part.type) ||
@@ -24,7 +24,7 @@ export const checkContent = (protocol: string, messages: readonly Message[]) => 
 }
 
 /** Few models take news from the system after the conversation has begun, so the user brings them. */
-export const wrappedSystemUpdate = ({ content }: SystemMessage): TextPart => {
+export function wrappedSystemUpdate({ content }: SystemMessage): TextPart {
   const text = content.map(({ text }) => text.replaceAll("</system-update", "&lt;/system-update")).join("\n")
   const cache = content.at(-1)?.cache
   return { type: "text", text: `<system-update>\n${text}\n</system-update>`, ...(cache && { cache }) }
@@ -37,11 +37,11 @@ const MAX_MEDIA_ENCODED_BYTES = 28 * 1024 * 1024
 export const MAX_MEDIA_DECODED_BYTES = 20 * 1024 * 1024
 
 /** A picture or a document as providers take it. */
-export const validateMedia = (
+export function validateMedia(
   protocol: string,
   { mediaType, data }: Pick<MediaPart, "mediaType" | "data">,
   accepted: readonly string[]
-) => {
+) {
   const refusal = (what: string) => invalidRequest(`${protocol} ${what}`)
   const tooLarge = () => refusal(`media exceeds the ${MAX_MEDIA_DECODED_BYTES} byte decoded limit`)
   const mime = mediaType.toLowerCase()
@@ -69,7 +69,7 @@ export const validateMedia = (
 const isBase64 = (text: string) =>
   !/[^A-Za-z0-9+/]/.test(text.slice(0, -2)) && /^[A-Za-z0-9+/]*=*$/.test(text.slice(-2))
 
-const toolResultText = ({ type, value }: ToolResultValue): string => {
+function toolResultText({ type, value }: ToolResultValue): string {
   const isPlain = type === "text" || (type === "error" && (typeof value !== "object" || value instanceof Error))
   return isPlain ? String(value) : JSON.stringify(value ?? null)
 }

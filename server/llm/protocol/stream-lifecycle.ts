@@ -125,10 +125,10 @@ export class StreamLifecycle {
 const marked = (providerMetadata: Metadata) => providerMetadata !== undefined && { providerMetadata }
 
 /** Providers name the same end differently, or with a name that nobody knows. */
-export const reasonInSubstance = (
+export function reasonInSubstance(
   reason: FinishReason,
   { hasText, hasCalls }: { readonly hasText: boolean; readonly hasCalls: boolean }
-): FinishReason => {
+): FinishReason {
   if (reason !== "stop" && reason !== "unknown") return reason
   if (hasCalls) return "tool-calls"
   return hasText ? "stop" : reason

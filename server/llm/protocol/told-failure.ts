@@ -4,7 +4,7 @@ import { isRecord, type JsonRecord } from "#common/json.ts"
 import { textIn } from "#server/llm/protocol/wire.ts"
 
 /** Nothing for an event that belongs to the answer. */
-export const failureIn = ({ error, base_resp: state, choices, ...event }: JsonRecord) => {
+export function failureIn({ error, base_resp: state, choices, ...event }: JsonRecord) {
   if (isRecord(error)) return failure(error)
   if (error) return failure({ ...event, message: textIn(error) ?? event["message"] })
   // MiniMax's place for it.

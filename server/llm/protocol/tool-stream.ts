@@ -81,7 +81,7 @@ export class ToolStream {
 }
 
 /** A model can write arguments that are no JSON. They stay text, so that it can be told. */
-export const argumentsOf = (input: string): unknown => {
+export function argumentsOf(input: string): unknown {
   if (input.trim() === "") return {}
   try {
     // Some gateways begin every call with an empty object, and then send the real one.

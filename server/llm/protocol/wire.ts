@@ -12,7 +12,7 @@ export const textIn = (value: unknown): string | undefined =>
 export const nameIn = (value: unknown) => (typeof value === "number" ? `${value}` : value)
 
 /** Others write their numbers as text. */
-export const countIn = (value: unknown): number | undefined => {
+export function countIn(value: unknown): number | undefined {
   const count = typeof value === "string" && value.trim() !== "" ? Number(value) : value
   return typeof count === "number" && count >= 0 ? count : undefined
 }
@@ -26,13 +26,13 @@ export const countsIn = (counts: unknown): JsonRecord | undefined =>
     : undefined
 
 /** For counts that are told in parts. */
-export const sumIn = (...values: readonly unknown[]): number | undefined => {
+export function sumIn(...values: readonly unknown[]): number | undefined {
   const counts = values.map(countIn).filter((count) => count !== undefined)
   return counts.length > 0 ? counts.reduce((sum, count) => sum + count) : undefined
 }
 
 /** A provider's counts in our terms: input includes what the cache has read or written, output includes thinking. */
-export const usageIn = (told: {
+export function usageIn(told: {
   readonly input: unknown
   readonly output: unknown
   readonly cacheRead?: unknown
@@ -40,7 +40,7 @@ export const usageIn = (told: {
   readonly reasoning?: unknown
   readonly total?: unknown
   readonly providerMetadata: ProviderMetadata
-}): Usage => {
+}): Usage {
   const inputTokens = countIn(told.input)
   const outputTokens = countIn(told.output)
   const cacheReadInputTokens = countIn(told.cacheRead)

@@ -35,7 +35,7 @@ const header = (name: string, secret: string) =>
 
 const bearer = (secret: string) => header("authorization", `Bearer ${secret}`)
 
-const credential = (load: Credential["load"]): Credential => {
+function credential(load: Credential["load"]): Credential {
   const shownAs = (show: (secret: string) => Auth) =>
     auth((call) => Effect.flatMap(load, (secret) => show(secret).apply(call)))
   return {
@@ -48,7 +48,7 @@ const credential = (load: Credential["load"]): Credential => {
 
 export const Auth = { none: auth(({ headers }) => Effect.succeed(headers)), auth, header, bearer, credential }
 
-export const toLLMError = (error: CredentialFailure | LLMError): LLMError => {
+export function toLLMError(error: CredentialFailure | LLMError): LLMError {
   if (error instanceof LLMError) return error
   const reason =
     error instanceof MissingCredentialError

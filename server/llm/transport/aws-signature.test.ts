@@ -14,7 +14,7 @@ const hmac = (key: string | Buffer, text: string) => createHmac("sha256", key).u
 const sha256 = (text: string) => createHash("sha256").update(text).digest("hex")
 
 /** What the other side does with a request before it believes it. */
-const signatureOf = ({ url, headers, body }: ModelRequest, secret: string) => {
+function signatureOf({ url, headers, body }: ModelRequest, secret: string) {
   const [, scope = "", names = ""] = /\/(\S+), SignedHeaders=(\S+),/.exec(headers.authorization ?? "") ?? []
   const path = url.split("/").map(encodeURIComponent).join("/")
   const signed = names.split(";").map((name) => `${name}:${headers[name]}\n`)

@@ -3,7 +3,7 @@ import { assert, it } from "vitest"
 import { eventStream } from "#server/llm/transport/event-stream.ts"
 
 const codec = new EventStreamCodec(String, Buffer.from)
-const frame = (names: Record<string, string>, payload: string) => {
+function frame(names: Record<string, string>, payload: string) {
   const headers = Object.entries(names).map(([name, value]) => [name, { type: "string", value }] as const)
   return codec.encode({ headers: Object.fromEntries(headers) as MessageHeaders, body: Buffer.from(payload) })
 }

@@ -7,7 +7,7 @@ const name = "Bedrock Converse"
 const lengthBytes = 4
 
 /** An event has one member, which is named in its frame's headers. */
-export const eventStream = async (onFrame: (event: object) => void): Promise<Framer> => {
+export async function eventStream(onFrame: (event: object) => void): Promise<Framer> {
   const { EventStreamCodec } = await import("@smithy/eventstream-codec")
   const codec = new EventStreamCodec(textOf, Buffer.from)
   /** The beginning of a frame whose end has not arrived. */
@@ -45,7 +45,7 @@ export const eventStream = async (onFrame: (event: object) => void): Promise<Fra
 
 const textOf = (bytes: Uint8Array | string) => Buffer.from(bytes as Uint8Array).toString()
 
-const payloadOf = (body: Uint8Array): object => {
+function payloadOf(body: Uint8Array): object {
   try {
     // "p" only pads.
     const { p: _, ...payload } = JSON.parse(textOf(body))

@@ -8,7 +8,7 @@ import { MissingCredentialError } from "#server/llm/transport/auth.ts"
 const scopes = ["https://www.googleapis.com/auth/cloud-platform"]
 
 /** Gives a valid token at each run. Without options, of the account that this computer is signed in to. */
-export const googleAccount = (options: GoogleAuthOptions = {}) => {
+export function googleAccount(options: GoogleAuthOptions = {}) {
   const open = async () => new (await import("google-auth-library")).GoogleAuth({ scopes, ...options })
   let account: ReturnType<typeof open> | undefined
   const load = async () => {

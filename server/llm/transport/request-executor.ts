@@ -45,7 +45,7 @@ const send = Effect.fnUntraced(function* (call: HttpCall, signal: AbortSignal) {
   return yield* refused(call, head, () => response.text())
 })
 
-const unsent = (call: HttpCall, cause: unknown) => {
+function unsent(call: HttpCall, cause: unknown) {
   const said = cause instanceof Error ? errorText(cause) : ""
   const message = maskSecrets(said, call) || "HTTP transport failed"
   const request = requestDetails(call)

@@ -4,7 +4,7 @@ import { StringDecoder } from "node:string_decoder"
 import type { Framer } from "#server/llm/transport/http.ts"
 
 /** "[DONE]" is a frame too: some servers say in no other way that an answer is whole. */
-export const serverSentEvents = (onFrame: (frame: string) => void): Framer => {
+export function serverSentEvents(onFrame: (frame: string) => void): Framer {
   /** It holds back a character that has arrived in part. */
   const decoder = new StringDecoder()
   /** The beginning of a line whose end has not arrived. */

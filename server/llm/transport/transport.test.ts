@@ -72,7 +72,7 @@ it.live("does not wait for the end of an exchange that is over, and cuts only on
 )
 
 /** `answer` gets each request; a path that is a number is refused with that status. */
-const serve = (answer: (socket: WebSocket, request: string) => unknown) => {
+function serve(answer: (socket: WebSocket, request: string) => unknown) {
   const server = createServer()
   const sockets = new WebSocketServer({
     server,

@@ -32,7 +32,7 @@ export const SocketPatience = Context.Reference<number>("@kestrune/LLM/SocketPat
   defaultValue: () => 300_000
 })
 
-const webSocketUrl = (address: string) => {
+function webSocketUrl(address: string) {
   const { protocol, href } = new URL(address)
   if (!/^https?:$/.test(protocol)) throw new Error(`Unsupported WebSocket URL protocol ${protocol}`)
   return href.replace(/^http/, "ws")
@@ -42,7 +42,7 @@ const webSocketUrl = (address: string) => {
 const methods = { open: "open", message: "message", close: "message", write: "sendText", websocket: "json" }
 type Kind = keyof typeof methods
 
-export const socketError = (address: Address, kind: Kind, said: string, cause?: unknown) => {
+export function socketError(address: Address, kind: Kind, said: string, cause?: unknown) {
   const [message, url] = [maskSecrets(said, address), maskSecrets(address.url, address)]
   const reason = { _tag: "TransportReason" as const, message, kind, url }
   return new LLMError({ module: "WebSocketExecutor", method: methods[kind], reason, cause })
@@ -146,7 +146,7 @@ const opened = (socket: WebSocket, address: Address) =>
 const notSpoken = "The provider's address takes no WebSocket. Check its baseURL."
 
 /** Nothing after a normal end. */
-const closeFailure = (address: Address, code: number, reason: string) => {
+function closeFailure(address: Address, code: number, reason: string) {
   if (code === 1000 || code === 1005) return undefined
   // What status 413 is over HTTP: the request was too large.
   if (code === 1009) return refusalError(address, { status: 413, headers: {}, body: reason })

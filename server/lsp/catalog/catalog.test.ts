@@ -41,7 +41,7 @@ it.live.each<[id: string, files: Files, root: string | undefined]>([
 )
 
 /** The command with the bare name of its program, and the options; the folder is written as ".". */
-const launch = (id: string, files: Files, machine: Omit<Machine, "directory">) => {
+function launch(id: string, files: Files, machine: Omit<Machine, "directory">) {
   const directory = folderWith(files)
   return server(id)
     .launch({ root: directory, instance: { directory, worktree: directory } })

@@ -344,7 +344,7 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
   }
 }
 
-const signsOf = ({ runs, extensions }: Row): readonly Sign[] => {
+function signsOf({ runs, extensions }: Row): readonly Sign[] {
   if (runs === "anything") return extensions.split(" ").map((extension) => `*${extension}`)
   return runs === "nothing" ? [] : runs
 }

@@ -50,7 +50,7 @@ const mavenRoot: RootFinder = Effect.fnUntraced(function* (file, instance) {
   return root
 })
 
-const isModuleOf = (pom: string, module: string) => {
+function isModuleOf(pom: string, module: string) {
   const plain = (path: string) => path.replaceAll("\\", "/").replace(/^\.\/|\/$/g, "")
   const blocks = pom.replace(/<!--.*?-->/gs, "").match(/<modules>.*?<\/modules>/gs) ?? []
   return [...blocks.join("").matchAll(/<module>(.*?)<\/module>/gs)].some(

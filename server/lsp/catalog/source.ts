@@ -67,14 +67,14 @@ export const fromNpm = (executable: string, name = executable) =>
   firstOf(onPath(executable), given(mayDownload, alwaysFromNpm(name, executable)))
 
 /** Installed by the language's own tool when `installed` finds nothing. */
-export const fromTool = (installed: Source, command: Command, env?: Environment): Source => {
+export function fromTool(installed: Source, command: Command, env?: Environment): Source {
   const install: Source = (site) =>
     installOnce(command.join(" "), installed(site), runProgram(command, { cwd: Path.bin, env, timeout: "10 minutes" }))
   return firstOf(installed, given(onPath(command[0]!), given(mayDownload, install)))
 }
 
 /** Where an earlier download has put it, else from its publisher. `needs` is a program without which it is of no use. */
-export const fromRelease = (release: Release, needs?: string): Source => {
+export function fromRelease(release: Release, needs?: string): Source {
   const path = join(Path.bin, release.program)
   const installed: Source = () => FSUtil.use((fs) => Effect.map(fs.existsSafe(path), (is) => (is ? path : undefined)))
   const install = given(mayDownload, (site) => installOnce(release.program, installed(site), installRelease(release)))

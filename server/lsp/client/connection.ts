@@ -28,7 +28,7 @@ export const connect = (command: Command, cwd: string, env?: Environment) =>
 
 const toError = (cause: unknown) => new LSPError({ message: errorMessage(cause) })
 
-const open = (command: Command, cwd: string, env?: Environment) => {
+function open(command: Command, cwd: string, env?: Environment) {
   const pipes = { stdin: "pipe", stdout: "pipe", stderr: "pipe" } as const
   const child = Process.spawn(command, { cwd, env: programEnvironment(env), ...pipes, detached: true })
   const spare = killAtExit(...(child.pid === undefined ? [] : [-child.pid]))

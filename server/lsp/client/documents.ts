@@ -96,7 +96,7 @@ export const makeDocuments = Effect.fnUntraced(function* (input: {
 const stampOf = ({ modifiedMs, size }: FileStat) => `${modifiedMs} ${size}`
 
 /** The protocol counts UTF-16 units, as JavaScript does, and knows all three line ends. */
-const endPosition = (text: string): Position => {
+function endPosition(text: string): Position {
   const lines = text.split(/\r\n|\r|\n/)
   return { line: lines.length - 1, character: lines.at(-1)!.length }
 }

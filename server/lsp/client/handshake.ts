@@ -71,7 +71,7 @@ export const shakeHands = Effect.fnUntraced(function* (connection: Connection, r
 })
 
 /** The options double as settings. Those that name no section, such as `pythonPath`, hold for a section at the top. */
-const settingsOf = (options: JsonRecord = {}, section: unknown) => {
+function settingsOf(options: JsonRecord = {}, section: unknown) {
   const names = typeof section === "string" ? section.split(".") : []
   return names.reduce<unknown>((value, name) => fieldsOf(value)[name], options) ?? (names.length > 1 ? null : options)
 }

@@ -9,7 +9,7 @@ import { normalizePath } from "#server/runtime/file/path.ts"
 export const uriOf = (path: string) => pathToFileURL(path).href
 
 /** Nothing for what is no file of this machine. */
-export const getFilePath = (uri: unknown) => {
+export function getFilePath(uri: unknown) {
   try {
     return typeof uri === "string" ? normalizePath(resolve(fileURLToPath(uri))) : undefined
   } catch {
@@ -23,7 +23,7 @@ export const recordsIn = (value: unknown): readonly JsonRecord[] => (Array.isArr
 
 export const diagnosticsIn = (value: unknown) => (Array.isArray(value) ? value.filter(isDiagnostic) : [])
 
-const isDiagnostic = (value: unknown): value is Diagnostic => {
+function isDiagnostic(value: unknown): value is Diagnostic {
   const { message, range } = fieldsOf(value)
   const { line, character } = fieldsOf(fieldsOf(range)["start"])
   return typeof message === "string" && typeof line === "number" && typeof character === "number"

@@ -29,7 +29,7 @@ const toDiagnostic = ({ start, end, text, code, category }: JsonRecord) => ({
 })
 
 /** The compiler counts from 1. */
-const toPosition = (place: unknown) => {
+function toPosition(place: unknown) {
   const { line = 1, offset = 1 } = fieldsOf(place)
   return { line: Number(line) - 1, character: Number(offset) - 1 }
 }

@@ -37,7 +37,7 @@ it.live("formats with the project's real formatter, but only what it can read", 
 })
 
 const paper = "\\section{引言}\n"
-const withScript = (script: string, content = paper) => {
+function withScript(script: string, content = paper) {
   const directory = folderWith({ "论文.tex": content })
   const formatter = { own: { command: ["tidy", "$FILE"], extensions: [".tex"], environment: { WORD: "结论" } } }
   const path = join(directory, "论文.tex")

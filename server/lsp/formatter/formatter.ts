@@ -121,7 +121,7 @@ const warn = (message: string, about: object) => (error: unknown) =>
   Effect.as(Effect.logWarning(message, { ...about, error: errorMessage(error) }), false as const)
 
 /** Those that the user has named come first. With a command of hers, a formatter applies whatever the project holds. */
-const configured = (setting: ConfigInfo["formatter"]): readonly Formatter[] => {
+function configured(setting: ConfigInfo["formatter"]): readonly Formatter[] {
   if (!setting) return []
   const entries = setting === true ? {} : setting
   const named = Object.entries(entries).flatMap(([name, { disabled, command, environment, extensions }]) => {

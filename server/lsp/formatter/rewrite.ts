@@ -44,7 +44,7 @@ const keepCopy = Effect.fnUntraced(
 )
 
 /** A formatter that dies leaves the beginning of the text. The ending is counted, since a table may repeat it. */
-const keepsEnding = (before: Buffer, after: Buffer) => {
+function keepsEnding(before: Buffer, after: Buffer) {
   const squeezed = (bytes: Buffer) => bytes.toString().replace(/\s/g, "")
   const [old, present] = [squeezed(before), squeezed(after)]
   const ending = old.slice(-80)
@@ -54,7 +54,7 @@ const keepsEnding = (before: Buffer, after: Buffer) => {
 const isText = (bytes: Buffer) => isUtf8(bytes) && !bytes.includes(0)
 
 /** Signs that no style explains: the text is gone, or it has passed through an encoding that lacks its characters. */
-const isSpoilt = (before: Buffer, after: Buffer) => {
+function isSpoilt(before: Buffer, after: Buffer) {
   const [old, present] = [before.toString(), after.toString()]
   const loses = (sign: RegExp) => sign.test(old) && !sign.test(present)
   return (

@@ -9,7 +9,7 @@ import { pipeline } from "node:stream/promises"
 import { contains } from "#server/runtime/file/path.ts"
 
 /** The kind of the archive is told by the name under which it is published. */
-export const unpack = async (archive: string, name: string, folder: string) => {
+export async function unpack(archive: string, name: string, folder: string) {
   await mkdir(folder, { recursive: true })
   if (name.endsWith(".zip")) return extractZip(archive, folder)
   if (name.endsWith(".tar.gz")) return extractTar(createReadStream(archive), folder)
@@ -19,7 +19,7 @@ export const unpack = async (archive: string, name: string, folder: string) => {
   return extractTar(Readable.fromWeb(new xz.XzReadableStream(packed)), folder)
 }
 
-const extractTar = async (source: Readable, cwd: string) => {
+async function extractTar(source: Readable, cwd: string) {
   const { extract } = await import("tar")
   await pipeline(source, extract({ cwd, strict: true, preserveOwner: false }))
 }
@@ -28,7 +28,7 @@ const fileType = 0o170000
 const symbolicLink = 0o120000
 
 /** The reader itself refuses names that are absolute or hold "..". */
-const extractZip = async (archive: string, folder: string) => {
+async function extractZip(archive: string, folder: string) {
   const { openPromise } = await import("yauzl")
   const zip = await openPromise(archive)
   const links = new Map<string, string>()

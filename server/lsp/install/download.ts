@@ -7,7 +7,7 @@ import { secureFetch } from "#server/runtime/secure-fetch.ts"
 
 export const fetchText = async (address: string, signal: AbortSignal) => (await secureFetch(address, signal)).text()
 
-export const download = async (address: string, sha256: string, file: string, signal: AbortSignal) => {
+export async function download(address: string, sha256: string, file: string, signal: AbortSignal) {
   const hash = createHash("sha256")
   const { body } = await secureFetch(address, signal)
   async function* hashed() {

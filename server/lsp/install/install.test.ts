@@ -33,7 +33,7 @@ const xz = Buffer.from(
   "base64"
 )
 
-const zipOf = (...entries: readonly (readonly [name: string, content?: string, mode?: number])[]) => {
+function zipOf(...entries: readonly (readonly [name: string, content?: string, mode?: number])[]) {
   const words = (...values: readonly number[]) => Buffer.from(Uint32Array.from(values).buffer)
   const [files, index]: [Buffer[], Buffer[]] = [[], []]
   for (const [path, text = script, mode = 0o100644] of entries) {

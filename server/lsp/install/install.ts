@@ -42,7 +42,7 @@ export const installRelease = (release: Release) =>
     return Effect.promise(() => work)
   })
 
-const fetchAndPlace = async ({ program, find }: Release, signal: AbortSignal) => {
+async function fetchAndPlace({ program, find }: Release, signal: AbortSignal) {
   const asset = await find((address) => fetchText(address, signal))
   if (asset === undefined) return
   const { url, name, sha256, entry = ".", linked } = asset

@@ -29,7 +29,7 @@ interface Machine {
   readonly arch: string
 }
 
-export const releasesFor = ({ platform, arch }: Machine) => {
+export function releasesFor({ platform, arch }: Machine) {
   const word = (own: string, words: Readonly<Record<string, string>>, otherwise = own) => words[own] ?? otherwise
   const isWindows = platform === "win32"
   const exe = isWindows ? ".exe" : ""
@@ -119,7 +119,7 @@ const publishers = {
 }
 
 /** Not every network reaches them. A mirror serves each under its name. */
-const publisher = (name: keyof typeof publishers) => {
+function publisher(name: keyof typeof publishers) {
   const mirror = Flag.KESTRUNE_LSP_DOWNLOAD_MIRROR
   return mirror ? `${mirror.replace(/\/$/, "")}/${name}` : publishers[name]
 }

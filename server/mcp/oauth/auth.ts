@@ -100,7 +100,7 @@ function* make() {
 
 const decodeEntry = Schema.decodeUnknownOption(Entry)
 
-const credentialsFor = (stored: unknown, url: string) => {
+function credentialsFor(stored: unknown, url: string) {
   const entry = Option.getOrUndefined(decodeEntry(stored))
   return entry?.serverUrl === url ? entry : undefined
 }

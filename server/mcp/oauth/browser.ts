@@ -24,7 +24,7 @@ const openers: Partial<Record<NodeJS.Platform, readonly string[]>> = {
 /** Some openers last as long as the browser. One that fails does so at once. */
 const graceMs = 500
 
-const open = async (url: string) => {
+async function open(url: string) {
   const opener = Process.spawn([...(openers[process.platform] ?? ["xdg-open"]), url], { detached: true })
   disown(opener)
   const code = await Promise.race([opener.exited, sleep(graceMs, 0)])

@@ -111,10 +111,10 @@ function make() {
 }
 
 /** The answer to the browser, and what becomes of the wait for its state. */
-const judge = (
+function judge(
   query: URLSearchParams,
   isExpected: boolean
-): { readonly status: number; readonly page: string; readonly outcome?: Effect.Effect<string, McpError> } => {
+): { readonly status: number; readonly page: string; readonly outcome?: Effect.Effect<string, McpError> } {
   const refusal = (detail: string) => ({ status: 400, page: errorPage(detail) })
   if (!query.get("state")) return refusal("Missing required state parameter - potential CSRF attack")
   const error = query.get("error")

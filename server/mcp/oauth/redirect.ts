@@ -10,7 +10,7 @@ export const redirectUriOf = ({ redirectUri, callbackPort = OAUTH_CALLBACK_PORT 
   redirectUri ?? `http://${OAUTH_CALLBACK_HOST}:${callbackPort}${OAUTH_CALLBACK_PATH}`
 
 /** What the listener has to serve for a redirect address. */
-export const parseRedirectUri = (redirectUri: string) => {
+export function parseRedirectUri(redirectUri: string) {
   const url = URL.parse(redirectUri)
   if (url === null) return { port: OAUTH_CALLBACK_PORT, path: OAUTH_CALLBACK_PATH }
   return { port: Number(url.port) || (url.protocol === "https:" ? 443 : 80), path: url.pathname || OAUTH_CALLBACK_PATH }

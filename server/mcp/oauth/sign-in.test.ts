@@ -54,7 +54,7 @@ const scenario = (
   options?: Parameters<typeof setUp>[0]
 ) => it.live(name, () => Effect.flatMap(setUp(options), (stage) => Effect.promise(() => body(stage))))
 
-const codeOf = async (authorizationUrl: string) => {
+async function codeOf(authorizationUrl: string) {
   const { headers } = await fetch(authorizationUrl, { redirect: "manual" })
   return new URL(headers.get("location")!).searchParams.get("code")
 }

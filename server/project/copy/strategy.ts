@@ -18,7 +18,7 @@ interface Strategy {
   ) => Effect.Effect<readonly { readonly directory: string; readonly type: "root" | "copy" }[], CopyError>
 }
 
-export const makeGitWorktreeStrategy = (git: Git["Service"]): Strategy => {
+export function makeGitWorktreeStrategy(git: Git["Service"]): Strategy {
   const repositoryOf = Effect.fnUntraced(function* (directory: string) {
     return (yield* git.repo.discover(directory)) ?? (yield* new DirectoryUnavailableError({ directory }))
   })

@@ -4,11 +4,11 @@ import { basename } from "node:path"
 import { slashed } from "#server/runtime/file/path.ts"
 
 /** The entries whose paths hold the characters of every word of the query in their order; the best first. */
-export const rank = <Entry extends { readonly path: string }>(
+export function rank<Entry extends { readonly path: string }>(
   entries: readonly Entry[],
   query: string,
   limit: number
-): readonly Entry[] => {
+): readonly Entry[] {
   const words = slashed(fold(query)).split(/\s+/).filter(Boolean)
   const best: { readonly entry: Entry; readonly cost: number }[] = []
   for (const entry of entries) {
@@ -27,7 +27,7 @@ export const rank = <Entry extends { readonly path: string }>(
 export const fold = (text: string) => text.normalize("NFKC").toLowerCase()
 
 /** The name counts before the folders, and characters that stand together before scattered ones. */
-const costOf = (path: string, word: string) => {
+function costOf(path: string, word: string) {
   const scattered = gapsIn(path, word)
   if (scattered === Infinity) return Infinity
   const name = basename(path)
@@ -40,7 +40,7 @@ const costOf = (path: string, word: string) => {
 }
 
 /** How many other characters stand between those of the word. */
-const gapsIn = (text: string, word: string) => {
+function gapsIn(text: string, word: string) {
   let gaps = 0
   let next = 0
   for (const character of word) {

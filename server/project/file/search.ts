@@ -79,7 +79,7 @@ export const searchIn = Effect.fnUntraced(function* (directory: string) {
   })
 })
 
-const withDirectories = (files: readonly FileEntry[]): readonly FileEntry[] => {
+function withDirectories(files: readonly FileEntry[]): readonly FileEntry[] {
   const folders = new Set(["."])
   for (const { path } of files) {
     for (let folder = dirname(path); !folders.has(folder); folder = dirname(folder)) folders.add(folder)

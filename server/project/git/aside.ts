@@ -9,7 +9,7 @@ import { foldersOf, pathOf } from "#server/project/git/name.ts"
 import { blobID } from "#server/project/git/portable-patch.ts"
 
 /** In a folder of the working tree, which `drop` deletes. */
-export const makeAside = (worktree: string) => {
+export function makeAside(worktree: string) {
   const folder = `.kestrune-moved-${randomUUID()}`
   const taken = new Map<string, string>()
   const folders = new Set<string>()
@@ -61,7 +61,7 @@ export const makeAside = (worktree: string) => {
 }
 
 /** Tells contents apart: git's id of the bytes as they are, the target of a link, or nothing where there is no file. */
-export const contentOf = (worktree: string, name: string) => {
+export function contentOf(worktree: string, name: string) {
   const path = pathOf(worktree, name)
   const found = lstatSync(path, { throwIfNoEntry: false })
   try {
@@ -77,7 +77,7 @@ export const isTaken = (worktree: string, name: string) =>
   lstatSync(pathOf(worktree, name), { throwIfNoEntry: false }) !== undefined
 
 /** The folders above some names, as git knows no empty ones. */
-export const removeEmptyFolders = (worktree: string, names: Iterable<string>) => {
+export function removeEmptyFolders(worktree: string, names: Iterable<string>) {
   const folders = [...new Set(Array.from(names, foldersOf).flat())]
   for (const folder of folders.toSorted((one, other) => other.length - one.length)) {
     try {

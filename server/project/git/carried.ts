@@ -81,7 +81,7 @@ export const removeOriginals = Effect.fnUntraced(function* (
 })
 
 /** Git's copy gives way to the original, unless somebody has written to it. */
-const replace = (from: string, to: string, name: string, copy: string | undefined) => {
+function replace(from: string, to: string, name: string, copy: string | undefined) {
   const temporary = pathOf(to, join(dirname(name), temporaryName()))
   try {
     copyFileSync(pathOf(from, name), temporary)
@@ -96,7 +96,7 @@ const replace = (from: string, to: string, name: string, copy: string | undefine
 }
 
 /** Else a power cut could leave the copies empty after their originals were deleted. Some drives know no such thing. */
-const flush = async (path: string | Buffer) => {
+async function flush(path: string | Buffer) {
   try {
     await using file = await open(path, "r+")
     await file.datasync()

@@ -157,14 +157,14 @@ const defaultBranch = Effect.fnUntraced(function* (cwd: string): Effect.fn.Retur
   return name === undefined ? undefined : { name, ref: name }
 })
 
-const statusItem = (line: string): StatusItem => {
+function statusItem(line: string): StatusItem {
   const code = line.slice(0, 2)
   const isAdded = code === "??" || (code.includes("A") && !/[DU]/.test(code))
   const isDeleted = code.includes("D") && !code.includes("U")
   return { file: line.slice(3), code, status: isAdded ? "added" : isDeleted ? "deleted" : "modified" }
 }
 
-const countLines = (compared: readonly string[], place: GitOptions) => {
+function countLines(compared: readonly string[], place: GitOptions) {
   const output = gitOutput([...plainDiff, "--numstat", "-z", ...compared], withoutHuge(place))
   return Effect.map(whileFilesVanish(output), parseCounts)
 }
@@ -175,7 +175,7 @@ const withoutHuge = (place: GitOptions): GitOptions => ({
   config: [...(place.config ?? []), "core.bigFileThreshold=64m"]
 })
 
-const sidesOf = async (worktree: string, ref: string | undefined, { file, status }: StatusItem): Promise<Sides> => {
+async function sidesOf(worktree: string, ref: string | undefined, { file, status }: StatusItem): Promise<Sides> {
   const after = status === "deleted" ? undefined : await readUtf16(pathOf(worktree, file))
   const isCommitted = ref !== undefined && status !== "added" && (status === "deleted" || after !== undefined)
   return { path: file, before: isCommitted ? `${ref}:${file}` : undefined, after }

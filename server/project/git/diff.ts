@@ -53,7 +53,7 @@ export const plainDiff = [
 export const onlyRealChanges = ["diff.autoRefreshIndex=true"]
 
 /** The output of "--raw -z". */
-export const parseChanges = (output: Buffer): Change[] => {
+export function parseChanges(output: Buffer): Change[] {
   const fields = splitNames(output)
   return Array.from({ length: fields.length / 2 }, (_, index) => {
     const [oldMode = "", mode = "", oldID = "", id = "", letter] = fields[2 * index]!.slice(1).split(" ")
@@ -96,7 +96,7 @@ export const readPatch = Effect.fnUntraced(function* (
 }, whileFilesVanish)
 
 /** Each file's patch, to be shown. A file that became a link has two chunks. */
-export const patchesByFile = (output: PatchOutput): ReadonlyMap<string, string> => {
+export function patchesByFile(output: PatchOutput): ReadonlyMap<string, string> {
   const patches = new Map<string, string>()
   for (const chunk of splitGitPatch(output)) {
     const file = fileFromPatchChunk(chunk)
@@ -110,13 +110,13 @@ export const patchesByFile = (output: PatchOutput): ReadonlyMap<string, string> 
 export const emptyPatch = (file: string) => `diff --git a/${file} b/${file}\n--- a/${file}\n+++ b/${file}\n`
 
 /** What git prints of a binary file. */
-const withoutLines = (chunk: Buffer) => {
+function withoutLines(chunk: Buffer) {
   const start = chunk.indexOf("\n--- ")
   return start < 0 ? chunk : Buffer.concat([chunk.subarray(0, start), Buffer.from("\nBinary files differ\n")])
 }
 
 /** The last chunk of a truncated patch may be cut, and is dropped. */
-export const splitGitPatch = ({ bytes, truncated }: PatchOutput) => {
+export function splitGitPatch({ bytes, truncated }: PatchOutput) {
   const starts = bytes.subarray(0, header.length).toString() === header ? [0] : []
   for (let at = bytes.indexOf(`\n${header}`); at >= 0; at = bytes.indexOf(`\n${header}`, at + 1)) starts.push(at + 1)
   const chunks = starts.map((start, index) => bytes.subarray(start, starts[index + 1]))
@@ -124,7 +124,7 @@ export const splitGitPatch = ({ bytes, truncated }: PatchOutput) => {
 }
 
 /** Without renames both sides of a header name one file, so its second half is the name, also with " b/" in it. */
-export const fileFromPatchChunk = (chunk: Buffer) => {
+export function fileFromPatchChunk(chunk: Buffer) {
   const sides = chunk.subarray(header.length, chunk.indexOf("\n"))
   const name = unquoteGitPath(decodeName(sides.subarray((sides.length + 1) / 2)))
   return name.startsWith("b/") ? name.slice("b/".length) : undefined
@@ -133,7 +133,7 @@ export const fileFromPatchChunk = (chunk: Buffer) => {
 const header = "diff --git "
 
 /** Line by line, since the header is UTF-8 and a change may be the very conversion of an old Chinese file. */
-const readable = (chunk: Buffer) => {
+function readable(chunk: Buffer) {
   if (isUtf8(chunk)) return chunk.toString()
   const chinese = new TextDecoder("gb18030")
   const lines = chunk.toString("latin1").split("\n")

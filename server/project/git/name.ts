@@ -9,7 +9,7 @@ import { normalizePath, windowsPath } from "#server/runtime/file/path.ts"
  * An old archive unpacks to names in GBK. Their bytes become lone surrogates, which survive JSON and give the same
  * bytes back.
  */
-export const decodeName = (bytes: Buffer): string => {
+export function decodeName(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString()
   const segment = (text: string) => {
     const own = Buffer.from(text, "latin1")
@@ -19,7 +19,7 @@ export const decodeName = (bytes: Buffer): string => {
   return bytes.toString("latin1").split("/").map(segment).join("/")
 }
 
-export const encodeName = (name: string): Buffer => {
+export function encodeName(name: string): Buffer {
   if (name.isWellFormed()) return Buffer.from(name)
   return Buffer.concat(
     Array.from(name, (character) =>
@@ -29,7 +29,7 @@ export const encodeName = (name: string): Buffer => {
 }
 
 /** The fields of an output that was asked for with "-z". */
-export const splitNames = (output: Buffer): string[] => {
+export function splitNames(output: Buffer): string[] {
   const fields = isUtf8(output)
     ? output.toString().split("\0")
     : output
@@ -42,7 +42,7 @@ export const splitNames = (output: Buffer): string[] => {
 export const joinNames = (names: readonly string[]) => encodeName(names.map((name) => `${name}\0`).join(""))
 
 /** A name of a working tree, as the file system takes it. On Windows, only texts may be longer than 260 characters. */
-export const pathOf = (worktree: string, name: string) => {
+export function pathOf(worktree: string, name: string) {
   const path = join(worktree, name)
   return path.isWellFormed() ? path : encodeName(path)
 }
@@ -58,7 +58,7 @@ export const resolvePath = (directory: string, text: string) =>
   normalizePath(resolve(directory, windowsPath(text.replace(/[\r\n]+$/, ""))))
 
 /** Decodes git's C-style quoting; a name without quotes stays as it is. */
-export const unquoteGitPath = (text: string) => {
+export function unquoteGitPath(text: string) {
   if (text.length < 2 || !text.startsWith('"') || !text.endsWith('"')) return text
   const bytes = encodeName(text.slice(1, -1))
     .toString("latin1")

@@ -75,7 +75,7 @@ const notPatched = (cause: unknown) =>
   new GitError({ message: cause instanceof Error ? cause.message : "Failed to write the files", cause })
 
 /** Up to the first folder that is none: git has to see what stands in its way, and nothing may be written through a link. */
-const copy = (worktree: string, name: string, copies: string) => {
+function copy(worktree: string, name: string, copies: string) {
   for (const part of [...foldersOf(name), name]) {
     const [from, to] = [pathOf(worktree, part), pathOf(copies, part)]
     const found = lstatSync(from, { throwIfNoEntry: false })

@@ -29,7 +29,7 @@ export const readPortablePatch = Effect.fnUntraced(function* (compared: readonly
 })
 
 /** Git may take a new PDF for text, and leaves its CR LF out. */
-const lacksLineEnds = async (worktree: string, chunk: Buffer) => {
+async function lacksLineEnds(worktree: string, chunk: Buffer) {
   const id = /^new file mode 100\d+\nindex 0+\.\.(\w+)/m.exec(headerOf(chunk))?.[1]
   if (id === undefined) return false
   const content = await readFile(pathOf(worktree, fileFromPatchChunk(chunk)!)).catch(() => Buffer.alloc(0))
@@ -38,7 +38,7 @@ const lacksLineEnds = async (worktree: string, chunk: Buffer) => {
 }
 
 /** Keeps the header, and puts the whole new content in the place of the hunks. */
-const asBinaryPatch = async (worktree: string, chunk: Buffer) => {
+async function asBinaryPatch(worktree: string, chunk: Buffer) {
   const header = headerOf(chunk)
   if (header.includes("\ndeleted file mode ")) return header + literal(Buffer.alloc(0))
   const path = pathOf(worktree, fileFromPatchChunk(chunk)!)
@@ -57,7 +57,7 @@ export const blobID = (content: Buffer, other = "") =>
     .digest("hex")
 
 /** Deflated, in lines of up to 52 bytes; each begins with a letter for its length. */
-const literal = (content: Buffer) => {
+function literal(content: Buffer) {
   const packed = deflateSync(content)
   let text = `GIT binary patch\nliteral ${content.length}\n`
   for (let at = 0; at < packed.length; at += 52) {
@@ -67,7 +67,7 @@ const literal = (content: Buffer) => {
   return `${text}\n`
 }
 
-const base85 = (bytes: Buffer) => {
+function base85(bytes: Buffer) {
   const padded = Buffer.concat([bytes], Math.ceil(bytes.length / 4) * 4)
   let text = ""
   for (let at = 0; at < padded.length; at += 4) {

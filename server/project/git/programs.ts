@@ -61,7 +61,7 @@ const isForeign = ({ name, value, isUsers }: Setting) => !isUsers && !largeFileS
  * The folder whose repository git finds from another one. Any folder can be a repository without a working tree. One around
  * the home directory holds the user's own dot files, and needs no trust.
  */
-const rootOf = async (folder: string): Promise<string | undefined> => {
+async function rootOf(folder: string): Promise<string | undefined> {
   if (contains(folder, Path.home)) return undefined
   const marks = [".git", "HEAD"].map((name) => access(join(folder, name)))
   return Promise.any(marks).then(
@@ -71,7 +71,7 @@ const rootOf = async (folder: string): Promise<string | undefined> => {
 }
 
 /** In the place of each program comes what the user's own settings say, or else none. */
-const overrides = (settings: readonly Setting[]) => {
+function overrides(settings: readonly Setting[]) {
   // These make git-lfs start further programs, also where it is the user who has installed it.
   const isExtended = settings.some(
     ({ name, isUsers }) => !isUsers && /^lfs\.(extension\.|customtransfer\.|standalonetransferagent)/.test(name)
@@ -109,7 +109,7 @@ const settingsOf = Effect.fnUntraced(function* (root: string, ask: Ask) {
   return found.settings
 })
 
-const isCurrent = async ({ stamps }: Known) => {
+async function isCurrent({ stamps }: Known) {
   if (stamps === undefined) return false
   const now = await Promise.all(Array.from(stamps.keys(), stampOf))
   return [...stamps.values()].every((stamp, index) => stamp === now[index])

@@ -24,7 +24,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 /** An address comes from a project's settings, and some of git's transports run programs. */
 const environment = { GIT_ALLOW_PROTOCOL: "http:https:ssh:git" }
 
-const clone = ({ reference, branch }: CachedRepository, folder: string) => {
+function clone({ reference, branch }: CachedRepository, folder: string) {
   const staging = `${folder}.${randomUUID()}`
   const chosen = branch === undefined ? [] : [`--branch=${branch}`]
   const args = ["clone", "--quiet", "--depth=1", "--no-tags", ...chosen, "--", reference.remote, staging]

@@ -96,7 +96,7 @@ export const gitValue = (args: readonly string[], options: GitOptions) =>
 
 export const gitMessage = ({ stderr, stdout }: GitResult) => stderr.trim() || stdout.toString().trim()
 
-const start = async (args: readonly string[], options: GitOptions) => {
+async function start(args: readonly string[], options: GitOptions) {
   const { cwd, stdin, environment, config = [], maxOutputBytes = Infinity } = options
   const child = await startGroup({
     command: "git",

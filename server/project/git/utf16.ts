@@ -55,7 +55,7 @@ export const utf16Changes = Effect.fnUntraced(function* (
 }, Effect.scoped)
 
 /** Undefined for any other file, of which only the first bytes are read. */
-export const readUtf16 = async (path: string | Buffer) => {
+export async function readUtf16(path: string | Buffer) {
   await using file = await open(path).catch(() => undefined)
   if (file === undefined || (await file.stat()).size > MAX_BYTES) return undefined
   const { buffer } = await file.read(Buffer.alloc(2), 0, 2, 0)

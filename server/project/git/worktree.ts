@@ -15,19 +15,19 @@ export interface WorktreeEntry {
 type Of = Pick<Repository, "worktree">
 
 /** Without a branch the checkout is detached. An `empty` one is registered, and its files are left to the caller. */
-const create = (input: {
+function create(input: {
   readonly repository: Of
   readonly directory: string
   readonly branch?: string | undefined
   readonly empty?: boolean
-}) => {
+}) {
   const head = input.branch === undefined ? ["--detach"] : ["-b", input.branch]
   const args = ["worktree", "add", ...(input.empty ? ["--no-checkout"] : []), ...head, "--", input.directory, "HEAD"]
   const place = { cwd: input.repository.worktree, environment: withPatterns }
   return Effect.asVoid(gitOutput(args, place, "Failed to create git worktree"))
 }
 
-const remove = (input: { readonly repository: Of; readonly directory: string; readonly force: boolean }) => {
+function remove(input: { readonly repository: Of; readonly directory: string; readonly force: boolean }) {
   const args = ["worktree", "remove", ...(input.force ? ["--force"] : []), "--", input.directory]
   return Effect.asVoid(gitOutput(args, { cwd: input.repository.worktree }, "Failed to remove git worktree"))
 }

@@ -1,7 +1,7 @@
 // One name for a remote repository, however its address is written.
 
 /** "host/path"; nothing for an address that names no other computer. */
-export const normalizeRemote = (address: string): string | undefined => {
+export function normalizeRemote(address: string): string | undefined {
   const [host, path] = parts(address.trim()) ?? []
   const name = path
     ?.replace(/^\/+/, "")
@@ -10,7 +10,7 @@ export const normalizeRemote = (address: string): string | undefined => {
   return host && name ? `${host.toLowerCase()}/${name}` : undefined
 }
 
-const parts = (address: string) => {
+function parts(address: string) {
   const url = URL.parse(address)
   if (url !== null) return url.protocol === "file:" ? undefined : [url.hostname, url.pathname]
   // user@host:path

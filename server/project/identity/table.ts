@@ -99,7 +99,7 @@ const toRow = ({
   commands: commands === undefined ? null : JSON.stringify(commands)
 })
 
-const fromRow = (row: Row): Project => {
+function fromRow(row: Row): Project {
   const icon = {
     ...(row.icon_url && { url: row.icon_url }),
     ...(row.icon_url_override && { override: row.icon_url_override }),

@@ -131,7 +131,7 @@ function* makeState() {
   return { run, scope, entries: new Map<string, { readonly terminal: Terminal; readonly scope: Scope.Closeable }>() }
 }
 
-const terminalEnvironment = (): NodeJS.ProcessEnv => {
+function terminalEnvironment(): NodeJS.ProcessEnv {
   // These describe the terminal that the server itself was started in.
   const { COLUMNS, LINES, TMUX, TMUX_PANE, STY, TERMCAP, ...environment } = commandEnvironment()
   return { ...readableGit, ...environment, TERM: "xterm-256color" }

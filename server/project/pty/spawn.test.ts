@@ -3,7 +3,7 @@ import { assert, it } from "@effect/vitest"
 import { vi } from "vitest"
 import { loadSpawn } from "#server/project/pty/spawn.ts"
 
-const run = async (script: string, platform?: NodeJS.Platform) => {
+async function run(script: string, platform?: NodeJS.Platform) {
   const spawn = await loadSpawn(platform)
   const exit = Promise.withResolvers<number>()
   let text = ""

@@ -26,7 +26,7 @@ export interface PtyProcess {
 
 export type Spawn = (file: string, args: readonly string[], options: SpawnOptions) => PtyProcess
 
-export const loadSpawn = async (platform = process.platform): Promise<Spawn> => {
+export async function loadSpawn(platform = process.platform): Promise<Spawn> {
   const { spawn } = await import("@lydell/node-pty")
   const open: typeof spawn = (file, args, options) =>
     spawn(file, args, { ...options, name: options.env?.["TERM"] ?? "xterm" })
@@ -101,7 +101,7 @@ interface Master {
 const maxLeftoverBytes = 1024 * 1024
 
 /** The library closes the terminal 200 ms after the program's end, and would drop what a paused reader has left there. */
-const readAll = ({ fd, _socket: socket }: Master, onData: (text: string) => void) => {
+function readAll({ fd, _socket: socket }: Master, onData: (text: string) => void) {
   const decoder = new StringDecoder("utf8")
   const emit = (text: string) => text !== "" && onData(text)
   // One decoder must see these bytes and the rest that is read at the end. The library has to be told UTF-8 all the same,
@@ -120,7 +120,7 @@ const readAll = ({ fd, _socket: socket }: Master, onData: (text: string) => void
   }
 }
 
-const readSome = (fd: number, into: Buffer) => {
+function readSome(fd: number, into: Buffer) {
   try {
     return readSync(fd, into)
   } catch {
@@ -130,7 +130,7 @@ const readSome = (fd: number, into: Buffer) => {
 }
 
 /** The library's own write stops the whole server until the program has read a long paste. */
-const makeWriter = ({ fd, _socket: socket }: Master) => {
+function makeWriter({ fd, _socket: socket }: Master) {
   const waiting: Buffer[] = []
   const flush = () => {
     try {

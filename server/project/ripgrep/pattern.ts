@@ -6,7 +6,7 @@ import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
  * The same pattern in the bytes of GB18030. Nothing for one that a single Chinese character can satisfy: its two bytes
  * may also stand in the middle of a UTF-8 text.
  */
-export const inGb18030 = (pattern: string): string | undefined => {
+export function inGb18030(pattern: string): string | undefined {
   // In a set every byte would stand for itself.
   const grouped = pattern.replace(
     /(?<!\\)\[([^[\]^\\-]*)\]/g,
@@ -25,7 +25,7 @@ const anyPair = "[\\x81-\\xFE][\\x30-\\xFE]"
 const literal = (character: string) => character.replace(/[.*+?^${}()|]/, "\\$&")
 
 /** How many Chinese characters a match has at least. From the inside out, a group becomes as many as it stands for. */
-const fewestChinese = (pattern: string): number => {
+function fewestChinese(pattern: string): number {
   const [group, inner, optional] = /\((?:\?[^()|]*?[:>=!])?([^()]*)\)([?*]|\{0?,)?/.exec(pattern) ?? []
   if (group !== undefined) {
     return fewestChinese(pattern.replace(group, () => (optional ? "" : "鹭".repeat(fewestChinese(inner!)))))

@@ -23,7 +23,7 @@ export const lineFormat = [
   "--max-columns-preview"
 ]
 
-export const readMatch = (record: string): FileMatch | undefined => {
+export function readMatch(record: string): FileMatch | undefined {
   const [, name, line, offset, marked = ""] = /^(.*?)\0(\d+):(\d+):(.*)$/s.exec(record) ?? []
   if (name === undefined) return undefined
   const pieces = marked.split(mark)

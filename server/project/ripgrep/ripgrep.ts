@@ -94,7 +94,7 @@ const anyFile = ["--no-messages"]
  * Ripgrep's own "--glob" would also bring back the ignored files that match, so it is not used. Case doesn't count:
  * cameras and measuring devices write "IMG_1.JPG" and "DATA.CSV".
  */
-const pathFilter = (cwd: string, pattern: string): { args: readonly string[]; matches: (path: string) => boolean } => {
+function pathFilter(cwd: string, pattern: string): { args: readonly string[]; matches: (path: string) => boolean } {
   if (pattern === "*") return { args: [], matches: () => true }
   if (pattern.startsWith("!")) {
     const { matches } = pathFilter(cwd, pattern.slice(1))

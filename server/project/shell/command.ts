@@ -12,7 +12,7 @@ interface Place {
 }
 
 /** The child process that runs the line. It gets no input. */
-export const shellCommand = (shell: string, line: string, place: Place, platform = process.platform) => {
+export function shellCommand(shell: string, line: string, place: Place, platform = process.platform) {
   const { cwd, env, asUser = false } = place
   const options = { cwd, env, stdin: "ignore" } as const
   const call = asUser ? Shell.args : Shell.plainArgs

@@ -3,7 +3,7 @@
 import { win32 } from "node:path"
 
 /** Where it may be, the first before the others. `git` is the path of git, if that was found. */
-export const gitBashPlaces = (environment: NodeJS.ProcessEnv, git?: string): readonly string[] => {
+export function gitBashPlaces(environment: NodeJS.ProcessEnv, git?: string): readonly string[] {
   const named = environment["KESTRUNE_GIT_BASH_PATH"]
   const folders = [
     // Git starts from "cmd", or from "mingw64\bin".

@@ -53,7 +53,7 @@ const gitbash = (environment = process.env, find = which) =>
   gitBashPlaces(environment, find("git", environment)).find((path) => find(path, environment))
 
 /** The shell as a path that can be started. On Windows, "bash" and "/usr/bin/bash" mean that of Git. */
-const full = (shell: string, environment = process.env, { platform, find } = thisMachine) => {
+function full(shell: string, environment = process.env, { platform, find } = thisMachine) {
   if (platform !== "win32") return shell
   const path = windowsPath(shell, platform)
   const isBare = !/[/\\]/.test(path)
@@ -83,7 +83,7 @@ const preferred = choose((shell) => !["nologin", "false"].includes(name(shell)),
 const acceptable = choose(isAcceptable, ["bash", "pwsh", "powershell"])
 
 /** The arguments with which a shell runs one command line as in the user's terminal, with her aliases and search path. */
-const args = (shell: string, command: string, directory: string) => {
+function args(shell: string, command: string, directory: string) {
   const { kind, startScript } = shells.get(name(shell)) ?? {}
   if (kind === "cmd") return ["/c", command]
   if (kind === "powershell") return ["-NoProfile", "-Command", command]
@@ -93,13 +93,13 @@ const args = (shell: string, command: string, directory: string) => {
 }
 
 /** The arguments with which a shell runs one command line as it stands, without start files. */
-const plainArgs = (shell: string, command: string) => {
+function plainArgs(shell: string, command: string) {
   if (ps(shell)) return ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", command]
   return [toKind(shell) === "cmd" ? "/c" : "-c", command]
 }
 
 /** The shells of this machine. "/bin/bash" and "/usr/bin/bash" are often one file, which is listed once. */
-const list = (environment = process.env, register = "/etc/shells"): readonly ShellItem[] => {
+function list(environment = process.env, register = "/etc/shells"): readonly ShellItem[] {
   const found = new Map<string, ShellItem>()
   for (const shell of [...shells.keys(), preferred(undefined, environment), ...registered(register)]) {
     const path = which(full(shell, environment), environment)
@@ -110,7 +110,7 @@ const list = (environment = process.env, register = "/etc/shells"): readonly She
   return [...found.values()]
 }
 
-const fileOf = (path: string) => {
+function fileOf(path: string) {
   try {
     return realpathSync(path)
   } catch {
@@ -119,7 +119,7 @@ const fileOf = (path: string) => {
   }
 }
 
-const registered = (register: string) => {
+function registered(register: string) {
   try {
     return readFileSync(register, "utf8").match(/^\/\S+/gm) ?? []
   } catch {

@@ -87,20 +87,20 @@ export const applyPlan = Effect.fnUntraced(function* (
 })
 
 /** The folders that carrying out the plan will make. */
-export const missingFolders = async (worktree: string, { changes }: Plan) => {
+export async function missingFolders(worktree: string, { changes }: Plan) {
   const needed = [...new Set(changes.flatMap(({ status, path }) => (status === "added" ? foldersOf(path) : [])))]
   const found = await Promise.all(needed.map((folder) => lookAt(worktree, folder)))
   return needed.filter((_, index) => !found[index]?.isDirectory())
 }
 
-const removeIfEmpty = async (worktree: string, folders: readonly string[]) => {
+async function removeIfEmpty(worktree: string, folders: readonly string[]) {
   for (const folder of folders.toSorted((one, other) => other.length - one.length)) {
     // What the user has put there since keeps its folder.
     if (await isReachable(worktree, folder)) await rmdir(pathOf(worktree, folder)).catch(() => {})
   }
 }
 
-const batches = (changes: Plan["changes"]) => {
+function batches(changes: Plan["changes"]) {
   const all: Change[][] = []
   let bytes = Infinity
   for (const change of changes) {
@@ -115,12 +115,7 @@ const batches = (changes: Plan["changes"]) => {
 }
 
 /** The new content is written beside its place and moved there, so that a crash leaves one state or the other. */
-const putBack = async (
-  worktree: string,
-  { path, status, after }: Change,
-  content: Buffer,
-  mode: number | undefined
-) => {
+async function putBack(worktree: string, { path, status, after }: Change, content: Buffer, mode: number | undefined) {
   if (!(await isReachable(worktree, path))) return "blocked"
   const old = await lookAt(worktree, path)
   if (old === undefined) await mkdir(pathOf(worktree, dirname(path)), { recursive: true })
@@ -140,7 +135,7 @@ const putBack = async (
   }
 }
 
-const writeNew = async (path: string | Buffer, content: Buffer, mode: number, replaced: Stats | undefined) => {
+async function writeNew(path: string | Buffer, content: Buffer, mode: number, replaced: Stats | undefined) {
   await using file = await open(path, "wx", mode)
   await file.writeFile(content)
   // Memory sticks know neither owners nor permissions, and a foreign owner is not ours to give.
@@ -151,7 +146,7 @@ const writeNew = async (path: string | Buffer, content: Buffer, mode: number, re
   })
 }
 
-const changeMode = async (worktree: string, name: string, mode: number) => {
+async function changeMode(worktree: string, name: string, mode: number) {
   const found = (await isReachable(worktree, name)) ? await lookAt(worktree, name) : undefined
   if (found === undefined || !(name.endsWith("/") || found.isFile())) return
   await chmod(pathOf(worktree, name), found.isFile() ? withExecution(mode, (found.mode & 0o100) !== 0) : mode)
@@ -161,7 +156,7 @@ const changeMode = async (worktree: string, name: string, mode: number) => {
  * "论文.tex" is copied to "论文.edited-1.tex", or to the next number that is free. Given a folder, the copy goes to
  * "edited-1/论文.tex" in there, and the name is that of the new folder. One copy of a text is enough.
  */
-const copyAside = async (worktree: string, file: string, folder?: string) => {
+async function copyAside(worktree: string, file: string, folder?: string) {
   const { dir, name, ext } = parse(file)
   for (let number = 1; ; number++) {
     const place = join(folder ?? dir, folder === undefined ? `${name}.edited-${number}${ext}` : `edited-${number}`)
@@ -175,18 +170,18 @@ const copyAside = async (worktree: string, file: string, folder?: string) => {
   }
 }
 
-const haveSameContent = async (one: string | Buffer, other: string | Buffer) => {
+async function haveSameContent(one: string | Buffer, other: string | Buffer) {
   const [size, otherSize] = await Promise.all([one, other].map(async (path) => (await stat(path)).size))
   return size === otherSize && (await readFile(one)).equals(await readFile(other))
 }
 
 /** Never through a link, which may lead anywhere. */
-const isReachable = async (worktree: string, name: string) => {
+async function isReachable(worktree: string, name: string) {
   for (const folder of foldersOf(name)) if ((await lookAt(worktree, folder))?.isDirectory() === false) return false
   return true
 }
 
-const removeEmptyTree = async (worktree: string, folder: string): Promise<boolean> => {
+async function removeEmptyTree(worktree: string, folder: string): Promise<boolean> {
   for (const entry of await readdir(pathOf(worktree, folder), { withFileTypes: true, encoding: "buffer" })) {
     if (!entry.isDirectory() || !(await removeEmptyTree(worktree, `${folder}/${decodeName(entry.name)}`))) return false
   }

@@ -8,7 +8,7 @@ export type Fingerprint = readonly (string | number)[]
 const budgetMs = 20
 
 /** Nothing when the folder is too large or too slow, or so freshly changed that the next change might look the same. */
-export const takeFingerprint = (directory: string, isSkipped: (path: string) => boolean): Fingerprint | undefined => {
+export function takeFingerprint(directory: string, isSkipped: (path: string) => boolean): Fingerprint | undefined {
   const deadline = performance.now() + budgetMs
   const now = Date.now()
   const facts: (string | number)[] = []

@@ -38,7 +38,7 @@ export const dropFormerStates = Effect.fnUntraced(function* (
   }).pipe(locked)
 })
 
-const largeStates = async (objects: string) => {
+async function largeStates(objects: string) {
   const states: State[] = []
   // There are none where the first snapshot has failed.
   for (const folder of await readdir(objects).catch(() => [])) {

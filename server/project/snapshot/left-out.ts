@@ -33,7 +33,7 @@ export const stampsOf = (worktree: string, names: readonly string[]) =>
   })
 
 /** Git names a folder without any indexed file as a whole, but a file that is put into it later is new all the same. */
-const expand = async (worktree: string, names: readonly string[]): Promise<LeftOut> => {
+async function expand(worktree: string, names: readonly string[]): Promise<LeftOut> {
   const files = new Set(names.filter((name) => !name.endsWith("/")))
   const folders = new Set<string>()
   const unknown = new Set<string>()

@@ -21,7 +21,7 @@ interface Stored {
 }
 
 /** Looks at the names that git has found changed, and gives the modes of all. Needs the store's lock. */
-export const updateModes = async ({ worktree, gitDirectory }: Repository, changed: readonly string[]) => {
+export async function updateModes({ worktree, gitDirectory }: Repository, changed: readonly string[]) {
   const file = join(gitDirectory, "modes.json")
   const text = await readFile(file, "utf8").catch(() => "")
   const stored = parse(text)
@@ -47,14 +47,14 @@ export const updateModes = async ({ worktree, gitDirectory }: Repository, change
 const modeOf = ({ mode }: Stats) => (hasModes ? mode & 0o7777 : usualMode)
 
 /** What a patch has to remember so that its files, and the folders that they need, get their permissions back. */
-export const modesBefore = (names: readonly string[], before: Modes, after: Modes) => {
+export function modesBefore(names: readonly string[], before: Modes, after: Modes) {
   const entries = withFolders(names).flatMap((name) =>
     before.has(name) || (after.has(name) && !name.endsWith("/")) ? [[name, before.get(name) ?? usualMode] as const] : []
   )
   return entries.length === 0 ? {} : { modes: Object.fromEntries(entries) }
 }
 
-export const withExecution = (mode: number, isExecutable: boolean) => {
+export function withExecution(mode: number, isExecutable: boolean) {
   if (isExecutable === ((mode & 0o100) !== 0)) return mode
   return isExecutable ? mode | ((mode & 0o444) >> 2) : mode & ~0o111
 }
@@ -63,7 +63,7 @@ const withFolders = (names: readonly string[]) =>
   names.flatMap((name) => [name, ...foldersOf(name).map((folder) => `${folder}/`)])
 
 /** A power cut can leave the file empty. */
-const parse = (text: string): Stored => {
+function parse(text: string): Stored {
   try {
     return JSON.parse(text)
   } catch {

@@ -69,7 +69,7 @@ const isFolder = ({ before, after }: Change) => before.mode === folderMode || af
  * After `mv results.log results.txt` the new name is the only copy of a file that no snapshot holds. So when something
  * left out is gone, a new name with an old content is not ours to delete.
  */
-const movedFromOutside = async (worktree: string, before: Capture, after: Capture, added: readonly string[]) => {
+async function movedFromOutside(worktree: string, before: Capture, after: Capture, added: readonly string[]) {
   if (added.length === 0) return new Set<string>()
   const look = (name: string) => lookAt(worktree, name)
   const { files, unknown } = before.leftOut

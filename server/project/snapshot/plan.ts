@@ -33,7 +33,7 @@ export interface Plan {
 }
 
 /** The snapshot that each file returns to: that of the first patch that lists it. */
-export const targetsOf = (store: Store, patches: readonly Patch[]) => {
+export function targetsOf(store: Store, patches: readonly Patch[]) {
   const targets = new Map<string, string>()
   for (const { hash, files } of patches) {
     for (const name of namesIn(store, files)) if (!targets.has(name)) targets.set(name, hash)
@@ -88,7 +88,7 @@ export const planRevert = Effect.fnUntraced(function* (
 })
 
 /** A file that an earlier patch holds goes back, however large it has become. */
-const tooLarge = (patches: readonly Patch[]) => {
+function tooLarge(patches: readonly Patch[]) {
   const held = new Set<string>()
   const found = new Set<string>()
   for (const { files, large = [] } of patches) {

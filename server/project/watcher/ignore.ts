@@ -18,7 +18,7 @@ const folders = words(`
   node_modules bower_components .pnpm-store vendor .npm dist build out .next target bin obj .git .svn .hg .vscode .idea
   .turbo .output desktop .sst .cache .webkit-cache __pycache__ .pytest_cache mypy_cache .history .gradle`)
 
-const protectedPaths = (platform: NodeJS.Platform): readonly string[] => {
+function protectedPaths(platform: NodeJS.Platform): readonly string[] {
   const inHome = (names: readonly string[], folder = "") => names.map((name) => join(Path.home, folder, name))
   if (platform === "win32") return inHome(words("AppData Downloads Desktop Documents Pictures Music Videos OneDrive"))
   if (platform !== "darwin") return []

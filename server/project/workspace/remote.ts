@@ -30,7 +30,7 @@ const reach = (request: (signal: AbortSignal) => Promise<Response>) =>
     Effect.timeoutOrElse({ duration: patience, orElse: () => Effect.fail(unreachable("it does not answer")) })
   )
 
-const unreachable = (cause: unknown) => {
+function unreachable(cause: unknown) {
   const reason = cause instanceof Error && cause.cause !== undefined ? cause.cause : cause
   return new Error(`The server of the workspace can't be reached: ${errorMessage(reason)}`, { cause })
 }

@@ -5,7 +5,7 @@ import { generateID } from "#common/identifier.ts"
 import type { ConnectionStatus } from "#common/workspace.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
-export const makeStatuses = () => {
+export function makeStatuses() {
   const statuses = new Map<string, ConnectionStatus["status"]>()
   return {
     of: (workspaceID: string) => statuses.get(workspaceID),

@@ -80,7 +80,7 @@ const decodeProvider = Schema.decodeUnknownOption(FeedProvider)
 const decodeModel = Schema.decodeUnknownOption(FeedModel)
 
 /** Keeps every record that makes sense. */
-export const readFeed = (json: string): Feed => {
+export function readFeed(json: string): Feed {
   const feed: unknown = JSON.parse(json)
   if (!isRecord(feed)) throw new Error("The model catalogue is no JSON object")
   return collect(feed, (value) =>
@@ -107,7 +107,7 @@ export const fromCataloxProvider = (provider: FeedProvider): ProviderInfo => ({
   )
 })
 
-export const fromCataloxModel = (provider: Omit<FeedProvider, "models">, model: FeedModel): ProviderModel => {
+export function fromCataloxModel(provider: Omit<FeedProvider, "models">, model: FeedModel): ProviderModel {
   const record = withoutVariants(provider, model)
   return { ...record, variants: reasoningVariants(model.reasoning_options, record) ?? variants(record) }
 }
@@ -141,7 +141,7 @@ const withoutVariants = (provider: Omit<FeedProvider, "models">, model: FeedMode
 })
 
 /** This gateway passes these makers' own protocols through. */
-const cloudflareGatewayNpm = (providerID: string, modelID: string) => {
+function cloudflareGatewayNpm(providerID: string, modelID: string) {
   if (providerID !== "cloudflare-ai-gateway") return undefined
   if (modelID.startsWith("openai/")) return Package.openai.npm
   return modelID.startsWith("anthropic/") ? Package.anthropic.npm : undefined

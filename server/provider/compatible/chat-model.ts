@@ -37,7 +37,7 @@ const commonModel = (id: string, endpoint: Endpoint, options: LanguageModelV4Cal
   })
 
 /** Unknown settings go to the server as they stand, so those of the Responses protocol have to stay behind. */
-const commonOptions = ({ providerOptions, ...options }: LanguageModelV4CallOptions): LanguageModelV4CallOptions => {
+function commonOptions({ providerOptions, ...options }: LanguageModelV4CallOptions): LanguageModelV4CallOptions {
   const settings = Object.entries(providerOptions?.["copilot"] ?? {}).filter(([name]) => !responsesOnly.has(name))
   return { ...options, prompt: [], tools: [], providerOptions: { copilot: Object.fromEntries(settings) } }
 }
@@ -47,14 +47,14 @@ const responsesOnly = new Set(["store", "include", "reasoningSummary", "promptCa
 type Thinking = Partial<Record<"text" | "reasoningOpaque", string>>
 
 /** `reply` is as the server sent it: nothing in it has been checked. */
-const thinkingIn = (reply: any, member: "message" | "delta"): Thinking => {
+function thinkingIn(reply: any, member: "message" | "delta"): Thinking {
   const { reasoning_text: text, reasoning_opaque: reasoningOpaque } = reply?.choices?.[0]?.[member] ?? {}
   return { ...(isText(text) && { text }), ...(isText(reasoningOpaque) && { reasoningOpaque }) }
 }
 
 const isText = (value: unknown): value is string => typeof value === "string" && value !== ""
 
-const withThinking = (said: readonly LanguageModelV4Content[], { text, reasoningOpaque }: Thinking) => {
+function withThinking(said: readonly LanguageModelV4Content[], { text, reasoningOpaque }: Thinking) {
   const content: LanguageModelV4Content[] = text === undefined ? [...said] : [{ type: "reasoning", text }, ...said]
   if (reasoningOpaque === undefined) return content
   const [first = { type: "reasoning", text: "" }, ...rest] = content
@@ -62,7 +62,7 @@ const withThinking = (said: readonly LanguageModelV4Content[], { text, reasoning
 }
 
 /** The token comes with the last thought, or with whatever follows it. It is filed with the first part that ends. */
-const streamThinking = () => {
+function streamThinking() {
   const id = "reasoning-text"
   let isThinking = false
   let reasoningOpaque: string | undefined

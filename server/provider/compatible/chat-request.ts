@@ -34,12 +34,12 @@ export const chatMessages = (prompt: LanguageModelV4Prompt): readonly object[] =
   })
 
 /** What was filed with an answer has places of its own, or none. */
-const extraFields = ({ providerOptions }: { readonly providerOptions?: SharedV4ProviderOptions }) => {
+function extraFields({ providerOptions }: { readonly providerOptions?: SharedV4ProviderOptions }) {
   const { reasoningOpaque: _, thoughtSignature: _signature, ...fields } = providerOptions?.["copilot"] ?? {}
   return fields
 }
 
-const asked = (parts: Content<"user">) => {
+function asked(parts: Content<"user">) {
   const [first] = parts
   if (parts.length === 1 && first?.type === "text") return { content: first.text, ...extraFields(first) }
   return {
@@ -52,7 +52,7 @@ const asked = (parts: Content<"user">) => {
   }
 }
 
-const imageURL = ({ mediaType, data: file }: LanguageModelV4FilePart) => {
+function imageURL({ mediaType, data: file }: LanguageModelV4FilePart) {
   if (!/^image(\/|$)/.test(mediaType)) throw unsupported(`file part media type ${mediaType}`)
   if (file.type === "url") return file.url.href
   if (file.type !== "data") throw unsupported(`file part data type ${file.type}`)
@@ -62,7 +62,7 @@ const imageURL = ({ mediaType, data: file }: LanguageModelV4FilePart) => {
 
 const unsupported = (functionality: string) => new UnsupportedFunctionalityError({ functionality })
 
-const answered = (parts: Content<"assistant">) => {
+function answered(parts: Content<"assistant">) {
   const text = parts.map((part) => (part.type === "text" ? part.text : "")).join("")
   const thought = parts.filter((part) => part.type === "reasoning").findLast(({ text }) => text !== "")
   const opaque = parts.map((part) => part.providerOptions?.["copilot"]?.["reasoningOpaque"]).find(Boolean)
@@ -82,12 +82,12 @@ const answered = (parts: Content<"assistant">) => {
   }
 }
 
-const resultText = (output: LanguageModelV4ToolResultOutput) => {
+function resultText(output: LanguageModelV4ToolResultOutput) {
   if (output.type === "text" || output.type === "error-text") return output.value
   return output.type === "execution-denied" ? (output.reason ?? "Tool execution denied.") : JSON.stringify(output.value)
 }
 
-export const chatTools = ({ tools = [], toolChoice }: Pick<LanguageModelV4CallOptions, "tools" | "toolChoice">) => {
+export function chatTools({ tools = [], toolChoice }: Pick<LanguageModelV4CallOptions, "tools" | "toolChoice">) {
   const warnings = tools
     .filter(({ type }) => type !== "function")
     .map(({ type }): SharedV4Warning => ({ type: "unsupported", feature: `tool type: ${type}` }))
@@ -104,7 +104,7 @@ export const chatTools = ({ tools = [], toolChoice }: Pick<LanguageModelV4CallOp
   }
 }
 
-const choiceOf = (choice: LanguageModelV4ToolChoice) => {
+function choiceOf(choice: LanguageModelV4ToolChoice) {
   if (choice.type === "tool") return { type: "function", function: { name: choice.toolName } }
   if (!["auto", "none", "required"].includes(choice.type)) throw unsupported(`tool choice type: ${choice.type}`)
   return choice.type

@@ -31,7 +31,7 @@ export const responsesModel = (id: string, endpoint: Endpoint): Calls => ({
   }
 })
 
-const getResponsesModelConfig = (id: string) => {
+function getResponsesModelConfig(id: string) {
   const isReasoningModel = /^(o|gpt-5(?!-chat)|codex-|computer-use)/.test(id)
   return {
     isReasoningModel,
@@ -42,7 +42,7 @@ const getResponsesModelConfig = (id: string) => {
   }
 }
 
-const prepare = (id: string, endpoint: Endpoint, options: LanguageModelV4CallOptions) => {
+function prepare(id: string, endpoint: Endpoint, options: LanguageModelV4CallOptions) {
   const traits = getResponsesModelConfig(id)
   const { serviceTier, ...given } = options.providerOptions?.["copilot"] ?? {}
   const isRefused =
@@ -74,7 +74,7 @@ const withTier =
     send(url, { ...init, body: JSON.stringify({ ...JSON.parse(`${init?.body}`), service_tier: tier }) })
 
 /** What we file under "copilot", the toolkit's model files under "openai". */
-const asTheirs = ({ content, ...message }: LanguageModelV4Message) => {
+function asTheirs({ content, ...message }: LanguageModelV4Message) {
   const refiled = <T extends { readonly providerOptions?: SharedV4ProviderOptions }>(told: T): T => {
     const openai = told.providerOptions?.["copilot"]
     return openai === undefined ? told : { ...told, providerOptions: { openai } }
@@ -85,7 +85,7 @@ const asTheirs = ({ content, ...message }: LanguageModelV4Message) => {
   } as LanguageModelV4Message
 }
 
-const asOurs = <T extends object>(said: T): T => {
+function asOurs<T extends object>(said: T): T {
   const copilot = (said as { readonly providerMetadata?: SharedV4ProviderOptions }).providerMetadata?.["openai"]
   return copilot === undefined ? said : { ...said, providerMetadata: { copilot } }
 }

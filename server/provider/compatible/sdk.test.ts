@@ -15,7 +15,7 @@ const prompt: LanguageModelV4CallOptions["prompt"] = [
   { role: "system", content: "Be short." },
   { role: "user", content: [{ type: "text", text: "你好" }] }
 ]
-const stream = async (model: LanguageModelV4, options: Partial<LanguageModelV4CallOptions> = {}): Promise<any[]> => {
+async function stream(model: LanguageModelV4, options: Partial<LanguageModelV4CallOptions> = {}): Promise<any[]> {
   const parts = []
   for await (const part of (await model.doStream({ prompt, ...options })).stream) parts.push(part)
   return parts

@@ -16,7 +16,7 @@ export interface Settings {
   readonly fetch?: typeof fetch
 }
 
-export const createOpenaiCompatible = (settings: Settings = {}) => {
+export function createOpenaiCompatible(settings: Settings = {}) {
   const { name = "openai-compatible", baseURL = "https://api.openai.com/v1" } = settings
   const address = baseURL.replace(/\/$/, "")
   if (address === "") throw new Error("baseURL is required")

@@ -34,7 +34,7 @@ const accountVariables = [
 ]
 
 /** One chain for all requests: it keeps credentials until they expire. */
-const credentialChain = (profile: string | undefined) => {
+function credentialChain(profile: string | undefined) {
   const open = async () =>
     (await import("@aws-sdk/credential-provider-node")).defaultProvider(profile === undefined ? {} : { profile })
   let chain: ReturnType<typeof open> | undefined
@@ -50,7 +50,7 @@ const prefixes: readonly (readonly [prefix: string, regions: RegExp, models: Reg
   ["apac.", /^ap-/, /claude|nova-(lite|micro|pro)/]
 ]
 
-export const inferenceProfile = (id: string, region: string) => {
+export function inferenceProfile(id: string, region: string) {
   if (/^(arn:|(global|us|eu|jp|apac|au)\.)/.test(id)) return id
   const [prefix = ""] = prefixes.find(([, regions, models]) => regions.test(region) && models.test(id)) ?? []
   return prefix + id

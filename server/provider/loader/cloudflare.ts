@@ -43,7 +43,7 @@ const noToken =
 
 type Gateway = Readonly<Record<"accountId" | "gateway" | "apiKey", string>>
 
-const routed = async (gateway: Gateway, id: string, options: JsonRecord): Promise<LanguageModelV4> => {
+async function routed(gateway: Gateway, id: string, options: JsonRecord): Promise<LanguageModelV4> {
   const inner = await innerModel(id, gateway)
   if (inner === undefined) {
     const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible")
@@ -71,7 +71,7 @@ const routed = async (gateway: Gateway, id: string, options: JsonRecord): Promis
 }
 
 /** Makes the model whose requests the gateway passes on; nothing for those that Cloudflare's own API serves. */
-const innerModel = async (id: string, { apiKey }: Gateway): Promise<(() => LanguageModelV4) | undefined> => {
+async function innerModel(id: string, { apiKey }: Gateway): Promise<(() => LanguageModelV4) | undefined> {
   const name = id.slice(id.indexOf("/") + 1)
   if (id.startsWith("openai/")) {
     const { createOpenAI } = await import("ai-gateway-provider/providers/openai")

@@ -81,7 +81,7 @@ const insisting =
   }
 
 /** The package keeps the callbacks in the model, so sessions that shared one would run each other's tools. */
-const workflowModel = (make: () => GitLabWorkflowLanguageModel): WorkflowModel => {
+function workflowModel(make: () => GitLabWorkflowLanguageModel): WorkflowModel {
   const ofSession = new Map<string, GitLabWorkflowLanguageModel>()
   return {
     ...upToDate(make()),

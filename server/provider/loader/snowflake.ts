@@ -41,7 +41,7 @@ const mended =
     return new Response(response.body.pipeThrough(withRoles()), response)
   }
 
-const renamed = (body: string) => {
+function renamed(body: string) {
   const request = parseJson(body)
   if (!isRecord(request) || !("max_tokens" in request)) return body
   const { max_tokens, ...rest } = request
@@ -49,13 +49,13 @@ const renamed = (body: string) => {
 }
 
 /** A model that has nothing more to say is reported as a bad request. */
-const saysComplete = async (response: Response) => {
+async function saysComplete(response: Response) {
   const told = parseJson(await response.clone().text())
   return isRecord(told) && /conversation complete/i.test(`${told["message"] ?? told["error"]}`)
 }
 
 /** In the form that was asked for: who waits for a stream takes anything else for a broken answer. */
-const emptyAnswer = (body: string) => {
+function emptyAnswer(body: string) {
   const request = parseJson(body)
   const said = { content: "", role: "assistant" }
   if (!isRecord(request) || request["stream"] !== true) {

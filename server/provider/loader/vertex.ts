@@ -35,7 +35,7 @@ export const vertex: Loader = ({ options, environment }) => {
   }
 }
 
-const googleVertexEndpoint = (location: string) => {
+function googleVertexEndpoint(location: string) {
   if (location === "global") return "aiplatform.googleapis.com"
   return isMultiRegion(location) ? `aiplatform.${location}.rep.googleapis.com` : `${location}-aiplatform.googleapis.com`
 }

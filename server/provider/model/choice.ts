@@ -48,7 +48,7 @@ export const defaultModelIDs = (providers: Readonly<Record<string, ProviderInfo>
 const smallFamilies = "claude-haiku gemini-flash-lite gemini-flash gpt-nano gpt-mini glm-flash qwen-flash".split(" ")
 
 /** A provider's model for side work such as titles. */
-export const smallModel = ({ id, models, options }: ProviderInfo): ProviderModel | undefined => {
+export function smallModel({ id, models, options }: ProviderInfo): ProviderModel | undefined {
   // There, only the models that the customer has deployed can be called.
   if (id === "azure" || id === "azure-cognitive-services") return undefined
   const newestFirst = Object.values(models).toSorted(
@@ -62,24 +62,24 @@ export const smallModel = ({ id, models, options }: ProviderInfo): ProviderModel
   return undefined
 }
 
-const smallFamiliesOf = (providerID: string) => {
+function smallFamiliesOf(providerID: string) {
   if (providerID.startsWith("kestrune")) return ["gpt-nano"]
   return providerID.startsWith("github-copilot") ? ["gpt-mini", ...smallFamilies] : smallFamilies
 }
 
 /** The first word of a Bedrock model's id can say where it may be called from. */
-const reachableFrom = (region: string, models: readonly ProviderModel[]) => {
+function reachableFrom(region: string, models: readonly ProviderModel[]) {
   const placeOf = ({ id }: ProviderModel) => /^(global|us|eu)\./.exec(id)?.[1]
   const places = ["global", region.split("-")[0], undefined]
   return places.flatMap((place) => models.filter((model) => placeOf(model) === place))[0]
 }
 
 /** At most three models that a misspelt name may stand for. */
-export const modelSuggestions = (
+export function modelSuggestions(
   provider: ProviderInfo | undefined,
   requested: string,
   enableExperimentalModels: boolean
-): readonly string[] => {
+): readonly string[] {
   const candidates = Object.values(provider?.models ?? {})
     .filter(({ status }) => status !== "deprecated" && (status !== "alpha" || enableExperimentalModels))
     .map(({ id }) => id)
@@ -106,7 +106,7 @@ export const fuzzyMatches = (names: readonly string[], requested: string): reado
     .map(({ name }) => name)
 
 /** How many other letters stand between those asked for. */
-const spreadOf = (name: string, letters: string) => {
+function spreadOf(name: string, letters: string) {
   let spread = 0
   let end = -1
   for (const letter of letters) {

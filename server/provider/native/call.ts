@@ -25,7 +25,7 @@ type NativeAnswer =
  * Nothing is sent before the stream is read, and ending it closes the connection. It fails as the toolkit's does, so
  * that whoever retries or compacts knows one kind of failure.
  */
-export const stream = (call: NativeCall): NativeAnswer => {
+export function stream(call: NativeCall): NativeAnswer {
   const { provider, llmClient } = call
   const status = statusWithFetch(call, fetchOverride(provider.options))
   if (status.type === "unsupported") return status
@@ -39,7 +39,7 @@ export const stream = (call: NativeCall): NativeAnswer => {
   return { ...status, stream: events }
 }
 
-const requestOf = (call: NativeCall, apiKey: string): LLMRequest => {
+function requestOf(call: NativeCall, apiKey: string): LLMRequest {
   const { access, provider, generation, providerOptions } = call
   const withoutUsage = provider.options["includeUsage"] === false && { openaiCompatible: { includeUsage: false } }
   const asked = request({

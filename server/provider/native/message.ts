@@ -15,7 +15,7 @@ export const nativeMessage = ({ role, content, providerOptions }: ModelMessage):
     ...(providerOptions !== undefined && { native: { providerOptions } })
   })
 
-const nativePart = (part: Part): ContentPart => {
+function nativePart(part: Part): ContentPart {
   if (typeof part !== "object" || part === null) throw refusal("only supports object content parts")
   switch (part.type) {
     case "text":
@@ -51,13 +51,13 @@ const marksOf = ({ providerOptions, providerExecuted }: Marks) => ({
   ...(providerExecuted !== undefined && { providerExecuted })
 })
 
-const mediaOf = ({ mediaType = "application/octet-stream", data: given }: Pick<FilePart, "mediaType" | "data">) => {
+function mediaOf({ mediaType = "application/octet-stream", data: given }: Pick<FilePart, "mediaType" | "data">) {
   const data = isRecord(given) && given["type"] === "data" ? given["data"] : given
   if (typeof data === "string" || data instanceof Uint8Array) return { mediaType, data }
   throw refusal("only supports file parts with string or Uint8Array data")
 }
 
-const resultOf = (output: Output): ToolResultValue => {
+function resultOf(output: Output): ToolResultValue {
   if (typeof output !== "object" || output === null) return { type: "json", value: output }
   if (output.type === "text") return { type: "text", value: output.value }
   if (output.type === "error-text") return { type: "error", value: output.value }
@@ -66,7 +66,7 @@ const resultOf = (output: Output): ToolResultValue => {
   return { type: "json", value: "value" in output ? output.value : output }
 }
 
-const shown = (item: Extract<Output, { type: "content" }>["value"][number]): ToolContent => {
+function shown(item: Extract<Output, { type: "content" }>["value"][number]): ToolContent {
   if (item.type === "text") return { type: "text", text: item.text }
   if (item.type !== "file") throw refusal(`does not support ${item.type} content parts`)
   const { mediaType, data } = mediaOf(item)

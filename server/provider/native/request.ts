@@ -32,7 +32,7 @@ interface NativeRequestInput extends Sampling, Pick<RequestInput, "tools" | "too
 }
 
 /** Throws for content or a package that our client has no words for. */
-export const request = (input: NativeRequestInput): LLMRequest => {
+export function request(input: NativeRequestInput): LLMRequest {
   const { system = [], messages, tools, toolChoice, providerOptions } = input
   const { temperature, topP, topK, maxOutputTokens: maxTokens } = input
   const instructions = messages.filter((message) => message.role === "system").map(({ content }) => content)
@@ -57,7 +57,7 @@ const facades = new Map<string, Facade<FacadeSettings, unknown>>([
   [Package.openrouter.npm, openRouter]
 ])
 
-const nativeModel = ({ model, apiKey, ...given }: NativeRequestInput): Model => {
+function nativeModel({ model, apiKey, ...given }: NativeRequestInput): Model {
   const { providerID, api, limit } = model
   const facade = facades.get(api.npm)
   if (facade === undefined) throw new Error(`Native LLM request adapter does not support provider package ${api.npm}`)

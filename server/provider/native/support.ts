@@ -16,10 +16,10 @@ export type NativeStatus =
   | { readonly type: "unsupported"; readonly reason: string }
 
 /** `fetch` is the provider's own way of sending, which alone can add an OAuth token. */
-export const statusWithFetch = (
+export function statusWithFetch(
   { model, provider, auth }: NativeTarget,
   fetch: typeof globalThis.fetch | undefined
-): NativeStatus => {
+): NativeStatus {
   if (!/^(openai$|anthropic$|kestrune)/.test(model.providerID)) {
     return unsupported("provider is not openai, kestrune, or anthropic")
   }

@@ -15,10 +15,7 @@ import { withConfigured } from "#server/provider/variant/variant.ts"
 
 type Entry = NonNullable<ConfigInfo["provider"]>[string]
 
-export const configuredProvider = (
-  known: FeedProvider,
-  { models = {}, options = {}, ...entry }: Entry
-): ProviderInfo => {
+export function configuredProvider(known: FeedProvider, { models = {}, options = {}, ...entry }: Entry): ProviderInfo {
   const record = { ...known, ...entry, id: known.id }
   const provider = fromCataloxProvider(record)
   const configured = Object.entries(models).map(([id, given]) => {

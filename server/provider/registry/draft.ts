@@ -32,7 +32,7 @@ export const isEnabled = ({ enabled_providers: enabled, disabled_providers: disa
   enabled?.includes(id) !== false && disabled?.includes(id) !== true
 
 /** A provider's record before anybody has said more: that of the catalogue, or an empty one for a plugin's own. */
-export const knownProvider = ({ feed, hooks }: Sources, id: string) => {
+export function knownProvider({ feed, hooks }: Sources, id: string) {
   if (Object.hasOwn(feed, id)) return feed[id]
   const isOfPlugin = hooks.some(({ provider, auth }) => provider?.id === id || auth?.provider === id)
   return isOfPlugin ? { id, name: id, models: {} } : undefined
@@ -41,12 +41,7 @@ export const knownProvider = ({ feed, hooks }: Sources, id: string) => {
 type Patch = Partial<Pick<ProviderInfo, "source" | "key" | "options">>
 
 /** Opens a provider, or changes an open one. A patch for one that nobody knows, or that is switched off, is ignored. */
-export const mergeProvider = (
-  { providers }: Draft,
-  sources: Sources,
-  id: string,
-  { options = {}, ...patch }: Patch
-) => {
+export function mergeProvider({ providers }: Draft, sources: Sources, id: string, { options = {}, ...patch }: Patch) {
   const known = knownProvider(sources, id)
   const record = providers.get(id) ?? (known && isEnabled(sources.config, id) && fromCataloxProvider(known))
   if (!record) return

@@ -10,11 +10,11 @@ export interface Access {
   readonly headers: Readonly<Record<string, string>>
 }
 
-export const accessTo = (
+export function accessTo(
   { key, options }: ProviderInfo,
   { api, headers }: ProviderModel,
   variable: (name: string) => string | undefined
-): Access => {
+): Access {
   const baseURL = fillIn(`${options["baseURL"] || api.url}`, variable).trim()
   // "{env:NAME}" of a variable that is not set leaves an empty text.
   const apiKey = options["apiKey"] || key
@@ -30,7 +30,7 @@ const fillIn = (url: string, variable: (name: string) => string | undefined) =>
   url.replace(/\$\{(\w+)\}/g, (placeholder, name: string) => variable(name) ?? placeholder)
 
 /** The setting with which no request could leave, and what is wrong with it. */
-export const slipIn = (provider: ProviderInfo, model: ProviderModel, { baseURL, apiKey = "", headers }: Access) => {
+export function slipIn(provider: ProviderInfo, model: ProviderModel, { baseURL, apiKey = "", headers }: Access) {
   if (baseURL === undefined && isServedBy(model, "compatible")) return { setting: "baseURL", fault: "is missing" }
   // A plugin that sends the requests itself has its own idea of addresses and keys.
   if (fetchOverride(provider.options) !== undefined) return undefined
@@ -44,7 +44,7 @@ export const slipIn = (provider: ProviderInfo, model: ProviderModel, { baseURL, 
   return header === undefined ? undefined : { setting: `headers.${header}`, fault }
 }
 
-const faultOf = (address: string) => {
+function faultOf(address: string) {
   if (!/^https?:\/\/[^/]/i.test(address)) return 'has to begin with "https://" or "http://"'
   const url = URL.parse(address)
   if (url === null) return "is no address: look for blanks and full-width characters"

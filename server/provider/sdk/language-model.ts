@@ -25,7 +25,7 @@ interface Target {
 }
 
 /** Models with the same settings share one client. `named` are the packages that may be installed or read from disk. */
-export const languageModels = (npm: Npm["Service"], named: ReadonlySet<string>) => {
+export function languageModels(npm: Npm["Service"], named: ReadonlySet<string>) {
   const clients = new Map<string, SDK>()
 
   const resolveSDK = Effect.fnUntraced(function* (target: Target) {
@@ -57,7 +57,7 @@ export const languageModels = (npm: Npm["Service"], named: ReadonlySet<string>) 
   }
 }
 
-const optionsOf = ({ provider, model, access, findings }: Target): JsonRecord => {
+function optionsOf({ provider, model, access, findings }: Target): JsonRecord {
   const { apiKey: _, baseURL: _address, ...given } = provider.options
   const isNamed = hasTrait(model, "named")
   const options = {

@@ -10,7 +10,7 @@ import type {
 } from "@ai-sdk/provider"
 import type { PackageModel } from "#server/provider/sdk/sdk.ts"
 
-export const upToDate = (model: PackageModel): LanguageModelV4 => {
+export function upToDate(model: PackageModel): LanguageModelV4 {
   if (model.specificationVersion === "v4") return model
   const { specificationVersion, provider, modelId, supportedUrls } = model
   if (specificationVersion !== "v3") throw new Error(`The model interface "${specificationVersion}" is not supported`)
@@ -28,7 +28,7 @@ export const upToDate = (model: PackageModel): LanguageModelV4 => {
 const olderCall = (options: LanguageModelV4CallOptions) =>
   ({ ...options, prompt: options.prompt.map(olderMessage) }) as LanguageModelV3CallOptions
 
-const olderMessage = (message: LanguageModelV4Message) => {
+function olderMessage(message: LanguageModelV4Message) {
   if (message.role === "system") return message
   const content = message.content.map((part) => {
     if (part.type === "file") return { ...part, data: contentOf(part.data) }
@@ -37,7 +37,7 @@ const olderMessage = (message: LanguageModelV4Message) => {
   return { ...message, content }
 }
 
-const olderOutput = (output: LanguageModelV4ToolResultOutput) => {
+function olderOutput(output: LanguageModelV4ToolResultOutput) {
   if (output.type !== "content") return output
   const value = output.value.map((item) => {
     if (item.type !== "file") return item
@@ -53,7 +53,7 @@ const olderOutput = (output: LanguageModelV4ToolResultOutput) => {
   return { ...output, value }
 }
 
-const contentOf = (file: SharedV4FileData) => {
+function contentOf(file: SharedV4FileData) {
   if (file.type === "data") return file.data
   if (file.type === "url") return file.url
   if (file.type === "text") return Buffer.from(file.text)

@@ -52,7 +52,7 @@ const inParts = (message: ModelMessage) =>
     : message) as LanguageModelV4Message
 
 /** The toolkit keeps the provider's words as they stand, and providers repeat the key or header that they refuse. */
-const withoutKeys = (error: unknown, { apiKey = "", headers }: Access) => {
+function withoutKeys(error: unknown, { apiKey = "", headers }: Access) {
   if (!APICallError.isInstance(error)) return error
   const mask = (text: string) => maskSecrets(text, { url: error.url, headers: { ...headers, apiKey } })
   const responseBody = error.responseBody && mask(error.responseBody)

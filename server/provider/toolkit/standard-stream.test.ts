@@ -15,7 +15,7 @@ type Maker = (settings: { baseURL: string; apiKey: string; fetch: typeof fetch }
 const compatible: Maker = (settings) => createOpenAICompatible({ name: "lab", ...settings })
 
 /** What the toolkit makes of an answer: its words, its calls, and how it ends. */
-const hear = async (chunks: readonly (object | "[DONE]")[], make = compatible, body?: ReadableStream) => {
+async function hear(chunks: readonly (object | "[DONE]")[], make = compatible, body?: ReadableStream) {
   const text = chunks.map((chunk) => `data: ${chunk === "[DONE]" ? chunk : JSON.stringify(chunk)}\n\n`).join("")
   const response = new Response(body ?? text, { headers: { "content-type": "text/plain" } })
   const sdk = make({ baseURL: "http://lab/v1", apiKey: "k", fetch: withStandardEvents(async () => response) })

@@ -12,7 +12,7 @@ interface Standard {
   readonly join: (earlier: JsonRecord, later: JsonRecord) => JsonRecord | undefined
 }
 
-const standardAt = (url: string): Standard | undefined => {
+function standardAt(url: string): Standard | undefined {
   const { pathname = "" } = URL.parse(url) ?? {}
   if (pathname.endsWith("/chat/completions")) return { read: standardChunks(), join: joinChunks }
   return pathname.endsWith("/messages") ? { read: standardEvent, join: joinDeltas } : undefined
@@ -32,7 +32,7 @@ export const withStandardEvents =
 /** What a server may take to close an answer that is over. The packages wait for it. */
 const closingMs = 250
 
-const standardised = ({ read, join }: Standard) => {
+function standardised({ read, join }: Standard) {
   let told = ""
   /** The last event that has arrived. The next words may join it: a package works as long on a word as on a page. */
   let held: JsonRecord | undefined

@@ -12,7 +12,7 @@ import { scratchFolder } from "#test/scratch.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
 const compatible = "@ai-sdk/openai-compatible"
-const toolkitModel = (npm: string, api: object = {}, fields: object = {}) => {
+function toolkitModel(npm: string, api: object = {}, fields: object = {}) {
   const own = { id: "m-2", type: "aisdk" as const, package: npm, ...api }
   return { ...modelWith("m", fields), api: own }
 }

@@ -84,7 +84,7 @@ function make() {
 
 const refuse = (message: string) => Effect.fail(new Error(message))
 
-const hookList = <Event>() => {
+function hookList<Event>() {
   let hooks: readonly ToolkitHook<Event>[] = []
   const add: AddHook<Event> = (hook) =>
     Effect.gen(function* () {
@@ -106,7 +106,7 @@ const hookList = <Event>() => {
 type ToolkitApi = Extract<ModelV2["api"], { readonly type: "aisdk" }>
 
 /** The settings of a model's provider package. What goes into the body counts as one: the package will put it there. */
-export const prepareOptions = ({ providerID, request }: ModelV2, api: ToolkitApi): Record<string, unknown> => {
+export function prepareOptions({ providerID, request }: ModelV2, api: ToolkitApi): Record<string, unknown> {
   const { chunkTimeout, fetch, ...settings } = {
     name: providerID,
     ...api.settings,

@@ -116,7 +116,7 @@ const newestFirst = (entries: Iterable<Entry>) =>
     .flatMap(({ provider, models }) => [...models.values()].map((model) => projected(provider, model)))
     .toSorted((one, other) => other.time.released - one.time.released)
 
-const isAvailable = (provider: ProviderV2, integrations: ReadonlyMap<string, IntegrationInfo>) => {
+function isAvailable(provider: ProviderV2, integrations: ReadonlyMap<string, IntegrationInfo>) {
   const { id, integrationID, disabled } = provider
   if (disabled === true) return false
   if (hasOwnKey(provider)) return true

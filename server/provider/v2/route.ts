@@ -32,7 +32,7 @@ export class UnsupportedApiError extends Schema.TaggedError<UnsupportedApiError>
 }
 
 /** Without a variant, or with "default", it is the one that the model names itself, if any. */
-export const withVariant = (model: ModelV2, variant = "default"): Effect.Effect<ModelV2, VariantUnavailableError> => {
+export function withVariant(model: ModelV2, variant = "default"): Effect.Effect<ModelV2, VariantUnavailableError> {
   const { request, variants, providerID, id: modelID } = model
   const id = variant === "default" ? request.variant : variant
   const chosen = variants.find((known) => known.id === id)
@@ -43,10 +43,10 @@ export const withVariant = (model: ModelV2, variant = "default"): Effect.Effect<
 }
 
 /** The variant has been applied before. */
-export const fromCatalogModel = (
+export function fromCatalogModel(
   model: ModelV2,
   credential?: CredentialValue
-): Effect.Effect<Model, UnsupportedApiError> => {
+): Effect.Effect<Model, UnsupportedApiError> {
   const { api, providerID, id: modelID } = model
   const facade = facadeOf(model)
   if (facade === undefined) {
@@ -60,7 +60,7 @@ export const fromCatalogModel = (
 
 export const isSupported = (model: ModelV2) => facadeOf(model) !== undefined
 
-const facadeOf = ({ api }: ModelV2): Facade<FacadeSettings, unknown> | undefined => {
+function facadeOf({ api }: ModelV2): Facade<FacadeSettings, unknown> | undefined {
   if (api.type !== "aisdk") return undefined
   if (api.package === Package.openai.npm) return openAI
   if (api.package === Package.anthropic.npm) return anthropic
@@ -71,7 +71,7 @@ const facadeOf = ({ api }: ModelV2): Facade<FacadeSettings, unknown> | undefined
 export const fetchFor = (model: ModelV2) => limitedFetch(settingsOf(model) as Parameters<typeof limitedFetch>[0])
 
 /** What every request to the model carries. */
-const defaultsOf = (model: ModelV2): FacadeSettings => {
+function defaultsOf(model: ModelV2): FacadeSettings {
   const { providerID, api, request, limit } = model
   const { headers, includeUsage } = settingsOf(model)
   return {

@@ -15,7 +15,7 @@ interface Words {
   readonly toggle?: (isOn: boolean) => JsonRecord
 }
 
-export const wordsOf = (target: Target): Words => {
+export function wordsOf(target: Target): Words {
   const { dialect } = packageOf(target)
   return dialect === undefined ? {} : dialects[dialect]
 }
@@ -32,14 +32,14 @@ const googleEffort = (thinkingLevel: string) => ({ thinkingConfig: { includeThou
 const googleBudget = (thinkingBudget: number) => ({ thinkingConfig: { includeThoughts: true, thinkingBudget } })
 const anthropicBudget = (budgetTokens: number) => ({ thinking: { type: "enabled", budgetTokens } })
 
-const anthropicEffort = (effort: string, target: Target) => {
+function anthropicEffort(effort: string, target: Target) {
   const { id } = target.api
   if (anthropicOpus45(id)) return { ...anthropicBudget(opus45Budget(target)), effort }
   if (isKimiFamily(target)) return { thinking: adaptive, effort }
   return anthropicAdaptiveEfforts(id) === undefined ? { effort } : { thinking: adaptiveOf(id), effort }
 }
 
-const bedrockEffort = (maxReasoningEffort: string, target: Target) => {
+function bedrockEffort(maxReasoningEffort: string, target: Target) {
   const { id } = target.api
   const config = (thinking: JsonRecord) => ({ reasoningConfig: { ...thinking, maxReasoningEffort } })
   if (anthropicAdaptiveEfforts(id) !== undefined) return config(adaptiveOf(id))

@@ -23,7 +23,7 @@ const GPT5_VERSION_RE = /(?:^|\/)gpt-5[.-](\d{1,3})(?:[.-]|$)/
 const GPT5_PRO_RE = /(?:^|\/)gpt-5[.-]?pro(?:[.-]|$)/
 const GPT5_VERSIONED_PRO_RE = /(?:^|\/)gpt-5[.-]\d+[.-]pro(?:[.-]|$)/
 
-export const openaiReasoningEfforts = (name: string, releaseDate: string): Efforts => {
+export function openaiReasoningEfforts(name: string, releaseDate: string): Efforts {
   const id = name.toLowerCase()
   if (id.includes("deep-research")) return ["medium"]
   return (
@@ -40,7 +40,7 @@ export const openaiReasoningEfforts = (name: string, releaseDate: string): Effor
 export const openaiCompatibleReasoningEfforts = (id: string): Efforts => gpt5Efforts(id.toLowerCase()) ?? OPENAI_EFFORTS
 
 /** Nothing for the plain GPT-5 and for other families. */
-const gpt5Efforts = (id: string): Efforts | undefined => {
+function gpt5Efforts(id: string): Efforts | undefined {
   if (GPT5_PRO_RE.test(id)) return OPENAI_GPT5_PRO_EFFORTS
   if (!GPT5_FAMILY_RE.test(id)) return undefined
   const minor = Number(GPT5_VERSION_RE.exec(id)?.[1] ?? 0)
@@ -55,12 +55,12 @@ const gpt5Efforts = (id: string): Efforts | undefined => {
 }
 
 /** Nothing for the Claude models that only know a budget. */
-export const anthropicAdaptiveEfforts = (id: string): Efforts | undefined => {
+export function anthropicAdaptiveEfforts(id: string): Efforts | undefined {
   if (anthropicUsesModernAdaptiveThinking(id)) return [...WIDELY_SUPPORTED_EFFORTS, "xhigh", "max"]
   return /(opus|sonnet)-4[.-]6|4[.-]6-(opus|sonnet)/.test(id) ? [...WIDELY_SUPPORTED_EFFORTS, "max"] : undefined
 }
 
-export const googleThinkingLevelEfforts = (name: string): Efforts => {
+export function googleThinkingLevelEfforts(name: string): Efforts {
   const id = name.toLowerCase()
   if (id.includes("gemma")) return ["minimal", "high"]
   if (isLegacyGemini(id)) return ["low", "high"]

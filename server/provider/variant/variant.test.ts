@@ -3,7 +3,7 @@ import { type FeedModel, readFeed, fromCataloxProvider } from "#server/provider/
 import { Package, type PackageName } from "#server/provider/package.ts"
 
 /** By way of the feed, whose reader must not lose what a model declares. */
-const variantsOf = (name: PackageName, id: string, more: Partial<FeedModel> = {}) => {
+function variantsOf(name: PackageName, id: string, more: Partial<FeedModel> = {}) {
   const m = { id, name: id, reasoning: true, limit: { context: 200_000, output: 8192 }, ...more }
   const feed = readFeed(JSON.stringify({ p: { id: "p", name: "P", npm: Package[name].npm, models: { m } } }))
   return fromCataloxProvider(feed["p"]!).models["m"]!.variants

@@ -31,7 +31,7 @@ const ReasoningOption = Schema.Union([
 const isOption = Schema.is(ReasoningOption)
 
 /** Nothing where the catalogue does not say. A kind of option that is newer than this program is passed over. */
-export const reasoningVariants = (declared: readonly unknown[] | undefined, target: Target) => {
+export function reasoningVariants(declared: readonly unknown[] | undefined, target: Target) {
   if (declared === undefined) return undefined
   if (declared.length === 0) return {}
   const options = declared.filter(isOption)
@@ -51,7 +51,7 @@ export const reasoningVariants = (declared: readonly unknown[] | undefined, targ
 }
 
 /** What a model's name lets us expect, where nobody has declared anything. */
-export const variants = (target: Target): Variants => {
+export function variants(target: Target): Variants {
   if (!target.capabilities.reasoning) return {}
   const id = target.api.id.toLowerCase()
   const efforts = (names: Efforts) => effortVariants(target, names)
@@ -87,7 +87,7 @@ export const withConfigured = (own: Variants, configured: Variants = {}): Varian
 const effortVariants = (target: Target, efforts: Efforts) =>
   expressed(efforts.map((effort) => [effort, wordsOf(target).effort?.(effort, target)]))
 
-const budgetVariants = (target: Target, { min = 0, max = Infinity }: { min?: number; max?: number }) => {
+function budgetVariants(target: Target, { min = 0, max = Infinity }: { min?: number; max?: number }) {
   const maximum = Math.min(max, target.limit.output - 1, OUTPUT_TOKEN_MAX - 1)
   if (maximum <= 0) return {}
   return namedBudgets(target, Math.min(Math.max(min, Math.floor((maximum + 1) / 2)), maximum), maximum)
@@ -96,7 +96,7 @@ const budgetVariants = (target: Target, { min = 0, max = Infinity }: { min?: num
 const namedBudgets = (target: Target, high: number, max: number) =>
   expressed(Object.entries({ high, max }).map(([name, tokens]) => [name, wordsOf(target).budget?.(tokens, target)]))
 
-const reasoningToggle = (target: Target): Variants => {
+function reasoningToggle(target: Target): Variants {
   const { toggle } = wordsOf(target)
   return toggle === undefined ? {} : { none: toggle(false), high: toggle(true) }
 }

@@ -10,13 +10,13 @@ import { Path } from "#server/runtime/global.ts"
 
 const newFile = () => join(mkdtempSync(join(Path.tmp, "database-")), "kestrune.db")
 
-const fileOf = (content: string) => {
+function fileOf(content: string) {
   const file = newFile()
   writeFileSync(file, content)
   return file
 }
 
-const fileWith = (statements: string) => {
+function fileWith(statements: string) {
   const file = newFile()
   const database = new DatabaseSync(file)
   database.exec(statements)

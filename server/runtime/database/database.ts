@@ -76,13 +76,13 @@ const open = Effect.fnUntraced(
     )
 )
 
-const makeFile = (file: string) => {
+function makeFile(file: string) {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
   closeSync(openSync(file, "a", 0o600))
 }
 
 /** It holds conversations and keys; older versions left it readable. */
-const closeToOthers = (file: string) => {
+function closeToOthers(file: string) {
   if (!hasModes) return
   for (const name of [file, `${file}-wal`, `${file}-shm`]) if (existsSync(name)) chmodSync(name, 0o600)
   if (dirname(file) === Path.data) chmodSync(Path.data, 0o700)

@@ -4,7 +4,7 @@ import { isAbsolute, join } from "node:path"
  * Where the server keeps its database. `chosen` is the user's own wish, relative to the data folder. Without one, the
  * released channels share a file and every other channel has its own.
  */
-export const databasePath = (dataFolder: string, channel: string, isShared: boolean, chosen?: string) => {
+export function databasePath(dataFolder: string, channel: string, isShared: boolean, chosen?: string) {
   if (chosen) return chosen === ":memory:" || isAbsolute(chosen) ? chosen : join(dataFolder, chosen)
   if (isShared || ["latest", "beta", "prod"].includes(channel)) return join(dataFolder, "kestrune.db")
   return join(dataFolder, `kestrune-${channel.replace(/[^A-Za-z0-9._-]/g, "-")}.db`)

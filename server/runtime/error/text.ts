@@ -4,7 +4,7 @@ const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === "object" && value !== null
 
 /** One readable text, never empty. */
-export const errorMessage = (error: unknown): string => {
+export function errorMessage(error: unknown): string {
   if (!isRecord(error)) return String(error) || unknownError
   const { name, message, data } = error
   // A named error has its name for a message, and says the rest in its data.
@@ -15,7 +15,7 @@ export const errorMessage = (error: unknown): string => {
 }
 
 /** Errors of files and of the database tell what was tried. Why it failed, such as a full disk, stands in their cause. */
-const withReason = (text: string, error: Readonly<Record<string, unknown>>) => {
+function withReason(text: string, error: Readonly<Record<string, unknown>>) {
   if (!(error instanceof Error) || !["PlatformError", "SqlError"].includes(String(error["_tag"]))) return text
   const [reason = ""] = innermost(error).message.split(", ")
   return text.includes(reason) ? text : `${text}: ${reason}`
@@ -27,7 +27,7 @@ export const innermost = (error: Error): Error => (error.cause instanceof Error 
 const unknownError = "unknown error"
 
 /** The fullest text: a stack, or JSON. */
-const errorFormat = (error: unknown): string => {
+function errorFormat(error: unknown): string {
   if (error instanceof Error) return error.stack ?? `${error.name}: ${error.message}`
   if (!isRecord(error)) return String(error)
   try {
@@ -42,7 +42,7 @@ const errorFormat = (error: unknown): string => {
 }
 
 /** A flat record, for a log or a message to another process. */
-export const errorData = (error: unknown): Readonly<Record<string, string | number | boolean>> => {
+export function errorData(error: unknown): Readonly<Record<string, string | number | boolean>> {
   const [message, formatted] = [errorMessage(error), errorFormat(error)]
   if (error instanceof Error) {
     const { name: type, stack, cause } = error
@@ -60,7 +60,7 @@ export const errorData = (error: unknown): Readonly<Record<string, string | numb
   return { ...Object.fromEntries(fields), type, message, formatted }
 }
 
-const flat = (value: unknown) => {
+function flat(value: unknown) {
   if (typeof value === "number" || typeof value === "boolean") return value
   if (value instanceof Error) return value.message
   return isRecord(value) ? (ownText(value) ?? noText) : String(value)
@@ -68,7 +68,7 @@ const flat = (value: unknown) => {
 
 const noText = "[object Object]"
 
-const ownText = (record: object) => {
+function ownText(record: object) {
   try {
     return [String(record)].find((text) => text !== "" && text !== noText)
   } catch {

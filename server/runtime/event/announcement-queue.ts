@@ -26,7 +26,7 @@ export const whileLocked = {
  * place in the queue while it still holds the connection, and returns when its work is done. Only a transaction that is
  * itself such work does not wait, since its turn comes after the present one.
  */
-export const inCommitOrder = (client: SqlClient.SqlClient): SqlClient.SqlClient => {
+export function inCommitOrder(client: SqlClient.SqlClient): SqlClient.SqlClient {
   const { withTransaction, afterCommit, transactionService } = client
   const queue: Turn[] = []
 

@@ -13,9 +13,9 @@ export class InvalidDurableEvent extends Schema.TaggedError<InvalidDurableEvent>
 }) {}
 
 /** One definition for each type: of several durable ones the newest. */
-export const latest = <Definition extends EventDefinition>(
+export function latest<Definition extends EventDefinition>(
   definitions: Iterable<Definition>
-): ReadonlyMap<string, Definition> => {
+): ReadonlyMap<string, Definition> {
   const newest = new Map<string, Definition>()
   for (const definition of definitions) {
     const { type, durable: { version } = {} } = definition
@@ -30,9 +30,9 @@ export const latest = <Definition extends EventDefinition>(
 }
 
 /** Every version of every durable event, by its versioned type. */
-const durable = <Definition extends EventDefinition>(
+function durable<Definition extends EventDefinition>(
   definitions: Iterable<Definition>
-): ReadonlyMap<string, Definition & DurableDefinition> => {
+): ReadonlyMap<string, Definition & DurableDefinition> {
   const versions = new Map<string, Definition & DurableDefinition>()
   for (const definition of definitions) {
     if (!isDurable(definition)) continue
@@ -53,11 +53,11 @@ const known = new Map<string, DurableDefinition>(durable(Object.values(Event)))
 export const durableEvents: ReadonlyMap<string, DurableDefinition> = known
 
 /** The second runtime brings its events along when it is loaded. */
-export const addDurableEvents = (events: typeof SessionEvent) => {
+export function addDurableEvents(events: typeof SessionEvent) {
   for (const [type, definition] of durable(Object.values(events))) known.set(type, definition)
 }
 
-export const definitionOf = (type: string): DurableDefinition => {
+export function definitionOf(type: string): DurableDefinition {
   const definition = durableEvents.get(type)
   if (definition === undefined) {
     throw new InvalidDurableEvent({ type, message: `Unknown durable event type ${type}` })
@@ -73,7 +73,7 @@ interface Codec {
 }
 
 /** Data that its schema refuses is a defect. */
-export const codecOf = (definition: EventDefinition): Codec => {
+export function codecOf(definition: EventDefinition): Codec {
   let codec = codecs.get(definition)
   if (codec === undefined) {
     const json = Schema.toCodecJson(definition.data as Schema.Codec<unknown>)

@@ -37,7 +37,7 @@ const readAggregate = Effect.fn("EventV2.readAggregate")(function* (
   return { events, hasMore: rows.length > limit }
 }, Effect.orDie)
 
-const decodeSerializedEvent = ({ id, aggregateID, seq, type, data }: SerializedEvent): PublishedEvent => {
+function decodeSerializedEvent({ id, aggregateID, seq, type, data }: SerializedEvent): PublishedEvent {
   const definition = definitionOf(type)
   const { version } = definition.durable
   return { id, type: definition.type, durable: { aggregateID, seq, version }, data: codecOf(definition).decode(data) }
@@ -47,11 +47,11 @@ const decodeSerializedEvent = ({ id, aggregateID, seq, type, data }: SerializedE
 const pageLength = 500
 
 /** The events after a number: those that are there, and the new ones at each of the `signals`. */
-export const followAggregate = (
+export function followAggregate(
   db: SqlClient.SqlClient,
   { aggregateID, after = -1 }: Pick<Page, "aggregateID" | "after">,
   signals: Stream.Stream<unknown>
-): Stream.Stream<PublishedEvent> => {
+): Stream.Stream<PublishedEvent> {
   const newEvents = Stream.paginate(undefined, () =>
     Effect.map(
       readAggregate(db, { aggregateID, after, limit: pageLength, manifest: durableEvents }),

@@ -10,7 +10,7 @@ export class SubscriberOverflow extends Schema.TaggedError<SubscriberOverflow>()
 type Accepts<Item> = (item: Item) => boolean
 type Open<Item, E> = Effect.Effect<Stream.Stream<Item, E>, never, Scope.Scope>
 
-export const makeSubscriptions = <Item>() => {
+export function makeSubscriptions<Item>() {
   const readers = new Set<{ readonly accepts: Accepts<Item>; readonly offer: (item: Item) => void; end: () => void }>()
 
   const open = <E>(

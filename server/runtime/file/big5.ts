@@ -1,7 +1,7 @@
 // Traditional Chinese as older programs in Taiwan and Hong Kong write it. The platform can only read it; this writes it.
 
 /** A text in Big5. A character that it lacks becomes a question mark. */
-export const encodeBig5 = (text: string): Buffer => {
+export function encodeBig5(text: string): Buffer {
   table ??= makeTable()
   const bytes: number[] = []
   for (const character of text) {
@@ -15,7 +15,7 @@ export const encodeBig5 = (text: string): Buffer => {
 let table: ReadonlyMap<string, number> | undefined
 
 /** Read off the platform's decoder: every pair of bytes, each in a line of its own. */
-const makeTable = () => {
+function makeTable() {
   const codes: number[] = []
   for (let lead = 0x81; lead <= 0xfe; lead++) {
     for (let trail = 0x40; trail <= 0xfe; trail++) if (trail < 0x7f || trail > 0xa0) codes.push((lead << 8) | trail)

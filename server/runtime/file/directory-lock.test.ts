@@ -52,7 +52,7 @@ it.live("a lock is kept over a sleep, after which its owner shows up late, and n
 )
 
 /** A lock whose owner was last seen so many seconds ago. */
-const foreignLock = (key: string, secondsAgo: number, files: readonly string[]) => {
+function foreignLock(key: string, secondsAgo: number, files: readonly string[]) {
   const folder = folderOf(key)
   mkdirSync(folder, { recursive: true })
   for (const name of files) writeFileSync(join(folder, name), "{}")

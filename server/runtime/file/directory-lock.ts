@@ -91,7 +91,7 @@ const acquire = Effect.fn("Flock.acquire")(function* (
 
 const folderOf = (key: string, { dir = join(Path.state, "locks") }: LockOptions) => join(dir, `${Hash.fast(key)}.lock`)
 
-const hold = (folder: string, token: string, staleMs: number) => {
+function hold(folder: string, token: string, staleMs: number) {
   const presence = showPresence(folder)
   const beat = () => utimes(join(folder, "heartbeat"), new Date(), new Date(), () => {})
   const heartbeat = setInterval(beat, Math.max(100, staleMs / 3)).unref()
@@ -111,7 +111,7 @@ const hold = (folder: string, token: string, staleMs: number) => {
 }
 
 /** Tells others on this computer that the owner lives, also when it has slept and its heartbeat is late. */
-const showPresence = (folder: string) => {
+function showPresence(folder: string) {
   try {
     return lockFile(join(folder, "owner"))
   } catch {
@@ -127,7 +127,7 @@ const attempt = <A>(work: () => A) =>
   })
 
 /** The token of the new owner; nothing when somebody else has the lock. */
-const claim = (folder: string) => {
+function claim(folder: string) {
   if (!makeFolder(folder)) return undefined
   const token = randomUUID()
   const owner = { token, pid: process.pid, hostname: hostname(), createdAt: new Date().toISOString() }
@@ -137,7 +137,7 @@ const claim = (folder: string) => {
 }
 
 /** A lock that cannot be finished, as on a full disk, is taken back: else everybody would wait until it is stale. */
-const createInLock = (folder: string, name: string, text: string) => {
+function createInLock(folder: string, name: string, text: string) {
   try {
     writeFileSync(join(folder, name), text, { flag: "wx" })
   } catch (cause) {
@@ -148,7 +148,7 @@ const createInLock = (folder: string, name: string, text: string) => {
 }
 
 /** One process at a time: a slower one would clear away the lock that the first one's successor has just taken. */
-const clearAbandoned = (folder: string, staleMs: number) => {
+function clearAbandoned(folder: string, staleMs: number) {
   const breaker = `${folder}.breaker`
   if (!makeFolder(breaker)) {
     if (isStale(staleMs, breaker)) removeFolder(breaker)
@@ -162,7 +162,7 @@ const clearAbandoned = (folder: string, staleMs: number) => {
 }
 
 /** Gives the folder that is left to delete. */
-const release = (folder: string, token: string) => {
+function release(folder: string, token: string) {
   assertOwner(folder, token)
   // Looked at again once nobody else can reach it, so that a successor's lock is never deleted.
   const aside = `${folder}.${token}`
@@ -176,13 +176,13 @@ const release = (folder: string, token: string) => {
   return aside
 }
 
-const assertOwner = (folder: string, token: string) => {
+function assertOwner(folder: string, token: string) {
   const owner = readOwner(folder)
   if (isRecord(owner) && owner["token"] === token) return
   throw new Error("Refusing to release: lock token mismatch (not the owner).")
 }
 
-const readOwner = (folder: string): unknown => {
+function readOwner(folder: string): unknown {
   try {
     return JSON.parse(readFileSync(join(folder, "meta.json"), "utf8"))
   } catch (cause) {
@@ -198,12 +198,12 @@ const isAbandoned = (folder: string, staleMs: number) =>
   isStale(staleMs, join(folder, "heartbeat"), join(folder, "meta.json"), folder) && !isLocked(join(folder, "owner"))
 
 /** Judged by the first of the files that is there. */
-const isStale = (staleMs: number, ...files: readonly string[]) => {
+function isStale(staleMs: number, ...files: readonly string[]) {
   const file = files.map((path) => statSync(path, { throwIfNoEntry: false })).find((stat) => stat !== undefined)
   return file !== undefined && Date.now() - file.mtimeMs > staleMs
 }
 
-const makeFolder = (folder: string) => {
+function makeFolder(folder: string) {
   try {
     mkdirSync(folder, { mode: 0o700 })
     return true

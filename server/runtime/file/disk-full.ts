@@ -4,7 +4,7 @@ import { dirname } from "node:path"
 import { Path } from "#server/runtime/global.ts"
 
 /** What to tell the user when that is the reason of a failure; nothing for any other. */
-export const diskFullMessage = (error: unknown): string | undefined => {
+export function diskFullMessage(error: unknown): string | undefined {
   if (!(error instanceof Error)) return undefined
   const { code, errcode, path } = error as NodeJS.ErrnoException & { readonly errcode?: number }
   if (errcode === sqliteFull) return message(Path.data)

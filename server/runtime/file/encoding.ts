@@ -16,7 +16,7 @@ export const readableText = (bytes: Uint8Array) => new TextDecoder(guessEncoding
 /** A whole file or its beginning. */
 export const guessEncoding = (bytes: Uint8Array): Encoding => guess(bytes).encoding
 
-export const guess = (bytes: Uint8Array): Guess => {
+export function guess(bytes: Uint8Array): Guess {
   const sniffer = makeSniffer()
   for (let at = 0; at < bytes.length; at += chunkSize) sniffer.add(bytes.subarray(at, at + chunkSize))
   return sniffer.guess()
@@ -26,7 +26,7 @@ export const guess = (bytes: Uint8Array): Guess => {
 const chunkSize = 64 * 1024
 
 /** Tells a file's encoding by its first two pieces that are more than ASCII; a long English beginning says nothing. */
-export const makeSniffer = () => {
+export function makeSniffer() {
   const evidence: Uint8Array[] = []
   const guess = () => judge(Buffer.concat(evidence))
   return {
@@ -38,7 +38,7 @@ export const makeSniffer = () => {
   }
 }
 
-const judge = (bytes: Buffer): Guess => {
+function judge(bytes: Buffer): Guess {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return { encoding: "utf-16le" }
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return { encoding: "utf-16be" }
   // The last character may be cut: `stream` holds it back.
@@ -52,7 +52,7 @@ const judge = (bytes: Buffer): Guess => {
 }
 
 /** Nearly every character of a text is a sign or one of the common characters, which stand together in each encoding. */
-const judgeChinese = (characters: readonly string[]): Guess => {
+function judgeChinese(characters: readonly string[]): Guess {
   const share = (common: RegExp) => characters.filter((bytes) => common.test(bytes)).length / characters.length
   const simplified = share(/^[\xA1-\xA3\xB0-\xD7][\xA1-\xFE]/)
   const traditional = share(/^[\xA1-\xC6][\x40-\x7E\xA1-\xFE]/)

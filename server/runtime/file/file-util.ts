@@ -158,7 +158,7 @@ const entryTypes: Partial<Record<FileSystem.File.Type, "file" | "directory" | "s
 }
 
 /** A folder and those above it, up to `stop` or the root of the disk. */
-export const foldersUp = (start: string, stop?: string) => {
+export function foldersUp(start: string, stop?: string) {
   const folders = [start]
   const isStop = (folder: string) => stop !== undefined && isSamePath(folder, stop)
   for (let folder = start; !isStop(folder) && dirname(folder) !== folder; folder = dirname(folder)) {

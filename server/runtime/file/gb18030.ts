@@ -1,7 +1,7 @@
 // Chinese text in its national encoding. The platform can only read it; this writes it.
 
 /** A text in GB18030. A character that it lacks becomes a question mark. */
-export const encodeGb18030 = (text: string): Buffer => {
+export function encodeGb18030(text: string): Buffer {
   table ??= makeTable()
   const bytes = Buffer.allocUnsafe(text.length * 4)
   let length = 0
@@ -16,7 +16,7 @@ export const encodeGb18030 = (text: string): Buffer => {
 }
 
 /** Writes a character of one, two or four bytes and gives the place behind it. */
-const write = (bytes: Buffer, code: number, at: number) => {
+function write(bytes: Buffer, code: number, at: number) {
   if (code > 0xffff) return bytes.writeUInt32BE(code, at)
   return code > 0xff ? bytes.writeUInt16BE(code, at) : bytes.writeUInt8(code, at)
 }
@@ -25,7 +25,7 @@ const write = (bytes: Buffer, code: number, at: number) => {
 let table: Uint32Array | undefined
 
 /** Read off the platform's decoder: all sequences of two and of four bytes, in their order, as one text. */
-const makeTable = () => {
+function makeTable() {
   const pairs: number[] = []
   for (let lead = 0x81; lead <= 0xfe; lead++) {
     for (let trail = 0x40; trail <= 0xfe; trail++) if (trail !== 0x7f) pairs.push((lead << 8) | trail)

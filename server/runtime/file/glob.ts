@@ -16,7 +16,7 @@ export interface GlobOptions {
 }
 
 /** The matching paths below `cwd`, sorted. A folder that can't be read counts as empty. */
-const scan = async (pattern: string, options: GlobOptions = {}): Promise<readonly string[]> => {
+async function scan(pattern: string, options: GlobOptions = {}): Promise<readonly string[]> {
   const { cwd = process.cwd(), absolute = false, dot = false, symlink = false, include = "file" } = options
   const whole = Pattern.make(pattern, { dot })
   const mayHoldMatches = folderTest(pattern, dot)
@@ -49,7 +49,7 @@ const match = (pattern: string, path: string) => Pattern.match(Pattern.make(patt
 export const Glob = { scan, match }
 
 /** Keeps "agent/*.md" from walking the "node_modules" beside it. */
-const folderTest = (pattern: string, dot: boolean) => {
+function folderTest(pattern: string, dot: boolean) {
   // Braces with a slash in them don't split into segments.
   if (/\{[^}]*\//.test(pattern)) return () => true
   const segments = pattern.split("/")

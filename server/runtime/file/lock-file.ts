@@ -3,7 +3,7 @@
 import { DatabaseSync } from "node:sqlite"
 
 /** Throws when another process holds it. The file stays when the lock is closed. */
-export const lockFile = (path: string) => {
+export function lockFile(path: string) {
   // Whoever looks whether it is locked holds it for a moment.
   const lock = new DatabaseSync(path, { timeout: 1000 })
   try {
@@ -15,7 +15,7 @@ export const lockFile = (path: string) => {
   }
 }
 
-export const isLocked = (path: string) => {
+export function isLocked(path: string) {
   try {
     using probe = new DatabaseSync(path, { readOnly: true })
     probe.exec("PRAGMA schema_version")

@@ -11,7 +11,7 @@ export const ATTACHMENT_MIMES = [...IMAGE_MIMES, PDF_MIME]
 /** No signature reaches further. */
 export const SIGNATURE_BYTES = 12
 
-export const sniffAttachmentMime = (bytes: Uint8Array, fallback: string) => {
+export function sniffAttachmentMime(bytes: Uint8Array, fallback: string) {
   const start = String.fromCharCode(...bytes.subarray(0, SIGNATURE_BYTES))
   return signatures.find(([signature]) => signature.test(start))?.[1] ?? fallback
 }

@@ -5,7 +5,7 @@ import { extname, posix, win32 } from "node:path"
 const rulesOf = (platform: NodeJS.Platform) => (platform === "win32" ? win32 : posix)
 
 /** Whether the path is the parent or lies below it. */
-export const contains = (parent: string, path: string, platform = process.platform) => {
+export function contains(parent: string, path: string, platform = process.platform) {
   const { isAbsolute, relative, sep } = rulesOf(platform)
   const way = relative(parent, path)
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way)
@@ -20,20 +20,20 @@ export const slashed = (path: string, platform = process.platform) =>
   platform === "win32" ? path.replaceAll("\\", "/") : path
 
 /** Turns "/c/papers", as shells from the Unix world write it on Windows, into "C:\papers"; any other text stays. */
-export const windowsPath = (text: string, platform = process.platform) => {
+export function windowsPath(text: string, platform = process.platform) {
   const drive = platform === "win32" ? /^\/(?:(?:cygdrive|mnt)\/)?([a-z]):?(?:\/|$)/i.exec(text) : null
   return drive === null ? text : normalizePath(`${drive[1]}:\\${text.slice(drive[0].length)}`, platform)
 }
 
 /** The one form of an absolute Windows path: backslashes, a large drive letter, and no prefix for long paths. */
-export const normalizePath = (path: string, platform = process.platform) => {
+export function normalizePath(path: string, platform = process.platform) {
   if (platform !== "win32") return path
   const plain = path.replace(/^\\\\\?\\(?:UNC(\\)|(?=[a-z]:))/i, (_, share = "") => share && "\\\\")
   return win32.resolve(plain).replace(/^[a-z]:/, (drive) => drive.toUpperCase())
 }
 
 /** The same for all that lies in a folder: "c:/papers/*". */
-export const normalizePathPattern = (pattern: string, platform = process.platform) => {
+export function normalizePathPattern(pattern: string, platform = process.platform) {
   if (platform !== "win32" || pattern === "*") return pattern
   const folder = /^(.*)[\\/]\*$/s.exec(pattern)?.[1]
   if (folder === undefined) return normalizePath(pattern, platform)
@@ -44,7 +44,7 @@ export const normalizePathPattern = (pattern: string, platform = process.platfor
  * The first name in a path that Windows can't give to a file. It takes some for devices, which swallow what is written,
  * and hides what stands behind a colon in another file; and what ends in a dot or a blank can't be opened any more.
  */
-export const impossibleName = (path: string, platform = process.platform) => {
+export function impossibleName(path: string, platform = process.platform) {
   if (platform !== "win32") return undefined
   const names = path.slice(win32.parse(path).root.length).split(/[\\/]/)
   return names.find((name) => !/^\.{0,2}$/.test(name) && (devices.test(name) || /[<>:"|?*\p{Cc}]|[. ]$/u.test(name)))

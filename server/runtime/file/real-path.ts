@@ -7,7 +7,7 @@ import { promisify } from "node:util"
 import { normalizePath } from "#server/runtime/file/path.ts"
 
 /** The path without links, in the letters that the disk has. Rejects when nothing is there. */
-export const realPath = async (path: string) => {
+export async function realPath(path: string) {
   // Only here do two spellings never name one folder.
   return process.platform === "linux" ? askSystem(path) : spelledByDisk(await promisify(followLinks)(path))
 }
@@ -20,7 +20,7 @@ export const spelledByDisk = async (followed: string) =>
  * Node leaves "c:\PAPERS" as it was typed. The system knows the letters, but also turns a network drive into the share
  * behind it, where cmd.exe can't work: the drive is kept then.
  */
-export const spelledAs = (followed: string, named: string, platform = process.platform) => {
+export function spelledAs(followed: string, named: string, platform = process.platform) {
   const { root } = (platform === "win32" ? win32 : posix).parse(followed)
   if (fold(named).startsWith(fold(root))) return named
   const typed = followed.slice(root.length)

@@ -22,7 +22,7 @@ const ownPrefix = `.kestrune-${process.pid.toString(16).padStart(8, "0")}${rando
 export const temporaryName = () => ownPrefix + randomUUID().slice(24)
 
 /** Whether the process that wrote a temporary file has died. Its number may have gone to another one since. */
-export const isAbandoned = (path: string, modifiedMs: number) => {
+export function isAbandoned(path: string, modifiedMs: number) {
   const name = basename(path)
   if (!isTemporary(name) || name.startsWith(ownPrefix)) return false
   const writer = Number.parseInt(name.slice(".kestrune-".length).slice(0, 8), 16)
@@ -72,13 +72,13 @@ const unusable = (path: string, name: string) =>
     cause: new Error(`Windows has no files of the name "${name}"`)
   })
 
-const moveIntoPlace = (
+function moveIntoPlace(
   fs: FileSystem.FileSystem,
   file: string,
   content: Uint8Array,
   old: FileInfo | undefined,
   mode: number | undefined
-): FileEffect<void> => {
+): FileEffect<void> {
   const temporary = join(dirname(file), temporaryName())
   return Effect.gen(function* () {
     yield* removeLeftovers(fs, dirname(file))
@@ -127,7 +127,7 @@ const sameOwner = (one: FileInfo, other: FileInfo) =>
   Option.getOrUndefined(one.gid) === Option.getOrUndefined(other.gid)
 
 /** Writes over the old text, which comes back when the new one doesn't fit. */
-const overwrite = (fs: FileSystem.FileSystem, path: string, content: Uint8Array): FileEffect<void> => {
+function overwrite(fs: FileSystem.FileSystem, path: string, content: Uint8Array): FileEffect<void> {
   const write = (bytes: Uint8Array) =>
     Effect.gen(function* () {
       const file = yield* fs.open(path, { flag: "r+" })
@@ -155,7 +155,7 @@ const linkTarget = (fs: FileSystem.FileSystem, path: string): FileEffect<string>
   )
 
 /** Names the file that was asked for instead of the temporary one, and adds what the system said. */
-const describe = (path: string, error: PlatformError.PlatformError) => {
+function describe(path: string, error: PlatformError.PlatformError) {
   const { reason, cause } = error
   if (reason._tag === "BadArgument") return error
   const description = cause instanceof Error ? cause.message.split(",")[0] : undefined

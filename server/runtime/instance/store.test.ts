@@ -11,7 +11,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { projectIn } from "#test/instance.ts"
 
 /** A store whose instances take a moment to open and to close, and write down both. */
-const makeStore = (check: Effect.Effect<void, Error> = Effect.void, ending = Effect.sleep("5 millis")) => {
+function makeStore(check: Effect.Effect<void, Error> = Effect.void, ending = Effect.sleep("5 millis")) {
   const diary: string[] = []
   const bootstrap = Layer.succeed(InstanceBootstrap, {
     locate: (directory) => Effect.succeed({ worktree: directory, project: projectIn(directory) }),

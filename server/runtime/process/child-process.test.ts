@@ -8,7 +8,7 @@ const sh = (script: string, options?: RunOptions) =>
   AppProcess.use(({ run }) => run(ChildProcess.make("/bin/sh", ["-c", script]), options)).pipe(
     Effect.provide(AppProcess.layer)
   )
-const isAlive = (pid: string) => {
+function isAlive(pid: string) {
   try {
     return process.kill(Number(pid), 0)
   } catch {

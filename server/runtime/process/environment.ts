@@ -19,7 +19,7 @@ const textOnWindows = { PYTHONIOENCODING: "utf-8" }
 export const readableGit = { GIT_CONFIG_PARAMETERS: "'core.quotepath=false'" }
 
 /** The environment of every program that the server starts: commands, terminals, outside tools, formatters. */
-export const commandEnvironment = (environment = process.env, platform = process.platform): NodeJS.ProcessEnv => {
+export function commandEnvironment(environment = process.env, platform = process.platform): NodeJS.ProcessEnv {
   const isWindows = platform === "win32"
   const kept = Object.fromEntries(
     Object.entries(environment)

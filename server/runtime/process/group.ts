@@ -6,7 +6,7 @@ import { hasGroups } from "#server/runtime/process/tree.ts"
 /** Starts a program in a process group of its own and without a terminal, where nothing can ask for a password. */
 export const startGroup = async (program: Program): Promise<Started> => (await start(program)) ?? directly(program)
 
-const directly = async ({ command, args, cwd, env, input }: Program): Promise<Started> => {
+async function directly({ command, args, cwd, env, input }: Program): Promise<Started> {
   const child = spawn(command, args, { cwd, env, detached: hasGroups, windowsHide: true })
   await once(child, "spawn")
   // A program that ends before it has read all says why in its exit code.

@@ -5,7 +5,7 @@ import { readableText } from "#server/runtime/file/encoding.ts"
  * Reads an error output to its end, as a full pipe would stop the program, and gives the last of it. What Windows itself
  * says there is in the system's old encoding.
  */
-export const lastWords = (output: Readable, maxBytes = 2000) => {
+export function lastWords(output: Readable, maxBytes = 2000) {
   let bytes = Buffer.alloc(0)
   output.on("data", (chunk: Buffer) => (bytes = Buffer.from(Buffer.concat([bytes, chunk]).subarray(-maxBytes))))
   // The first character may be cut.

@@ -61,7 +61,7 @@ class RunFailedError extends Error {
   }
 }
 
-const spawn = ([program, ...args]: Command, options: SpawnOptions = {}): Child => {
+function spawn([program, ...args]: Command, options: SpawnOptions = {}): Child {
   const { cwd, shell, env, stdin = "ignore", stdout = "ignore", stderr = "ignore", abort } = options
   if (program === undefined) throw new Error("Command is required")
   abort?.throwIfAborted()
@@ -98,7 +98,7 @@ const spawn = ([program, ...args]: Command, options: SpawnOptions = {}): Child =
 }
 
 /** Fails with `RunFailedError` when the exit code is not 0. */
-const run = async (command: Command, { nothrow = false, input, ...options }: RunOptions = {}): Promise<RunResult> => {
+async function run(command: Command, { nothrow = false, input, ...options }: RunOptions = {}): Promise<RunResult> {
   const child = spawn(command, { ...options, ...(input && { stdin: "pipe" }), stdout: "pipe", stderr: "pipe" })
   if (input) child.stdin?.end(input)
   const result = await Promise.all([child.exited, buffer(child.stdout!), buffer(child.stderr!)]).then(
@@ -112,13 +112,13 @@ const run = async (command: Command, { nothrow = false, input, ...options }: Run
   return result
 }
 
-const text = async (command: Command, options?: RunOptions) => {
+async function text(command: Command, options?: RunOptions) {
   const result = await run(command, options)
   return { ...result, text: result.stdout.toString() }
 }
 
 /** Asks the child to end, and doesn't wait. On Windows, nobody can be asked. */
-const stop = async (child: ChildProcess) => {
+async function stop(child: ChildProcess) {
   const { pid, exitCode, signalCode } = child
   if (exitCode !== null || signalCode !== null) return
   if (hasGroups || pid === undefined || !(await killTreeOnWindows(pid))) child.kill()

@@ -54,7 +54,7 @@ let isUsable = process.platform === "linux"
 let latest: Promise<Shell | undefined> = Promise.resolve(undefined)
 
 /** Starts the shell that starts the others. */
-export const prepareShells = () => {
+export function prepareShells() {
   const bash = isUsable && parent === undefined ? which("bash") : undefined
   if (bash === undefined) return
   // Each shell ends when its input does, so also after a crash of the server.
@@ -73,7 +73,7 @@ export const prepareShells = () => {
 /** Undefined where there is no bash that can do it, or when the first shell has been killed; there will be another. */
 export const launchShell = () => (latest = latest.then(launch, launch))
 
-const launch = async () => {
+async function launch() {
   prepareShells()
   if (parent === undefined) return undefined
   const { pid, send, nextLine, keepAlive, end } = parent
@@ -90,7 +90,7 @@ const launch = async () => {
   return undefined
 }
 
-const shellAt = (pid: number, input: Socket, output: Socket): Shell => {
+function shellAt(pid: number, input: Socket, output: Socket): Shell {
   input.on("error", () => {}).unref()
   const lines = createInterface(output)[Symbol.asyncIterator]()
   return {
@@ -109,7 +109,7 @@ const pipes = {
 } as const
 
 /** The other ends of what a ready shell has open for the next program. Undefined when it has been killed. */
-export const openPipes = <Name extends keyof typeof pipes>(pid: number, names: readonly Name[]) => {
+export function openPipes<Name extends keyof typeof pipes>(pid: number, names: readonly Name[]) {
   const opened: Partial<Record<Name, Socket>> = {}
   try {
     for (const name of names) {

@@ -21,7 +21,7 @@ export const withStarters =
       })
     )
 
-const plainProgram = ({ command, args, options }: ChildProcess.StandardCommand): Program | undefined => {
+function plainProgram({ command, args, options }: ChildProcess.StandardCommand): Program | undefined {
   const { cwd = ".", env = process.env, stdin, forceKillAfter, ...others } = options
   const isPlain = stdin === "ignore" && Object.keys(others).length === 0
   return isPlain && args.every(Predicate.isString) && isText(env) ? { command, args, cwd, env } : undefined

@@ -28,7 +28,7 @@ const maxIdle = 4
 const idle: Shell[] = []
 
 /** Nothing when the program is unusual or bound to fail: started in the usual way, it gets the usual errors. */
-export const start = async (program: Program): Promise<Started | undefined> => {
+export async function start(program: Program): Promise<Started | undefined> {
   const line = process.platform === "linux" ? lineFor(program) : undefined
   if (line === undefined || !(await isDirectory(program.cwd))) return undefined
   const starter = idle.pop() ?? (await launch())
@@ -59,7 +59,7 @@ export const start = async (program: Program): Promise<Started | undefined> => {
 const lost = () => new Error("The process that started the program has been killed")
 
 /** Nothing for what bash would not hand on exactly: variables of its own, odd names, and its two marker bytes. */
-const lineFor = ({ command, args, cwd, env, input }: Program) => {
+function lineFor({ command, args, cwd, env, input }: Program) {
   const path = command.indexOf(sep) > 0 ? undefined : which(command, env)
   const names = Object.keys(env).filter((name) => env[name] !== undefined)
   if (path === undefined || names.some((name) => !/^[A-Za-z_]\w*$/.test(name) || ownVariables.test(name)))
@@ -87,12 +87,12 @@ const ownVariables =
 
 const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`
 
-const launch = async () => {
+async function launch() {
   const starter = await launchShell()
   return (await starter?.nextLine()) === "ready" ? starter : undefined
 }
 
-const rest = async (starter: Shell) => {
+async function rest(starter: Shell) {
   if ((await starter.nextLine()) !== "ready" || idle.length >= maxIdle) return starter.end()
   starter.keepAlive(false)
   idle.push(starter)

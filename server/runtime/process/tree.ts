@@ -13,7 +13,7 @@ export const hasGroups = process.platform !== "win32"
  * The children of a process, their children, and so on. Ask before it ends: orphans belong to nobody. On Windows none are
  * told, as their list would take a second; whoever ends the process there ends them too.
  */
-export const descendants = async (pid: number): Promise<readonly number[]> => {
+export async function descendants(pid: number): Promise<readonly number[]> {
   if (!hasGroups) return []
   const all = (await processes()).filter(({ pid }) => !disowned.has(pid))
   const children = Map.groupBy(all, ({ parent }) => parent)
@@ -26,7 +26,7 @@ export const descendants = async (pid: number): Promise<readonly number[]> => {
 const disowned = new Set<number>()
 
 /** The child is the user's from now on, as her browser is: it and what it starts outlive the server. */
-export const disown = (child: ChildProcess) => {
+export function disown(child: ChildProcess) {
   const { pid } = child
   child.unref()
   if (pid === undefined) return
@@ -38,7 +38,7 @@ export const disown = (child: ChildProcess) => {
  * Ends a process, its group if it leads one, and its descendants: after the grace time by force, and at the latest when
  * the server ends. Returns when they are gone or have been killed.
  */
-export const endTree = async (pid: number, { signal = "SIGTERM", graceMs = 1000 }: EndOptions = {}) => {
+export async function endTree(pid: number, { signal = "SIGTERM", graceMs = 1000 }: EndOptions = {}) {
   if (!hasGroups) return void ((await killTreeOnWindows(pid)) || send(pid, signal))
   const targets = [-pid, pid, ...(await descendants(pid))]
   const release = killAtExit(...targets)
@@ -61,13 +61,13 @@ process.once("exit", () => {
 })
 
 /** These don't outlive the server, unless the returned function is called first. A negative number is a group. */
-export const killAtExit = (...targets: readonly number[]) => {
+export function killAtExit(...targets: readonly number[]) {
   doomed.add(targets)
   return () => void doomed.delete(targets)
 }
 
 /** Whether a process of that number exists, whoever owns it. */
-export const isAlive = (pid: number) => {
+export function isAlive(pid: number) {
   try {
     return process.kill(pid, 0)
   } catch (error) {
@@ -76,13 +76,13 @@ export const isAlive = (pid: number) => {
 }
 
 /** Signals a program that leads a group, with all that is in it. */
-export const signalGroup = (pid: number, signal: NodeJS.Signals) => {
+export function signalGroup(pid: number, signal: NodeJS.Signals) {
   if (!hasGroups) void killTreeOnWindows(pid)
   else if (!send(-pid, signal)) send(pid, signal)
 }
 
 /** Signals a process or, by its negative number, a group. False when that has ended. */
-export const send = (target: number, signal: NodeJS.Signals | 0) => {
+export function send(target: number, signal: NodeJS.Signals | 0) {
   try {
     return process.kill(target, signal)
   } catch {
@@ -90,13 +90,13 @@ export const send = (target: number, signal: NodeJS.Signals | 0) => {
   }
 }
 
-const processes = async (): Promise<readonly { pid: number; parent: number; session?: number }[]> => {
+async function processes(): Promise<readonly { pid: number; parent: number; session?: number }[]> {
   if (process.platform === "linux") return readdirSync("/proc").flatMap(fromProc)
   const { stdout } = await promisify(execFile)("ps", ["-A", "-o", "pid=,ppid="]).catch(() => ({ stdout: "" }))
   return [...stdout.matchAll(/(\d+)\s+(\d+)/g)].map(([, pid, parent]) => ({ pid: Number(pid), parent: Number(parent) }))
 }
 
-const fromProc = (name: string) => {
+function fromProc(name: string) {
   if (!/^\d+$/.test(name)) return []
   try {
     // The program's name, in brackets, may hold anything; state, parent, group and session follow it.

@@ -12,7 +12,7 @@ export const firstProgram = (paths: readonly string[]) =>
   paths.flatMap((path) => candidates(path, process.env)).find((path) => existsSync(path))
 
 /** All places where it may be, the first before the others. Windows leaves the end of its name open. */
-export const candidates = (command: string, environment: NodeJS.ProcessEnv, platform = process.platform) => {
+export function candidates(command: string, environment: NodeJS.ProcessEnv, platform = process.platform) {
   const isWindows = platform === "win32"
   const { delimiter, isAbsolute, join } = isWindows ? win32 : posix
   const folders = (environment["PATH"] ?? environment["Path"] ?? "")
@@ -28,7 +28,7 @@ export const candidates = (command: string, environment: NodeJS.ProcessEnv, plat
   return paths.flatMap((path) => (isWhole ? [path] : endings.filter(Boolean).map((ending) => path + ending)))
 }
 
-const isProgram = (path: string) => {
+function isProgram(path: string) {
   try {
     // A program from the Windows store is a link that can only be started.
     if (process.platform === "win32") return !lstatSync(path).isDirectory()

@@ -3,7 +3,7 @@ import { Deferred, Effect, Exit, Fiber, Scope } from "effect"
 import { afterBatch, batch, State } from "#server/runtime/registry/state.ts"
 
 /** A registry of texts that counts how often it was built. */
-const registry = (finalize: (texts: string[]) => Effect.Effect<void> = () => Effect.void) => {
+function registry(finalize: (texts: string[]) => Effect.Effect<void> = () => Effect.void) {
   let builds = 0
   const state = State.create({
     initial: (): string[] => [],

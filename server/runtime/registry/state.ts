@@ -37,7 +37,7 @@ interface Contribution<Draft> {
   failure?: Cause.Cause<never> | undefined
 }
 
-const create = <Value, Draft>({ initial, draft, finalize, announce }: Options<Value, Draft>): State<Value, Draft> => {
+function create<Value, Draft>({ initial, draft, finalize, announce }: Options<Value, Draft>): State<Value, Draft> {
   const permit = Semaphore.makeUnsafe(1)
   let current = initial()
   let transforms: readonly Contribution<Draft>[] = []

@@ -4,13 +4,13 @@ import { join } from "node:path"
 
 export type Key = readonly string[]
 
-export const fileOf = (root: string, key: Key) => {
+export function fileOf(root: string, key: Key) {
   if (key.length === 0) throw new Error("Invalid storage key: it is empty")
   return `${folderOf(root, key)}.json`
 }
 
 /** Identifiers come from clients and from old files: none of them may lead out of the store. */
-export const folderOf = (root: string, key: Key) => {
+export function folderOf(root: string, key: Key) {
   const wrong = key.find((segment) => ["", ".", ".."].includes(segment) || /[/\\]/.test(segment))
   if (wrong !== undefined) throw new Error(`Invalid storage key segment: ${JSON.stringify(wrong)}`)
   return join(root, ...key)

@@ -7,7 +7,7 @@ import { isRecord } from "#common/json.ts"
 const TypeScriptParser = Parser.extend(tsPlugin())
 
 /** Gives plain JavaScript in which everything stands at its old place. Throws the parser's errors, with their place. */
-export const withoutTypes = (code: string, options: Options) => {
+export function withoutTypes(code: string, options: Options) {
   const program = parseTypes(code, options)
   if (program === undefined) return code
   const text = code.split("")
@@ -46,7 +46,7 @@ interface Eraser {
 }
 
 /** Nothing for code without types that the plugin misreads, such as `a ? (b) : (c) => d`. */
-const parseTypes = (code: string, options: Options) => {
+function parseTypes(code: string, options: Options) {
   try {
     return TypeScriptParser.parse(code, options)
   } catch (error) {
@@ -55,7 +55,7 @@ const parseTypes = (code: string, options: Options) => {
   }
 }
 
-const isJavaScript = (code: string, options: Options) => {
+function isJavaScript(code: string, options: Options) {
   try {
     return parse(code, options) !== undefined
   } catch {
@@ -65,7 +65,7 @@ const isJavaScript = (code: string, options: Options) => {
 
 type TypedNode = Node & Readonly<Record<string, unknown>>
 
-const visit = (node: TypedNode, eraser: Eraser): void => {
+function visit(node: TypedNode, eraser: Eraser): void {
   const { code, blank } = eraser
   if (isOnlyType(node)) return eraser.end(node)
   const refusal = unsupported[node.type]
@@ -123,7 +123,7 @@ const visit = (node: TypedNode, eraser: Eraser): void => {
 }
 
 /** No line may end before "=>", or behind "async" and "return": there, a bracket moves to the other end of the type. */
-const keepTogether = ({ typeParameters, returnType }: TypedNode, { code, blank, put }: Eraser) => {
+function keepTogether({ typeParameters, returnType }: TypedNode, { code, blank, put }: Eraser) {
   const move = (from: number, to: number) => {
     put(to, code[from]!)
     blank(from, from + 1)
@@ -150,7 +150,7 @@ const declarations = new Set([
 ])
 
 /** What would leave nothing of a statement, or of a member of a class. */
-const isOnlyType = (node: TypedNode): boolean => {
+function isOnlyType(node: TypedNode): boolean {
   const isAbstract = node["abstract"] === true && !node.type.startsWith("Class")
   if (node["declare"] === true || isAbstract || declarations.has(node.type)) return true
   if (/^(Import|ExportNamed|ExportAll)Declaration$/.test(node.type) && isType(node)) return true
@@ -158,13 +158,13 @@ const isOnlyType = (node: TypedNode): boolean => {
   return /^Export|^MethodDefinition$/.test(node.type) && isNode(inner) && isOnlyType(inner)
 }
 
-const eraseHeritage = (node: TypedNode, { code, blank }: Eraser) => {
+function eraseHeritage(node: TypedNode, { code, blank }: Eraser) {
   if (code.startsWith("abstract", node.start)) blank(node.start, node.start + "abstract".length)
   const [first, ...others] = nodesIn(node["implements"])
   if (first !== undefined) blank(code.lastIndexOf("implements", first.start - 1), (others.at(-1) ?? first).end)
 }
 
-const eraseModifiers = (node: TypedNode, { code, blank, put }: Eraser) => {
+function eraseModifiers(node: TypedNode, { code, blank, put }: Eraser) {
   const key = node["key"] as Node
   for (const { index, 0: word } of code.slice(node.start, key.start).matchAll(modifier)) {
     blank(node.start + index, node.start + index + word.length)
@@ -186,7 +186,7 @@ const unsupported: Readonly<Record<string, string>> = {
   TSParameterProperty: "A parameter that is a property too"
 }
 
-const refused = (what: string, { loc }: Node) => {
+function refused(what: string, { loc }: Node) {
   const start: Position | undefined = loc?.start
   return Object.assign(new SyntaxError(`${what} is not supported`), start && { loc: start })
 }

@@ -17,11 +17,11 @@ export interface GrowingPart {
   readonly abandon: Effect.Effect<void>
 }
 
-export const growingPart = (
+export function growingPart(
   sessions: Session["Service"],
   scope: Scope.Scope,
   empty: TextPart | ReasoningPart
-): GrowingPart => {
+): GrowingPart {
   const lock = Semaphore.makeUnsafe(1)
   let part = empty
   let started = false

@@ -20,11 +20,11 @@ interface Surroundings {
   readonly scope: Scope.Scope
 }
 
-export const answerParts = (
+export function answerParts(
   { sessions, scope }: Surroundings,
   { sessionID, id: messageID }: AssistantMessage,
   model: ProviderModel
-) => {
+) {
   const place = { sessionID, messageID }
   const calls = toolCalls(sessions, scope, place)
   const open = { text: new Map<string, GrowingPart>(), reasoning: new Map<string, GrowingPart>() }
@@ -125,7 +125,7 @@ export const answerParts = (
 const kindOf = (type: `${Kind}-${string}`): Kind => (type.startsWith("text") ? "text" : "reasoning")
 
 /** Whatever a tool has given, as our own tools would say it. */
-export const toolResultOutput = ({ name, result }: Pick<EventOf<"tool-result">, "name" | "result">): ToolResult => {
+export function toolResultOutput({ name, result }: Pick<EventOf<"tool-result">, "name" | "result">): ToolResult {
   const value: unknown = result.value
   if (!isRecord(value) || typeof value["output"] !== "string") {
     const output = typeof value === "string" ? value : (JSON.stringify(value) ?? "")

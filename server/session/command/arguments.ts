@@ -17,7 +17,7 @@ export const splitArguments = (typed: string) =>
   )
 
 /** The highest number of a template takes all arguments that are left. */
-export const valuesFor = (template: string, typed: string) => {
+export function valuesFor(template: string, typed: string) {
   const all = splitArguments(typed)
   const highest = Math.max(0, ...(template.match(placeholder) ?? []).map((name) => Number(name.slice(1)) || 0))
   return (name: string): Value => {

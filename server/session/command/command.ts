@@ -76,7 +76,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
 })
 
 /** A file that the template names and the user has attached is sent once. */
-const withAttachments = (named: readonly PromptPart[], attached: readonly PromptPart[]) => {
+function withAttachments(named: readonly PromptPart[], attached: readonly PromptPart[]) {
   const paths = new Set(attached.flatMap(pathsOf))
   return [...named.filter((part) => !pathsOf(part).some((path) => paths.has(path))), ...attached]
 }

@@ -89,7 +89,7 @@ const staysInProject = Effect.fnUntraced(function* (mention: string) {
 })
 
 /** The shell commands as the author wrote them, and the texts around them. */
-const takeApart = (template: string) => {
+function takeApart(template: string) {
   const spans = shellSpans(template)
   const starts = [0, ...spans.map(({ index, 0: whole }) => index + whole.length)]
   return {

@@ -16,7 +16,7 @@ const comparison = String.raw`\s+-(?:eq|ne|lt|le|gt|ge)\s+`
 /** Matches at a placeholder that is compared as a number. */
 const operand = new RegExp(String.raw`(?<=${comparison}["']?)|\$\w+["']?${comparison}`, "y")
 
-export const shellLine = (written: string, valueOf: (name: string) => Value, isPowerShell = false): ShellLine => {
+export function shellLine(written: string, valueOf: (name: string) => Value, isPowerShell = false): ShellLine {
   const environment: Record<string, string> = {}
   const open: Enclosure[] = []
   let escapedAt = -1
@@ -48,7 +48,7 @@ export const shellLine = (written: string, valueOf: (name: string) => Value, isP
   return { line, environment }
 }
 
-const follow = (open: Enclosure[], sign: string) => {
+function follow(open: Enclosure[], sign: string) {
   const inner = open.at(-1)
   if (sign === inner && (sign === "'" || sign === '"')) return void open.pop()
   if (inner === "'" || (inner === '"' && !sign.startsWith("$"))) return

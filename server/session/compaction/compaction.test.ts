@@ -5,7 +5,7 @@ import { select } from "#server/session/compaction/select.ts"
 import { serialize, summaryRequest } from "#server/session/compaction/text.ts"
 import { answer, question, stored } from "#test/sample.ts"
 
-const call = (tool: string, output: string, compacted?: number) => {
+function call(tool: string, output: string, compacted?: number) {
   const time = { start: 0, end: 0, ...(compacted !== undefined && { compacted }) }
   const state = { status: "completed", input: { path: "稿" }, title: "", output, metadata: {}, time } as const
   return { type: "tool", tool, callID: "c", state } as const

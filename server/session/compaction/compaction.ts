@@ -157,7 +157,7 @@ function* make() {
 type Output = { readonly part: ToolPart; readonly state: Extract<ToolPart["state"], { status: "completed" }> }
 
 /** The outputs before the last two turns and the newest protected ones, back to the last summary. */
-export const clearable = (messages: readonly StoredMessage[]): readonly Output[] => {
+export function clearable(messages: readonly StoredMessage[]): readonly Output[] {
   const found: Output[] = []
   let turns = 0
   let tokens = 0

@@ -23,7 +23,7 @@ export const attachmentTokens = 1500
 /** Part by part: as text, a picture would count a hundred times what it costs. */
 const estimate = ({ parts }: StoredMessage) => parts.reduce((sum, part) => sum + partTokens(part), 0)
 
-const partTokens = (part: Part) => {
+function partTokens(part: Part) {
   if (part.type === "text") return part.ignored ? 0 : estimateTokens(part.text)
   if (part.type === "reasoning") return estimateTokens(part.text)
   if (part.type === "file") return attachmentTokens
@@ -35,7 +35,7 @@ const partTokens = (part: Part) => {
   return call + estimateTokens(state.output) + attachmentTokens * (state.attachments?.length ?? 0)
 }
 
-const turns = (messages: readonly StoredMessage[]): readonly Turn[] => {
+function turns(messages: readonly StoredMessage[]): readonly Turn[] {
   const starts = messages.flatMap(({ info, parts }, index) =>
     info.role === "user" && !parts.some(({ type }) => type === "compaction") ? [index] : []
   )
@@ -46,10 +46,10 @@ const turns = (messages: readonly StoredMessage[]): readonly Turn[] => {
  * Keeps as many of the newest turns as fit into the budget, and of the turn that no longer fits its last steps. A
  * question that nobody has answered yet is kept whole: an answer to its summary would pass for one to the question.
  */
-export const select = (
+export function select(
   messages: readonly StoredMessage[],
   { budget, tailTurns }: { budget: number; tailTurns?: number }
-): Selection => {
+): Selection {
   const sizes = messages.map(estimate)
   const all = turns(messages)
   const candidates = all.slice(Math.max(all.length - (tailTurns ?? all.length), 0))
@@ -81,7 +81,7 @@ export const select = (
 }
 
 /** Where the last steps of a turn begin that fit into the budget; its end when none does. Its question is never one. */
-const splitTurn = (sizes: readonly number[], { start, end }: Turn, budget: number) => {
+function splitTurn(sizes: readonly number[], { start, end }: Turn, budget: number) {
   let first = end
   let left = budget
   while (left > 0 && first - 1 > start && sizes[first - 1]! <= left) left -= sizes[--first]!

@@ -14,7 +14,7 @@ interface Lengths {
 const whole: Lengths = { text: Infinity, aside: Infinity, result: 4000 }
 
 /** What a model is asked, in about `maxBytes`. An earlier summary is all that is left of its time, and stays whole. */
-export const summaryRequest = (messages: readonly StoredMessage[], maxBytes: number) => {
+export function summaryRequest(messages: readonly StoredMessage[], maxBytes: number) {
   const earlier = completedCompactions(messages).at(-1)
   const start = earlier === undefined ? "" : `[Summary of what came before]: ${earlier}\n\n`
   const said = messages.filter(({ info }) => info.role === "user" || info.summary !== true)
@@ -57,7 +57,7 @@ The files that matter, with their full paths and what was done to each.
 Write in the language of the conversation.`
 
 /** Every message is there, but in a conversation that is longer than the model's window each is told more briefly. */
-const fitted = (messages: readonly StoredMessage[], maxBytes: number) => {
+function fitted(messages: readonly StoredMessage[], maxBytes: number) {
   for (let lengths = whole; ; lengths = shorter(lengths)) {
     const text = messages
       .map((message) => serialize(message, lengths))
@@ -70,7 +70,7 @@ const fitted = (messages: readonly StoredMessage[], maxBytes: number) => {
 
 const shorter = ({ result }: Lengths): Lengths => ({ text: result * 5, aside: result / 2, result: result / 2 })
 
-export const serialize = ({ info, parts }: StoredMessage, lengths = whole) => {
+export function serialize({ info, parts }: StoredMessage, lengths = whole) {
   if (info.role === "assistant") return parts.flatMap((part) => answerLines(part, lengths)).join("\n")
   const text = textOf(parts)
   return [
@@ -84,7 +84,7 @@ const textOf = (parts: readonly Part[]) =>
     .flatMap((part) => (part.type === "text" && part.ignored !== true && part.text !== "" ? [part.text] : []))
     .join("\n")
 
-const answerLines = (part: Part, lengths: Lengths): readonly string[] => {
+function answerLines(part: Part, lengths: Lengths): readonly string[] {
   if (part.type === "text" && textOf([part]) !== "") return [`[Assistant]: ${shorten(part.text, lengths.text)}`]
   if (part.type === "reasoning" && part.text !== "") {
     return [`[Assistant reasoning]: ${shorten(part.text, lengths.aside)}`]
@@ -104,7 +104,7 @@ const answerLines = (part: Part, lengths: Lengths): readonly string[] => {
 const attached = ({ mime, filename }: FilePart) => `[Attached ${mime}: ${filename ?? "file"}]`
 
 /** Keeps beginning and end, where most texts say what matters. */
-export const shorten = (text: string, length: number) => {
+export function shorten(text: string, length: number) {
   if (text.length <= length) return text
   const half = Math.floor(length / 2)
   const note = `[... ${text.length - 2 * half} characters left out ...]`

@@ -6,11 +6,11 @@ import type { AssistantMessage, Part, StoredMessage, UserMessage } from "#common
  * The answer that ended by itself and leaves nothing to do for the newest question, if there is one. A summary answers
  * only a user who asked for one; the turn that it interrupted goes on.
  */
-export const finalAnswer = (
+export function finalAnswer(
   history: readonly StoredMessage[],
   user: UserMessage,
   assistant: AssistantMessage | undefined
-) => {
+) {
   if (assistant?.parentID !== user.id) return undefined
   const partsOf = (id: string) => history.findLast(({ info }) => info.id === id)?.parts ?? []
   if (assistant.structured !== undefined) return { info: assistant, parts: partsOf(assistant.id) }

@@ -28,7 +28,7 @@ export const noProgressYet: Progress = { summaries: 0, stepsWithoutReason: 0, fa
 
 export const afterSummary = (progress: Progress): Progress => ({ ...progress, summaries: progress.summaries + 1 })
 
-export const afterStep = (progress: Progress, { outcome, message, calls, hasPast }: StepEnd): Progress => {
+export function afterStep(progress: Progress, { outcome, message, calls, hasPast }: StepEnd): Progress {
   const { finish, error } = message
   if (finish === "content-filter" && error === undefined) return { ...progress, deadEnd: filtered }
   if (outcome === "stop") return progress

@@ -12,10 +12,10 @@ const STRUCTURED_OUTPUT_DESCRIPTION =
 export const STRUCTURED_OUTPUT_SYSTEM_PROMPT =
   "The user has asked for structured output. Give your final answer by calling the StructuredOutput tool with a value that follows its schema, and not as text. You may use other tools first."
 
-export const createStructuredOutputTool = (input: {
+export function createStructuredOutputTool(input: {
   readonly schema: JsonRecord
   readonly onSuccess: (value: unknown) => void
-}) => {
+}) {
   const { $schema: _, ...jsonSchema } = input.schema
   const execute = (value: unknown) =>
     Effect.sync(() => {
@@ -31,7 +31,7 @@ export const createStructuredOutputTool = (input: {
 }
 
 /** The message that ends the turn, with the value or with the lack of it; nothing when it is not over, or ends otherwise. */
-export const concluded = (message: AssistantMessage, structured: unknown): AssistantMessage | undefined => {
+export function concluded(message: AssistantMessage, structured: unknown): AssistantMessage | undefined {
   if (structured !== undefined) return { ...message, structured, finish: message.finish ?? "stop" }
   if (!isFinal(message.finish) || message.finish === "content-filter" || message.error !== undefined) return undefined
   const error = new StructuredOutputError({ message: "Model did not produce structured output", retries: 0 })

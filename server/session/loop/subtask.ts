@@ -20,7 +20,7 @@ interface Subtask {
  * The oldest subtask that has not been begun: the first answers to a message are its subtasks, one each. What waited
  * behind something that was stopped has been stopped with it.
  */
-export const pendingSubtask = (history: readonly StoredMessage[]): Subtask | undefined => {
+export function pendingSubtask(history: readonly StoredMessage[]): Subtask | undefined {
   for (const { info: user, parts } of history) {
     if (user.role !== "user" || !parts.some(({ type }) => type === "subtask")) continue
     if (history.some((message) => stoppedAt(message) >= user.time.created)) continue
@@ -32,7 +32,7 @@ export const pendingSubtask = (history: readonly StoredMessage[]): Subtask | und
 }
 
 /** When the user stopped this answer, or this line of her shell, which is completed all the same. */
-const stoppedAt = ({ info, parts }: StoredMessage) => {
+function stoppedAt({ info, parts }: StoredMessage) {
   if (info.role === "user") return -Infinity
   const isStopped =
     MessageAbortedError.isInstance(info.error) ||

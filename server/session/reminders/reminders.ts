@@ -76,7 +76,7 @@ function* make() {
   return SessionReminders.of({ apply })
 }
 
-const atEveryStep = ({ messages, agent }: Input) => {
+function atEveryStep({ messages, agent }: Input) {
   if (agent.name === "plan") return PLAN_REMINDER
   const hasPlanned = messages.some(({ info }) => info.role === "assistant" && info.agent === "plan")
   return agent.name === "build" && hasPlanned ? BUILD_SWITCH : undefined

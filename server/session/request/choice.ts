@@ -37,7 +37,7 @@ export const makeChoices = Effect.gen(function* () {
   return { lookUpAgent, currentModel, variantOf }
 })
 
-export const unknownName = (kind: "Agent" | "Command", name: string, known: readonly string[]) => {
+export function unknownName(kind: "Agent" | "Command", name: string, known: readonly string[]) {
   const hint = known.length > 0 ? ` Available ${kind.toLowerCase()}s: ${known.join(", ")}` : ""
   return new NamedError.Unknown({ message: `${kind} not found: "${name}".${hint}` })
 }

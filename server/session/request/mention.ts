@@ -18,7 +18,7 @@ export const mentionsIn = (text: string): readonly string[] =>
  * Chinese puts no blank behind a name, so it may end at any of the sentence's signs, and where Latin letters do. The
  * longest reading comes first.
  */
-export const readingsOf = (name: string) => {
+export function readingsOf(name: string) {
   const ends = Array.from(name.matchAll(nameEnd), ({ index }) => index).filter((end) => end > 0)
   return [name, ...ends.toReversed().map((end) => name.slice(0, end))]
 }

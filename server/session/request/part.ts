@@ -131,7 +131,7 @@ const orElse = <E>(parts: Effect.Effect<Parts, E>, fallback: (reason: string) =>
     Cause.hasInterruptsOnly(cause) ? Effect.interrupt : fallback(errorMessage(Cause.squash(cause)))
   )
 
-const allowedOutright = ({ permission, patterns, root }: ToolAsk, { rules }: Reader) => {
+function allowedOutright({ permission, patterns, root }: ToolAsk, { rules }: Reader) {
   const refusals = patterns
     .map((name) =>
       root === undefined ? evaluate(permission, name, rules) : evaluateFile(permission, name, root, rules)
@@ -144,7 +144,7 @@ const handOver = (agent: string) =>
   `The user wants the agent "${agent}" for this. Write a prompt for it from the message above and its context, and call the task tool with subagent_type "${agent}".`
 
 /** A selection travels as the first and last line in the address. */
-export const readArguments = (url: string): { filePath: string; offset?: number; limit?: number } => {
+export function readArguments(url: string): { filePath: string; offset?: number; limit?: number } {
   const [, address = url, query = ""] = /^(.*?)(?:\?((?:start|end)=.*))?$/s.exec(url) ?? []
   // Not everybody writes these characters as addresses want them.
   const written = address.replace(/%(?![\da-f]{2})|[?#]/gi, encodeURIComponent)
@@ -161,7 +161,7 @@ const textOfRead = (args: JsonRecord, { output, attachments }: ToolResult) =>
     : [note(`Called the read tool with the following input: ${JSON.stringify(args)}`), note(output)]
 
 /** A picture is sent in place of the address under which only this machine finds it. */
-const picturesOf = (part: FileRequest, { attachments = [] }: ToolResult): readonly RequestPart[] => {
+function picturesOf(part: FileRequest, { attachments = [] }: ToolResult): readonly RequestPart[] {
   const [picture] = attachments
   return [picture === undefined ? part : { ...part, mime: picture.mime, url: picture.url }]
 }
@@ -169,7 +169,7 @@ const picturesOf = (part: FileRequest, { attachments = [] }: ToolResult): readon
 const isSeen = (mime: string) => mime.startsWith("image/") || mime === "application/pdf"
 const isText = (mime: string) => /^text\/|[/+-](json|xml|yaml|javascript|tex|latex)\b/.test(mime)
 
-const decodeDataUrl = (url: string) => {
+function decodeDataUrl(url: string) {
   const comma = url.indexOf(",")
   const data = comma < 0 ? "" : url.slice(comma + 1)
   return url.slice(0, comma).includes(";base64") ? Buffer.from(data, "base64") : Buffer.from(decodeURIComponent(data))

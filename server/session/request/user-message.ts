@@ -91,7 +91,7 @@ const logIssues = Effect.fnUntraced(function* ({ info, parts }: StoredMessage<Us
   }
 })
 
-const issuesOf = (schema: typeof UserMessage | typeof Part, value: unknown) => {
+function issuesOf(schema: typeof UserMessage | typeof Part, value: unknown) {
   const result = Schema.decodeUnknownResult(schema)(value, { errors: "all" })
   return Result.isFailure(result) ? result.failure.message : undefined
 }

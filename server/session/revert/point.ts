@@ -7,7 +7,7 @@ import type { RevertInput } from "#common/session.ts"
  * The first message that goes, or with `partID` the message whose parts go from there on. An answer stands for its
  * question, and so does a part before which nothing was said or done.
  */
-export const findPoint = (messages: readonly StoredMessage[], { messageID, partID }: RevertInput) => {
+export function findPoint(messages: readonly StoredMessage[], { messageID, partID }: RevertInput) {
   const index = messages.findIndex(({ info, parts }) =>
     partID === undefined ? info.id === messageID && parts.length > 0 : parts.some(({ id }) => id === partID)
   )
@@ -22,7 +22,7 @@ export const findPoint = (messages: readonly StoredMessage[], { messageID, partI
 }
 
 /** The message of the point and all after it. */
-export const fromPoint = (messages: readonly StoredMessage[], { messageID }: RevertInput) => {
+export function fromPoint(messages: readonly StoredMessage[], { messageID }: RevertInput) {
   const index = messages.findIndex(({ info }) => info.id === messageID)
   return index < 0 ? [] : messages.slice(index)
 }

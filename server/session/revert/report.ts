@@ -7,7 +7,7 @@ import type { Outcome } from "#server/project/snapshot/snapshot.ts"
 export const { cutOff, unrecorded } = REVERT_PHRASES
 
 /** One sentence for each kind of trouble; none when all went well. */
-export const troubleOf = ({ kept, copies }: Outcome) => {
+export function troubleOf({ kept, copies }: Outcome) {
   const files = kept.map(({ file, reason, detail }) => `${basename(file)} (${detail ?? REVERT_PHRASES[reason]})`)
   const saved = copies.map((file) => basename(file))
   return [...sentence(REVERT_PHRASES.kept, files), ...sentence(REVERT_PHRASES.copies, saved)]
@@ -16,7 +16,7 @@ export const troubleOf = ({ kept, copies }: Outcome) => {
 /** Their editors can undo it. */
 export const papersLeft = (paths: readonly string[]) => sentence(REVERT_PHRASES.papers, paths)
 
-const sentence = (start: string, items: readonly string[]) => {
+function sentence(start: string, items: readonly string[]) {
   const more = items.length > 5 ? ` and ${items.length - 5} more` : ""
   return items.length === 0 ? [] : [`${start}${items.slice(0, 5).join(", ")}${more}.`]
 }

@@ -6,7 +6,7 @@ export const writtenFiles = (messages: readonly StoredMessage[]) => [
   ...new Set(messages.flatMap(({ parts }) => parts.flatMap(writtenBy)).filter((path) => typeof path === "string"))
 ]
 
-const writtenBy = (part: Part): readonly unknown[] => {
+function writtenBy(part: Part): readonly unknown[] {
   if (part.type !== "tool" || part.state.status !== "completed") return []
   const { filepath, filediff, files } = part.state.metadata
   if (part.tool === "write") return [filepath]
@@ -20,7 +20,7 @@ export const changedPapers = (messages: readonly StoredMessage[]) => [
   ...new Set(messages.flatMap(({ parts }) => parts.flatMap(papersOf)).filter((path) => typeof path === "string"))
 ]
 
-const papersOf = (part: Part): readonly unknown[] => {
+function papersOf(part: Part): readonly unknown[] {
   const papers = part.type === "tool" && "metadata" in part.state && part.state.metadata?.["changedPapers"]
   return Array.isArray(papers) ? papers : []
 }

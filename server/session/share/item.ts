@@ -19,7 +19,7 @@ export type ShareItem =
   | { readonly type: "model"; readonly data: SharedModel }
 
 /** Of several items with one key, the last counts. */
-export const keyOf = ({ type, data }: ShareItem) => {
+export function keyOf({ type, data }: ShareItem) {
   if (type === "message") return `message/${data.id}`
   if (type === "part") return `part/${data.messageID}/${data.id}`
   return type
@@ -44,7 +44,7 @@ export const modelItem = (model: ProviderModel): ShareItem => ({
 })
 
 /** What an event changes in the copy of its session; "removal" when something is no longer in the conversation. */
-export const changeOf = ({ type, data }: PublishedEvent): ShareItem | "removal" | undefined => {
+export function changeOf({ type, data }: PublishedEvent): ShareItem | "removal" | undefined {
   const event = { type, properties: data } as StreamItem
   switch (event.type) {
     case Event.SessionUpdated.type:

@@ -32,11 +32,11 @@ interface Sign {
   readonly userExecuted?: boolean
 }
 
-export const toolCalls = (
+export function toolCalls(
   sessions: Session["Service"],
   scope: Scope.Scope,
   { sessionID, messageID }: { readonly sessionID: string; readonly messageID: string }
-) => {
+) {
   const calls = new Map<string, Call>()
   let started = false
   let rejected = false

@@ -5,7 +5,7 @@ import { InvalidArgumentsError } from "#server/tool/tool.ts"
 
 const edit = "quorvel_latex_edit"
 
-const exchange = (toolName: string, result: object, input = {}): readonly ModelMessage[] => {
+function exchange(toolName: string, result: object, input = {}): readonly ModelMessage[] {
   const call = { toolCallId: crypto.randomUUID(), toolName }
   const output =
     result instanceof Error

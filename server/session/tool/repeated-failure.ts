@@ -22,7 +22,7 @@ const guarded = new Map<string, (result: JsonRecord) => boolean>([
 ])
 
 /** The tools that have failed three times since the user's last message, with no success in between. */
-export const repeatedQuorvelToolFailure = (messages: readonly ModelMessage[]): readonly string[] => {
+export function repeatedQuorvelToolFailure(messages: readonly ModelMessage[]): readonly string[] {
   const failures = new Map<string, number>()
   /** By call id: the tool that a malformed call was meant for. */
   const meant = new Map<string, string>()
@@ -50,7 +50,7 @@ export const withdrawalNote = (tools: readonly string[]) =>
   `${tools.join(", ")} failed ${limit} times and cannot be called again until the user writes. Do not work around it. Tell the user what you tried, what the error was, and what is left undone.`
 
 /** Pictures of a tool may go as the user's, who has said nothing. */
-const isQuestion = ({ role, content }: ModelMessage) => {
+function isQuestion({ role, content }: ModelMessage) {
   if (role !== "user") return false
   const texts =
     typeof content === "string" ? [content] : content.flatMap((part) => (part.type === "text" ? part.text : []))
@@ -63,7 +63,7 @@ const failsSchema = (output: ToolResultPart["output"]) =>
 
 const isRefusal = ({ ok, code }: JsonRecord) => ok !== true && typeof code === "string"
 
-const recordIn = (output: ToolResultPart["output"]): JsonRecord => {
+function recordIn(output: ToolResultPart["output"]): JsonRecord {
   const value = "value" in output ? output.value : undefined
   const parsed = typeof value === "string" ? parseJson(value) : value
   return isRecord(parsed) ? parsed : {}

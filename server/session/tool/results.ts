@@ -92,14 +92,14 @@ export const withToolResults = <E, R>(
   )
 
 /** Some servers give all calls of an answer one identifier. Each of them runs, so each has to be seen. */
-export const unused = (id: string, used: Set<string>) => {
+export function unused(id: string, used: Set<string>) {
   const free = used.has(id) ? `${id}_${used.size}` : id
   used.add(free)
   return free
 }
 
 /** A call that can't be taken as it stands goes to the tool "invalid", which tells the model what is wrong with it. */
-const acceptable = (call: Call, tools: LocalTools, isCut = false): Call => {
+function acceptable(call: Call, tools: LocalTools, isCut = false): Call {
   const name = [call.name, call.name.toLowerCase()].find((name) => Object.hasOwn(tools, name))
   if (name !== undefined && isRecord(call.input)) return { ...call, name }
   if (!Object.hasOwn(tools, "invalid")) return call
@@ -108,7 +108,7 @@ const acceptable = (call: Call, tools: LocalTools, isCut = false): Call => {
 }
 
 /** Arguments that are no JSON have stayed text. */
-const whatIsWrong = (input: unknown, isCut: boolean) => {
+function whatIsWrong(input: unknown, isCut: boolean) {
   try {
     if (typeof input === "string") JSON.parse(input)
     return "The arguments have to be one JSON object"

@@ -32,7 +32,7 @@ const tested = LayerNode.group([
 ])
 
 /** A folder whose conversations nobody carries out; what was asked of whoever should is in `asked`. */
-const inFolder = <A, E>(work: (folder: string, asked: string[], running: Set<string>) => Effect.Effect<A, E, any>) => {
+function inFolder<A, E>(work: (folder: string, asked: string[], running: Set<string>) => Effect.Effect<A, E, any>) {
   const folder = newRepository("echo 0 > 论文.tex; echo 0 > 笔记.txt")
   const asked: string[] = []
   const running = new Set<string>()

@@ -36,7 +36,7 @@ const noArguments = { type: "object", properties: {} }
 
 const isZod = (value: unknown): value is z.ZodType => Predicate.hasProperty(value, "_zod")
 
-const legacyJsonSchema = (args: JsonRecord): JsonRecord => {
+function legacyJsonSchema(args: JsonRecord): JsonRecord {
   const properties = Record.filter(args, (value) => typeof value === "boolean" || isRecord(value))
   return { type: "object", properties, required: Object.keys(properties) }
 }
@@ -73,7 +73,7 @@ function* metadataIn(value: unknown, seen: Set<object>): Generator<readonly [z.Z
 }
 
 /** An old draft of JSON Schema had these as switches, which providers refuse. */
-const withoutBooleanBounds = (value: unknown): unknown => {
+function withoutBooleanBounds(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withoutBooleanBounds)
   if (!isRecord(value)) return value
   const kept = Record.filter(

@@ -53,7 +53,7 @@ const innerPairs = (block: Lines, wanted: Lines) =>
   wanted.slice(1, Math.min(block.length, wanted.length) - 1).map((line, index) => [block[index + 1]!, line] as const)
 
 /** Gives up, with 0, as soon as `least` is out of reach. */
-const meanSimilarity = (block: Lines, wanted: Lines, least: number) => {
+function meanSimilarity(block: Lines, wanted: Lines, least: number) {
   const pairs = innerPairs(block, wanted)
   let sum = 0
   for (const [index, [actual, expected]] of pairs.entries()) {
@@ -88,7 +88,7 @@ const placeOf = function* (file: TextLines, { first, lines: { length } }: Block,
 }
 
 /** For each quoted line, the lines of the block that it stands for: none if it is made up, more if some were left out. */
-const align = (block: Lines, old: Lines): readonly Lines[] => {
+function align(block: Lines, old: Lines): readonly Lines[] {
   let next = 0
   return old.map((quoted, index) => {
     const start = next

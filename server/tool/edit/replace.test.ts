@@ -9,7 +9,7 @@ const tooLarge = /^Refusing replacement because the matched span is much larger/
 /** Name, file, old text, new text, and the file after it or the refusal. */
 type Case = readonly [name: string, file: string, old: string, new_: string, outcome: string | RegExp]
 
-const check = (cases: readonly Case[], options?: { readonly all?: boolean; readonly wordForWord?: boolean }) => {
+function check(cases: readonly Case[], options?: { readonly all?: boolean; readonly wordForWord?: boolean }) {
   for (const [name, file, old, new_, outcome] of cases) {
     it(name, () => {
       const result = Result.match(replace(file, old, new_, options), {

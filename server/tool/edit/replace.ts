@@ -27,12 +27,12 @@ const sameWords: readonly Replacer[] = [
 ]
 const similarWords: readonly Replacer[] = [BlockAnchorReplacer, ContextAwareReplacer]
 
-export const replace = (
+export function replace(
   text: string,
   oldString: string,
   newString: string,
   options: { readonly all?: boolean; readonly wordForWord?: boolean } = {}
-): Result.Result<string, ReplaceError> => {
+): Result.Result<string, ReplaceError> {
   if (oldString === newString) return fail("No changes to apply: oldString and newString are identical.")
   if (oldString === "") {
     return fail(
@@ -59,7 +59,7 @@ export const replace = (
   )
 }
 
-const take = <Item>(count: number, items: Iterable<Item>) => {
+function take<Item>(count: number, items: Iterable<Item>) {
   const taken: Item[] = []
   for (const item of items) if (taken.push(item) >= count) break
   return taken
@@ -67,7 +67,7 @@ const take = <Item>(count: number, items: Iterable<Item>) => {
 
 const fail = (message: string) => Result.fail(new ReplaceError({ message }))
 
-const isDisproportionateMatch = (match: string, oldString: string) => {
+function isDisproportionateMatch(match: string, oldString: string) {
   const lines = countLines(oldString)
   if (countLines(match) >= Math.max(lines + 3, 2 * lines)) return true
   const length = oldString.trim().length
@@ -77,7 +77,7 @@ const isDisproportionateMatch = (match: string, oldString: string) => {
 const countLines = (text: string) => text.split("\n").length
 
 /** Of places that overlap, the first counts. */
-const put = (text: string, places: readonly Place[]) => {
+function put(text: string, places: readonly Place[]) {
   let result = ""
   let end = 0
   for (const place of places) {

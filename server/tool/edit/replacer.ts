@@ -22,7 +22,7 @@ export interface TextLines {
 
 export type Replacer = (file: TextLines, edit: Edit) => Iterable<Place>
 
-export const toLines = (text: string): TextLines => {
+export function toLines(text: string): TextLines {
   const lines = text.split("\n")
   let start = 0
   const starts = lines.map((line) => (start += line.length + 1) - line.length - 1)
@@ -130,7 +130,7 @@ const occurrences = function* (text: string, wanted: string) {
 /** A line feed at the end of the search text closes its last line and begins no other. */
 export const searchLines = ({ old }: Edit) => (old.endsWith("\n") ? old.slice(0, -1) : old).split("\n")
 
-export const linesAt = (file: TextLines, first: number, count: number, edit: Edit): Place => {
+export function linesAt(file: TextLines, first: number, count: number, edit: Edit): Place {
   const last = first + count - 1
   const end = file.starts[last]! + file.lines[last]!.length
   const start = file.starts[first]!
@@ -140,7 +140,7 @@ export const linesAt = (file: TextLines, first: number, count: number, edit: Edi
 }
 
 /** White space that is not looked for is not put in either, or it would stand there twice. */
-const withoutPadding = (edit: Edit): Edit => {
+function withoutPadding(edit: Edit): Edit {
   const old = edit.old.trim()
   const before = edit.old.slice(0, edit.old.length - edit.old.trimStart().length)
   const after = edit.old.slice(before.length + old.length)

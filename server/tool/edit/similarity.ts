@@ -8,7 +8,7 @@ const affordableSteps = 500_000
 export const isSimilar = (one: string, other: string) => similarity(one, other, SIMILARITY_THRESHOLD) > 0
 
 /** The share of two lines that is the same; 0 when it is below `least`, or too costly to find out. */
-export const similarity = (one: string, other: string, least: number) => {
+export function similarity(one: string, other: string, least: number) {
   const length = Math.max(one.length, other.length, 1)
   const { start, end } = commonEnds(one, other)
   const [a, b] = [one.slice(start, one.length - end), other.slice(start, other.length - end)]
@@ -22,7 +22,7 @@ export const similarity = (one: string, other: string, least: number) => {
  * The least number of characters to insert, delete or substitute to get from one text to the other. Beyond the limit it
  * is just some larger number: only the part of the table within that distance of the diagonal is computed.
  */
-export const levenshtein = (a: string, b: string, limit = Infinity) => {
+export function levenshtein(a: string, b: string, limit = Infinity) {
   if (Math.abs(a.length - b.length) > limit) return limit + 1
   let above = new Uint32Array(b.length + 1)
   let current = new Uint32Array(b.length + 1)
@@ -48,7 +48,7 @@ export const levenshtein = (a: string, b: string, limit = Infinity) => {
 const unreachable = 2 ** 31
 
 /** For how many characters two texts begin alike, and for how many of the others they end alike. */
-export const commonEnds = (a: string, b: string) => {
+export function commonEnds(a: string, b: string) {
   const shorter = Math.min(a.length, b.length)
   let start = 0
   while (start < shorter && a[start] === b[start]) start++

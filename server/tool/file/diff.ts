@@ -13,7 +13,7 @@ const shortText = 256 * 1024
 const longLine = 20_000
 const surroundings = 200
 
-export const fileDiff = (file: string, before: string, after: string) => {
+export function fileDiff(file: string, before: string, after: string) {
   const edits = TextDiff.lines(before, after, { maxEdits })
   const count = (tag: "Insert" | "Delete") =>
     edits.reduce((sum, run) => (run._tag === tag ? sum + run.items.length : sum), 0)
@@ -28,7 +28,7 @@ export const fileDiff = (file: string, before: string, after: string) => {
 
 type Run = TextDiff.Edit<string>
 
-const shortened = (run: Run, index: number, runs: readonly Run[]): Run => {
+function shortened(run: Run, index: number, runs: readonly Run[]): Run {
   if (run.items.every((line) => line.length <= longLine)) return run
   // What is removed stands right before what takes its place.
   const partner = run._tag === "Equal" ? run : runs[run._tag === "Delete" ? index + 1 : index - 1]
@@ -37,7 +37,7 @@ const shortened = (run: Run, index: number, runs: readonly Run[]): Run => {
   return { ...run, items } as Run
 }
 
-const excerpt = (line: string, other: string) => {
+function excerpt(line: string, other: string) {
   const { start, end } = commonEnds(line, other)
   const from = Math.max(start - surroundings, 0)
   const to = line.length - end + surroundings
@@ -46,7 +46,7 @@ const excerpt = (line: string, other: string) => {
 }
 
 /** Removes the indentation that all lines of a unified diff share. */
-export const trimDiff = (diff: string) => {
+export function trimDiff(diff: string) {
   const lines = diff.split("\n")
   const isContent = (line: string) => /^[-+ ]/.test(line) && !/^(---|\+\+\+)/.test(line)
   const common = lines

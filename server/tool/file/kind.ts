@@ -15,7 +15,7 @@ type FileKind =
   | { readonly type: "binary" }
   | { readonly type: "text" }
 
-export const fileKind = (path: string, sample: Uint8Array): FileKind => {
+export function fileKind(path: string, sample: Uint8Array): FileKind {
   // Other signatures prove little: a table may begin with "BMI".
   const mime = sniffAttachmentMime(sample, "")
   if (ATTACHMENT_MIMES.includes(mime)) return { type: "media", mime }
@@ -41,7 +41,7 @@ const DOCUMENT_EXTENSIONS = new Set(
   .bmp .ico .mp3 .wav .ogg .oga .flac .m4a .aac .opus .mp4 .webm .ogv .mov .m4v`.split(/\s+/)
 )
 
-const isBinaryFile = (path: string, sample: Uint8Array) => {
+function isBinaryFile(path: string, sample: Uint8Array) {
   if (BINARY_EXTENSIONS.has(extname(path).toLowerCase())) return true
   if (guessEncoding(sample).startsWith("utf-16")) return false
   const controls = sample.reduce((count, byte) => count + (byte < 9 || (byte > 13 && byte < 32) ? 1 : 0), 0)

@@ -4,10 +4,10 @@ import { Result, TextDiff } from "effect"
 import type { TextFile } from "#server/tool/file/text.ts"
 
 /** Changes a file as if all of its lines ended with LF. `plain` makes a quotation fit for that text. */
-export const changeText = <E>(
+export function changeText<E>(
   file: TextFile,
   change: (text: string, plain: (quoted: string) => string) => Result.Result<string, E>
-): Result.Result<TextFile, E> => {
+): Result.Result<TextFile, E> {
   const isMixed = file.text.includes("\r\n")
   const plain = (text: string) => (isMixed || file.format.lineEnding === "\r\n" ? text.replaceAll("\r\n", "\n") : text)
   return Result.map(change(plain(file.text), plain), (text) => ({
@@ -17,7 +17,7 @@ export const changeText = <E>(
 }
 
 /** A changed line ends as the one that it replaces did, and an added one as the line before it. */
-const withEndsOf = (before: string, after: string) => {
+function withEndsOf(before: string, after: string) {
   const ends = before.match(/\r?\n/g) ?? []
   const pieces: string[] = []
   let next = 0

@@ -29,14 +29,14 @@ import { callTool, folderWith, nothingKnown } from "#test/tool.ts"
 type Asked = Parameters<ToolContext["ask"]>[0]
 
 /** A project folder, and the tools at work in it. */
-const project = (
+function project(
   files: Readonly<Record<string, string | Uint8Array>>,
   own: {
     readonly format?: (path: string) => boolean
     readonly writable?: (path: string) => boolean
     readonly diagnostics?: () => Diagnostics
   } = {}
-) => {
+) {
   const directory = folderWith(files)
   const path = (name: string) => join(directory, name)
   const events: (readonly unknown[])[] = []

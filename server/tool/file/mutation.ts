@@ -111,7 +111,7 @@ function* make() {
   return FileMutation.of({ change })
 }
 
-const askToChange = (context: ToolContext, changes: readonly FileChange[]) => {
+function askToChange(context: ToolContext, changes: readonly FileChange[]) {
   const paths = changes.flatMap(({ path, movedFrom }) => (movedFrom === undefined ? [path] : [movedFrom, path]))
   const diff = trimDiff(changes.map((change) => diffOf(change).patch).join(""))
   return askToEdit(context, paths, { filepath: paths.join(", "), diff })
@@ -119,7 +119,7 @@ const askToChange = (context: ToolContext, changes: readonly FileChange[]) => {
 
 const MAX_PROJECT_DIAGNOSTICS_FILES = 5
 
-const describeErrors = (diagnostics: Diagnostics, written: readonly string[]) => {
+function describeErrors(diagnostics: Diagnostics, written: readonly string[]) {
   let text = ""
   let others = 0
   for (const [path, found] of Object.entries(diagnostics)) {

@@ -29,7 +29,7 @@ export class TextFileError extends Schema.TaggedError<TextFileError>()("TextFile
 export const newFile: TextFormat = { encoding: "utf-8", bom: false, lineEnding: "\n" }
 
 /** Takes a file apart for editing. Fails when `encode` could not give its bytes back. */
-export const decode = (bytes: Uint8Array): Effect.Effect<TextFile, TextFileError> => {
+export function decode(bytes: Uint8Array): Effect.Effect<TextFile, TextFileError> {
   const { encoding, isDoubtful = false } = isUtf8(bytes) ? { encoding: "utf-8" as const } : guess(bytes)
   const whole = toText(bytes, encoding)
   // Other encodings than UTF-16 have zero bytes only in files that are no texts.
@@ -52,7 +52,7 @@ export const decode = (bytes: Uint8Array): Effect.Effect<TextFile, TextFileError
 }
 
 /** The bytes of a text. A byte-order mark in the text is kept too. Fails on characters that the encoding lacks. */
-export const encode = (text: string, format: TextFormat): Effect.Effect<Uint8Array, TextFileError> => {
+export function encode(text: string, format: TextFormat): Effect.Effect<Uint8Array, TextFileError> {
   const { encoding, characters } = format
   const foreign = characters && [...new Set(text)].find((one) => one > "\x7F" && !characters.has(one))
   if (foreign !== undefined) {
@@ -76,7 +76,7 @@ export const withPlainLineEnds = (text: string, { lineEnding }: TextFormat) =>
   lineEnding === "\r\n" ? text.replaceAll("\r\n", "\n") : text
 
 /** All leading byte-order marks count as one. */
-export const splitBom = (text: string) => {
+export function splitBom(text: string) {
   const plain = text.replace(/^\uFEFF+/, "")
   return { bom: plain.length < text.length, text: plain }
 }
@@ -85,7 +85,7 @@ const joinBom = (text: string, bom: boolean) => (bom ? "\uFEFF" : "") + splitBom
 
 const toText = (bytes: Uint8Array, encoding: Encoding) => new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)
 
-const toBytes = (text: string, encoding: Encoding): Buffer => {
+function toBytes(text: string, encoding: Encoding): Buffer {
   switch (encoding) {
     case "utf-8":
       return Buffer.from(text)
@@ -103,7 +103,7 @@ const toBytes = (text: string, encoding: Encoding): Buffer => {
 }
 
 /** Differs from Latin-1 in 27 characters, among them the typographic quotes. */
-const encodeWindows1252 = (text: string) => {
+function encodeWindows1252(text: string) {
   const characters = toText(
     Uint8Array.from({ length: 256 }, (_, byte) => byte),
     "windows-1252"

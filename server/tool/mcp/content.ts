@@ -13,7 +13,7 @@ interface Piece {
   readonly attachment?: Attachment
 }
 
-export const convertMcpResult = ({ content, metadata = {} }: McpResult): ToolResult => {
+export function convertMcpResult({ content, metadata = {} }: McpResult): ToolResult {
   const pieces = content.flatMap((item): readonly Piece[] => {
     if (item.type === "text") return [{ text: item.text }]
     if (item.type === "image") return [{ attachment: attachedFile(item.mimeType, item.data) }]
@@ -28,7 +28,7 @@ export const convertMcpResult = ({ content, metadata = {} }: McpResult): ToolRes
   return { title: "", metadata, output: text, attachments }
 }
 
-export const formatMcpResourceContent = (server: string, requested: string, result: { readonly contents: unknown }) => {
+export function formatMcpResourceContent(server: string, requested: string, result: { readonly contents: unknown }) {
   const pieces = [result.contents]
     .flat()
     .filter(isRecord)
@@ -46,7 +46,7 @@ export const formatMcpResourceContent = (server: string, requested: string, resu
 }
 
 /** An attachment, or a text that says why there is none. */
-const fromBlob = (uri: string, mime: string, blob: string): Piece => {
+function fromBlob(uri: string, mime: string, blob: string): Piece {
   const bytes = Buffer.byteLength(blob, "base64")
   const omitted = (why: string) => ({ text: `[Binary MCP resource omitted: ${uri} (${mime}, ${size(bytes)}) ${why}]` })
   if (!ATTACHMENT_MIMES.includes(mime)) return omitted("is not a supported attachment type")
@@ -65,7 +65,7 @@ const gather = (pieces: readonly Piece[]) => ({
   attachments: pieces.flatMap(({ attachment }) => attachment ?? [])
 })
 
-const size = (bytes: number) => {
+function size(bytes: number) {
   if (bytes < 1024) return `${bytes} B`
   return bytes < 1024 ** 2 ? `${Math.ceil(bytes / 1024)} KB` : `${Math.ceil((bytes / 1024 ** 2) * 10) / 10} MB`
 }

@@ -21,17 +21,17 @@ const labels = new Map([
  * A user writes "知网_*" in a rule, not the digest that stands in the key. The name that the later rule uses holds; where
  * one rule means both, she is asked about the one that she can read.
  */
-export const judgedName = (key: string, writtenKey: string, rules: PermissionRuleset) => {
+export function judgedName(key: string, writtenKey: string, rules: PermissionRuleset) {
   const placeOfRule = (name: string) => rules.lastIndexOf(evaluate(name, "*", rules))
   const lead = placeOfRule(writtenKey) - placeOfRule(key)
   return lead > 0 || (lead === 0 && hidesLetters(writtenKey)) ? writtenKey : key
 }
 
 /** Tools that work the desktop are allowed for one operation on one application at a time. */
-export const mcpToolPermission = (
+export function mcpToolPermission(
   key: string,
   args: unknown
-): Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata"> => {
+): Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata"> {
   if (!key.startsWith(computerUse)) return { permission: key, metadata: { tool: key }, patterns: ["*"], always: ["*"] }
   const operation = key.slice(computerUse.length)
   const target = applicationOf(args)
@@ -40,7 +40,7 @@ export const mcpToolPermission = (
 }
 
 /** Without wildcards: the model names the application, and "always" must not allow more than that one. */
-const applicationOf = (args: unknown) => {
+function applicationOf(args: unknown) {
   const names = isRecord(args) ? [args["app"], args["app_name"], args["appName"]] : []
   const name = names.find((name): name is string => typeof name === "string" && name.trim() !== "")
   return name?.slice(0, 160).replace(/[\r\n*?[\]{}]/g, " ") ?? "桌面应用"

@@ -28,7 +28,7 @@ export const makeMcpTools = Effect.gen(function* () {
 const Arguments = Schema.UndefinedOr(JsonRecord)
 
 /** One of them, by its key. */
-export const fromServer = (key: string, { writtenKey, def, description, inputSchema, execute }: McpTool) => {
+export function fromServer(key: string, { writtenKey, def, description, inputSchema, execute }: McpTool) {
   const named = hidesLetters(writtenKey) && { toolName: writtenKey }
   return defineRaw(key, {
     description,

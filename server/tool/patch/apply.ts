@@ -7,12 +7,12 @@ import { type PatchChunk, PatchError, type PatchLine } from "#server/tool/patch/
 export type AdditionPlace = "before-blank-end" | "end"
 
 /** The text with all chunks applied, which come in the order of the file. */
-export const deriveNewContentsFromChunks = (
+export function deriveNewContentsFromChunks(
   path: string,
   chunks: readonly PatchChunk[],
   text: string,
   additions: AdditionPlace = "before-blank-end"
-) => {
+) {
   const lines = text.split("\n")
   if (lines.at(-1) === "") lines.pop()
   return Result.map(computeReplacements(lines, path, chunks, additions), (replacements) =>
@@ -64,12 +64,12 @@ const computeReplacements = (
 const fail = (message: string) => Result.fail(new PatchError({ message }))
 
 /** An empty line at the end of the old lines may stand for the end of the file. */
-const locate = (
+function locate(
   lines: readonly string[],
   patch: readonly PatchLine[],
   cursor: number,
   isEndOfFile: boolean
-): Replacement | undefined => {
+): Replacement | undefined {
   const old = patch.filter(({ mark }) => mark !== "+").map((line) => line.text)
   const start = seekSequence(lines, old, cursor, isEndOfFile)
   if (start !== -1) return { start, count: old.length, lines: rewrite(lines, start, patch) }
@@ -79,7 +79,7 @@ const locate = (
 }
 
 /** Kept lines stay as the file has them: the patch may have found them by a looser reading. */
-const rewrite = (lines: readonly string[], start: number, patch: readonly PatchLine[]) => {
+function rewrite(lines: readonly string[], start: number, patch: readonly PatchLine[]) {
   let line = start
   return patch.flatMap(({ mark, text }) => {
     if (mark === "+") return [text]
@@ -88,7 +88,7 @@ const rewrite = (lines: readonly string[], start: number, patch: readonly PatchL
   })
 }
 
-const applyReplacements = (lines: readonly string[], replacements: readonly Replacement[]) => {
+function applyReplacements(lines: readonly string[], replacements: readonly Replacement[]) {
   const pieces: (readonly string[])[] = []
   let next = 0
   for (const { start, count, lines: changed } of replacements) {
@@ -107,7 +107,7 @@ const readings: readonly ((line: string) => string)[] = [
 ]
 
 /** Where the pattern begins, or -1. */
-const seekSequence = (lines: readonly string[], pattern: readonly string[], start: number, isEndOfFile = false) => {
+function seekSequence(lines: readonly string[], pattern: readonly string[], start: number, isEndOfFile = false) {
   const last = lines.length - pattern.length
   if (pattern.length === 0 || last < start) return -1
   for (const read of readings) {
@@ -128,7 +128,7 @@ const normalizeUnicode = (text: string) =>
     .replace(/[\u201C-\u201F]/g, '"')
 
 /** Compares two texts line by line at the same positions, and leaves out empty lines. Nothing when they are equal. */
-export const generateUnifiedDiff = (before: string, after: string) => {
+export function generateUnifiedDiff(before: string, after: string) {
   const [old, changed] = [before.split("\n"), after.split("\n")]
   const pairs = Array.from({ length: Math.max(old.length, changed.length) }, (_, at) => [
     old[at] ?? "",

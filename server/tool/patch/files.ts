@@ -12,7 +12,7 @@ export const pathsOf = (hunk: PatchHunk) =>
   hunk.type === "update" && hunk.move_path !== undefined ? [hunk.path, hunk.move_path] : [hunk.path]
 
 /** The hunk for other names of its files. */
-export const withPaths = (hunk: PatchHunk, rename: (path: string) => string): PatchHunk => {
+export function withPaths(hunk: PatchHunk, rename: (path: string) => string): PatchHunk {
   const path = rename(hunk.path)
   return hunk.type === "update" && hunk.move_path !== undefined
     ? { ...hunk, path, move_path: rename(hunk.move_path) }
@@ -69,12 +69,12 @@ export const applyHunks = (
 
 const fail = (message: string) => Result.fail(new PatchError({ message }))
 
-const toChange = (
+function toChange(
   found: Files,
   files: Files,
   origins: ReadonlyMap<string, string>,
   path: string
-): readonly FileChange[] => {
+): readonly FileChange[] {
   const movedFrom = origins.get(path)
   const before = found.get(movedFrom ?? path)
   const after = files.get(path)

@@ -10,7 +10,7 @@ type PatchInvocation =
 
 const APPLY_PATCH_COMMANDS = ["apply_patch", "applypatch"]
 
-export const maybeParseApplyPatch = (words: readonly string[]): PatchInvocation => {
+export function maybeParseApplyPatch(words: readonly string[]): PatchInvocation {
   const patch = patchIn(words)
   if (patch === undefined) return { type: "NotApplyPatch" }
   return Result.match(parsePatch(patch), {
@@ -19,7 +19,7 @@ export const maybeParseApplyPatch = (words: readonly string[]): PatchInvocation 
   })
 }
 
-const patchIn = ([command = "", ...args]: readonly string[]) => {
+function patchIn([command = "", ...args]: readonly string[]) {
   if (args.length === 1 && APPLY_PATCH_COMMANDS.includes(command)) return args[0]
   if (args.length !== 2 || command !== "bash" || args[0] !== "-lc") return undefined
   // Without quotes around the delimiter, the shell would expand the body.

@@ -59,7 +59,7 @@ interface Section {
 
 export const endOfFile = "*** End of File"
 
-const toSections = (lines: readonly string[], skip: Skip) => {
+function toSections(lines: readonly string[], skip: Skip) {
   const sections: Section[] = []
   let open: Section | undefined
   for (const line of lines) {
@@ -87,7 +87,7 @@ const types: Readonly<Record<string, PatchHunk["type"]>> = {
   "Update File": "update"
 }
 
-const toHunk = ({ type, path, movePath, lines }: Section, skip: Skip): Result.Result<PatchHunk, PatchError> => {
+function toHunk({ type, path, movePath, lines }: Section, skip: Skip): Result.Result<PatchHunk, PatchError> {
   switch (type) {
     case "add": {
       const added = marked(lines, "+", skip).map(({ text }) => text)
@@ -104,7 +104,7 @@ const toHunk = ({ type, path, movePath, lines }: Section, skip: Skip): Result.Re
   }
 }
 
-const toChunks = (lines: readonly string[], skip: Skip): readonly PatchChunk[] => {
+function toChunks(lines: readonly string[], skip: Skip): readonly PatchChunk[] {
   const chunks: { change_context?: string; lines: string[]; is_end_of_file?: true }[] = []
   if (beginsWithChange(lines)) chunks.push({ lines: [] })
   for (const line of lines) {
@@ -124,7 +124,7 @@ const beginsWithChange = (lines: readonly string[]) =>
   lines.find((line) => /^(@@|[-+])/.test(line) && !/^(---|\+\+\+) /.test(line))?.startsWith("@@") === false
 
 /** The lines that have one of the marks. Many models leave out that of an empty line, which then has the first. */
-const marked = (lines: readonly string[], marks: string, skip: Skip) => {
+function marked(lines: readonly string[], marks: string, skip: Skip) {
   const fitting: string[] = []
   for (const line of lines) {
     if (line === "" || marks.includes(line[0]!)) fitting.push(line)

@@ -63,7 +63,7 @@ export const ApplyPatchTool = define(
   })
 )
 
-const toEntry = (instance: Instance, change: FileChange) => {
+function toEntry(instance: Instance, change: FileChange) {
   const { path, movedFrom } = change
   const filePath = movedFrom ?? path
   const { file: _, ...diff } = diffOf(change)
@@ -76,7 +76,7 @@ const toEntry = (instance: Instance, change: FileChange) => {
   }
 }
 
-const typeOf = ({ movedFrom, before, after }: FileChange) => {
+function typeOf({ movedFrom, before, after }: FileChange) {
   if (movedFrom !== undefined) return "move"
   if (before === undefined) return "add"
   return after === undefined ? "delete" : "update"

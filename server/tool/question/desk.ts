@@ -33,7 +33,7 @@ interface Place<Rejected, NotFound> {
   readonly notFound: (requestID: string) => NotFound
 }
 
-export const makeQuestionDesk = <Rejected, NotFound>(place: Place<Rejected, NotFound>) => {
+export function makeQuestionDesk<Rejected, NotFound>(place: Place<Rejected, NotFound>) {
   const { waiting, tell, rejection, notFound } = place
 
   /** Takes a question off the list; who comes second finds nothing. */

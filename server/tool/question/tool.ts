@@ -37,7 +37,7 @@ export const QuestionAskTool = define(
 )
 
 /** What the model reads. */
-export const answersText = (questions: readonly QuestionPrompt[], answers: readonly QuestionAnswer[]) => {
+export function answersText(questions: readonly QuestionPrompt[], answers: readonly QuestionAnswer[]) {
   const pairs = questions.map(({ question }, index) => `"${question}"="${answers[index]?.join(", ") || "Unanswered"}"`)
   return `User has answered your questions: ${pairs.join(", ")}. You can now continue with the user's answers in mind.`
 }

@@ -21,7 +21,7 @@ export interface LineWindow {
 }
 
 /** Reads lines from `offset` on, counted from 1. The encoding has to be one in which a line feed is a single byte. */
-export const readLines = (offset: number, limit: number, maxBytes = MAX_BYTES) => {
+export function readLines(offset: number, limit: number, maxBytes = MAX_BYTES) {
   const raw: string[] = []
   const sniffer = makeSniffer()
   let decoder: TextDecoder | undefined

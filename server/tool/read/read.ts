@@ -195,7 +195,7 @@ const notText = (title: string, output: string) => ({
 })
 
 /** The lines with their numbers, and what lies behind them. */
-const numbered = ({ raw, count, cut, more }: LineWindow, offset: number) => {
+function numbered({ raw, count, cut, more }: LineWindow, offset: number) {
   if (count === 0) return ["The file is empty."]
   const next = offset + raw.length
   const shown = `lines ${offset} to ${next - 1}`

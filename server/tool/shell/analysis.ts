@@ -20,10 +20,10 @@ interface CommandScan {
   readonly always: readonly string[]
 }
 
-export const collect = async (
+export async function collect(
   line: string,
   { shell, cwd, instance }: { readonly shell: string; readonly cwd: string; readonly instance: ProjectFolders }
-): Promise<CommandScan> => {
+): Promise<CommandScan> {
   const grammar = grammarOf(shell)
   const steps = await parse(line, grammar)
   const commands = steps.filter((step) => typeof step !== "string")

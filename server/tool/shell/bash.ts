@@ -14,7 +14,7 @@ import {
 } from "#server/tool/shell/command.ts"
 import { isQuoted, outsideOfTexts, partOf } from "#server/tool/shell/misread.ts"
 
-export const readBash = (root: Node, line: string): readonly ShellStep[] => {
+export function readBash(root: Node, line: string): readonly ShellStep[] {
   const steps: ShellStep[] = []
   const variables = new Map([
     ["HOME", Path.home],
@@ -159,7 +159,7 @@ const element =
   /\$[\^=~+#]*(\w+|[@*#?$!-])(\[-?\d+\])?(\[(?!(-?\d+|[@*])\])[^\]\n]*\]?|:([^\n]*:)?[fgw]*[FW])|\{\w+\[[^\n]*?\]\}(?=[<>])/g
 
 /** Commands that the grammar passes over. */
-const codeIn = (node: Node): readonly string[] => {
+function codeIn(node: Node): readonly string[] {
   if (node.type === "variable_name") return isReckoned(node) ? [node.text] : []
   if (node.type !== "heredoc_redirect") return plainForms[node.type]?.test(formOf(node)) === false ? [node.text] : []
   if (isQuoted(node)) return []
@@ -174,14 +174,14 @@ const formOf = ({ type, text, parent }: Node) =>
 /** What holds no commands and stands everywhere. */
 const plain = new Set(["word", "raw_string", "simple_expansion", "string_content", "heredoc_content"])
 
-const guards = (node: Node): boolean => {
+function guards(node: Node): boolean {
   const { parent, nextSibling: next } = node
   if (parent?.type === "redirected_statement" || (next === null && parent?.type === "list")) return guards(parent)
   return next?.type === "&&"
 }
 
 /** The text of a word without its quotes; `expand` says what stands for a variable or a command. */
-const spell = (node: Node, expand: (expansion: Node) => string): string => {
+function spell(node: Node, expand: (expansion: Node) => string): string {
   switch (node.type) {
     case "command_name":
     case "concatenation":
@@ -203,7 +203,7 @@ const spell = (node: Node, expand: (expansion: Node) => string): string => {
   }
 }
 
-const spellString = (node: Node, expand: (expansion: Node) => string) => {
+function spellString(node: Node, expand: (expansion: Node) => string) {
   let text = ""
   let at = node.text.indexOf('"') + 1
   const plain = (end: number) => node.text.slice(at, end).replace(/\\(\n|(["\\$`]))/g, "$2")

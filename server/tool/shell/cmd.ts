@@ -12,7 +12,7 @@ import {
   vague
 } from "#server/tool/shell/command.ts"
 
-export const readCmd = (code: string): readonly ShellStep[] => {
+export function readCmd(code: string): readonly ShellStep[] {
   const line = inOneLine(code)
   const steps = piecesOf(line).flatMap(({ text, isPiped, guards }): readonly ShellStep[] => {
     const command = commandOf(text, guards)
@@ -41,7 +41,7 @@ interface Piece {
 const token = /\^[^]|"[^"\n]*"?|[<>]&\d|&&|\|\||[&|\n()]|[^&|\n()"^<>]+|[^]/g
 
 /** The commands between "&", "|" and brackets, with the words that may stand before them. */
-const piecesOf = (line: string) => {
+function piecesOf(line: string) {
   const pieces: Piece[] = []
   let [text, depth, loop, isPiped, last] = ["", 0, "", false, ""]
   const end = (sign: string) => {
@@ -68,7 +68,7 @@ const piecesOf = (line: string) => {
 }
 
 /** What a loop goes through: the output of a command, which another cmd.exe reads, or with "/f" the lines of files. */
-const sourceOf = (set: string, loop: string) => {
+function sourceOf(set: string, loop: string) {
   const command = /^\s*['`](.*)['`]\s*$/s.exec(set)?.[1]
   if (command !== undefined) return withoutCarets(command).replace(/^"(.*)"$/s, "$1")
   return /\/f/i.test(loop) ? (set.match(wordForm) ?? []).map((file) => `<${file}`).join(" ") : ""
@@ -84,7 +84,7 @@ const redirection = /\d?(?:>>?|<)\s*(&\d|(?:"[^"]*"|\^.|[^\s"^<>])+)/g
 const own =
   /^([\w-]+(?=[/,;=])|call|cd|chdir|copy|del|dir|echo|erase|md|mkdir|move|popd|pushd|rd|ren|rename|rmdir|set|start|type)(?=[^\w\s-])/i
 
-const commandOf = (piece: string, guards: boolean): ShellCommand | undefined => {
+function commandOf(piece: string, guards: boolean): ShellCommand | undefined {
   let text = piece
   while (before.test(text)) text = text.replace(before, "")
   text = text.trim()
@@ -110,7 +110,7 @@ const commandOf = (piece: string, guards: boolean): ShellCommand | undefined => 
 
 const wordForm = /("[^"]*"?|\^.|[^\s"^])+/g
 
-const word = (written: string): ShellWord => {
+function word(written: string): ShellWord {
   const text = withoutCarets(written)
   const code = text.replaceAll('"', "")
   return { text, value: expand(code), code }

@@ -22,7 +22,7 @@ export const decodeOutput = <E, R>(bytes: Stream.Stream<Uint8Array, E, R>): Stre
 /** A blank or a line end is part of no other character, in either encoding. */
 const wholeCharacters = (bytes: Buffer) => bytes.findLastIndex((byte) => byte <= 0x20) + 1
 
-const decode = (bytes: Buffer) => {
+function decode(bytes: Buffer) {
   if (isUtf8(bytes)) return bytes.toString()
   const lines = bytes
     .toString("latin1")

@@ -4,7 +4,7 @@ import { Shell } from "#server/project/shell/shell.ts"
 import { Path } from "#server/runtime/global.ts"
 import type { Limits } from "#server/tool/output-limits.ts"
 
-export const render = (name: string, os: string, limits: Limits, defaultTimeoutMs: number) => {
+export function render(name: string, os: string, limits: Limits, defaultTimeoutMs: number) {
   const shell = profile(name, os)
   return `Runs a command with ${shell.title} on ${os} and returns its output. Every call starts a new shell: directories, variables and functions of earlier calls are gone. The command gets no input, so call programs in a way that makes them ask nothing.
 
@@ -27,7 +27,7 @@ ${shell.pullRequest}`
 /** The texts that differ from shell to shell. */
 type ShellProfile = ReturnType<typeof posixShell>
 
-const profile = (name: string, os: string): ShellProfile => {
+function profile(name: string, os: string): ShellProfile {
   const isWindows = os === "win32"
   if (Shell.toKind(name) === "cmd") return cmd
   return Shell.ps(name) ? powershell(name === "pwsh", isWindows ? "\\" : "/") : posixShell(name, isWindows)

@@ -33,12 +33,12 @@ const WINDOWS_FILES = new Set(
 type ToNative = (path: string) => string | Promise<string>
 
 /** The patterns to ask for, in the order of the line. */
-export const foldersOutside = async (
+export async function foldersOutside(
   steps: readonly ShellStep[],
   cwd: string,
   instance: ProjectFolders,
   toNative: ToNative
-) => {
+) {
   const outside = new Set<string>()
   const touch = async (path: string) => {
     const pattern = isDevice(path) ? undefined : await outsidePattern(instance, path)
@@ -68,14 +68,14 @@ export const foldersOutside = async (
 }
 
 /** Changes the directory and does nothing else. */
-export const isMove = ({ prefix, words, files, ignoresCase, isGuess }: ShellCommand) => {
+export function isMove({ prefix, words, files, ignoresCase, isGuess }: ShellCommand) {
   if (isGuess) return false
   const name = words[0]?.value ?? ""
   return CWD.has(ignoresCase ? name.toLowerCase() : name) && prefix === "" && files.length === 0
 }
 
 /** On Windows, "\\x" lies on the drive that the command works on, and "D:x" in the folder where that drive is. */
-const asWritten = (folder: string, path: string) => {
+function asWritten(folder: string, path: string) {
   const { root } = parse(path)
   if (root === "") return folder + sep + path
   if (!isAbsolute(path)) return resolve(folder, root) + sep + path.slice(root.length)
@@ -86,12 +86,12 @@ const asWritten = (folder: string, path: string) => {
 const fewest = (places: readonly string[]) =>
   [...new Set(places)].toSorted((one, other) => one.split(sep).length - other.split(sep).length).slice(0, 32)
 
-const move = async (
+async function move(
   { words, guards, hasSlashOptions }: ShellCommand,
   places: readonly string[],
   visited: readonly string[],
   toNative: ToNative
-): Promise<readonly string[]> => {
+): Promise<readonly string[]> {
   const name = words[0]!.value.toLowerCase()
   const args = words.slice(1).filter(({ value }) => !(hasSlashOptions && /^\/d$/i.test(value)))
   const isWayBack = args.length === 0 ? /^(pop|push)/.test(name) : /^[-+]$/.test(args[0]!.value)
@@ -107,7 +107,7 @@ const move = async (
   return guards || (await Promise.all(next.map(isDirectory))).every(Boolean) ? next : [...places, ...next]
 }
 
-const pathsOf = (command: ShellCommand) => {
+function pathsOf(command: ShellCommand) {
   const { words, files, ignoresCase = false, hasSlashOptions = false } = command
   const [name, ...args] = words
   const program = bareName(name?.value ?? "").toLowerCase()
@@ -120,13 +120,13 @@ const pathsOf = (command: ShellCommand) => {
 }
 
 /** The shells of Windows take "a,b" for two files, and "-Path:a" for an option with its value. */
-const listed = ({ text, value }: ShellWord) => {
+function listed({ text, value }: ShellWord) {
   const path = value.replace(/^-\w+:/, "")
   return /^["']/.test(text) ? [path] : [...new Set([path, ...path.split(/[,;=+]/)])]
 }
 
 /** The words that bash makes of "{a,../b}", with the folder above where ".?" may find it. */
-const spread = (value: string, budget = 100): readonly string[] => {
+function spread(value: string, budget = 100): readonly string[] {
   const [, before, list, after] = /^(.*)\{([^{}]*,[^{}]*)\}(.*)$/s.exec(value) ?? []
   if (list === undefined) return [value.replace(mayBeParent, "..")]
   const ways = list.split(",")
@@ -137,7 +137,7 @@ const spread = (value: string, budget = 100): readonly string[] => {
 const mayBeParent = /(?<=^|\/)\.([?*[][^/]*(?=\/)|\?$|\[[^!^/][^/]*$)/g
 
 /** An argument as a path, as far as it is known before the command runs; options are none, but may carry one. */
-const pathOf = ({ value }: ShellWord) => {
+function pathOf({ value }: ShellWord) {
   const path = value.startsWith("-") ? (/^--[\w-]+=(.+)/s.exec(value)?.[1] ?? "") : value
   const end = path.indexOf(unknown)
   const known = end < 0 ? path : path.slice(0, Math.max(path.lastIndexOf("/", end), path.lastIndexOf(sep, end)) + 1)

@@ -11,7 +11,7 @@ const hasOddSpace = (root: Node, line: string) =>
   outsideOfTexts(root, line, /[\r\v\f]|(?<![^\s\\][ \t]+)\\\n|(?<=^|\s)\\[ \t]/g).length > 0
 
 /** What a pattern finds where the shell looks for more than letters. */
-export const outsideOfTexts = (root: Node, line: string, pattern: RegExp) => {
+export function outsideOfTexts(root: Node, line: string, pattern: RegExp) {
   const verbatim = root
     .descendantsOfType(["raw_string", "heredoc_body"])
     .filter((node) => node.type === "raw_string" || isQuoted(node.parent!))
@@ -39,7 +39,7 @@ const misreadings: Readonly<Record<string, (node: Node, line: string) => boolean
 const holdsCommand = (text: string) => /[$<>]\(|`/.test(text)
 
 /** At the first line that holds the delimiter and nothing else. */
-const endsAsInBash = (heredoc: Node, line: string) => {
+function endsAsInBash(heredoc: Node, line: string) {
   const [start, end] = [partOf(heredoc, "heredoc_start"), partOf(heredoc, "heredoc_end")]
   const delimiter = /^(?:\\?|(['"]))([\p{L}\d_-]+)\1$/u.exec(start?.text ?? "")?.[2]
   if (start === undefined || end === undefined || delimiter === undefined) return false
@@ -49,7 +49,7 @@ const endsAsInBash = (heredoc: Node, line: string) => {
 }
 
 /** The grammar passes over those that follow the indentation of a line. */
-const hidesExpansion = (heredoc: Node, line: string) => {
+function hidesExpansion(heredoc: Node, line: string) {
   const body = partOf(heredoc, "heredoc_body")
   if (body === undefined || isQuoted(heredoc)) return false
   const found = body.namedChildren.filter(({ type }) => type !== "heredoc_content")

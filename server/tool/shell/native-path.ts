@@ -3,13 +3,13 @@ import { windowsPath } from "#server/runtime/file/path.ts"
 import { Process } from "#server/runtime/process/process.ts"
 
 /** A path as the shell reads it, for Node. Only Git Bash has its own: "/c/papers" for a drive, and folders like "/tmp". */
-export const nativePath = async (shell: string, text: string, platform = process.platform) => {
+export async function nativePath(shell: string, text: string, platform = process.platform) {
   if (platform !== "win32" || !Shell.posix(shell) || !/^\/(?!\/)/.test(text)) return text
   const path = windowsPath(text, platform)
   return path === text ? ((await cygpath(shell, text)) ?? text) : path
 }
 
-const cygpath = async (shell: string, text: string) => {
+async function cygpath(shell: string, text: string) {
   const printed = await Process.text([shell, "-lc", 'cygpath -w -- "$1"', "_", text], { nothrow: true })
   return (printed.code === 0 && printed.text.split("\n", 1)[0]?.trim()) || undefined
 }

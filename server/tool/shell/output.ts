@@ -18,7 +18,7 @@ export interface FinishedOutput {
   readonly preview: string
 }
 
-export const collectOutput = (limits: Limits) => {
+export function collectOutput(limits: Limits) {
   const lock = Semaphore.makeUnsafe(1)
   let recent = ""
   let size = 0
@@ -55,7 +55,7 @@ export const collectOutput = (limits: Limits) => {
 }
 
 /** The last lines that fit; when not even one does, the end of it. */
-const tail = (text: string, limits: Limits) => {
+function tail(text: string, limits: Limits) {
   const { kept, removed } = cutText(text, limits, "tail")
   if (removed === undefined || kept.trim() !== "") return kept
   const bytes = Buffer.from(text)

@@ -12,7 +12,7 @@ import { mayAct, readPowerShell, wordOf } from "#server/tool/shell/powershell.ts
 import { hidesSeparator } from "#server/tool/shell/separator.ts"
 import { unwrap } from "#server/tool/shell/wrapper.ts"
 
-export const parse = async (line: string, grammar: ShellGrammar): Promise<readonly ShellStep[]> => {
+export async function parse(line: string, grammar: ShellGrammar): Promise<readonly ShellStep[]> {
   parsers ??= load().catch((error: unknown) => {
     // The next command tries again.
     parsers = undefined
@@ -52,7 +52,7 @@ export const parse = async (line: string, grammar: ShellGrammar): Promise<readon
 }
 
 /** A line that the grammar does not understand, or misunderstands, is judged as a whole and in all pieces that might be commands. */
-const piecesOf = (code: string, grammar: ShellGrammar) => {
+function piecesOf(code: string, grammar: ShellGrammar) {
   const action = grammar === "powershell" ? code.search(mayAct) : -1
   return [code, ...code.split(/[\r\n;&|(){}`]+/), action < 0 ? "" : code.slice(action)]
     .map((piece) => piece.trim())
@@ -82,7 +82,7 @@ const readers: Readonly<Record<ParsedGrammar, (root: Node, code: string) => read
 /** Loaded at the first command, for all that follow. */
 let parsers: Promise<Readonly<Record<ParsedGrammar, Parser>>> | undefined
 
-const load = async () => {
+async function load() {
   const { Language, Parser } = await import("web-tree-sitter")
   const { resolve } = createRequire(import.meta.url)
   const make = async (grammar: ParsedGrammar) => {

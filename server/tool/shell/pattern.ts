@@ -9,7 +9,7 @@ interface CommandPattern {
 }
 
 /** All of them have to be allowed: a rule about "rm" holds for "X=1 rm" and for "/bin/rm" too. */
-export const patternsOf = (command: ShellCommand): readonly CommandPattern[] => {
+export function patternsOf(command: ShellCommand): readonly CommandPattern[] {
   const { prefix, text, words, isGuess, isVague } = command
   const [program, ...rest] = words
   if (program === undefined || isGuess) return [{ pattern: text, always: isVague ? undefined : literal(text) }]
@@ -41,7 +41,7 @@ const isFullName = /^([/\\]|[a-z]:)|\.(exe|com|cmd|bat)$/i
 const literal = (text: string) => (/[*?]/.test(text) ? undefined : text)
 
 /** The words that name what a command does: "git push", but "rm" whatever follows. */
-const prefixOf = (tokens: readonly string[]) => {
+function prefixOf(tokens: readonly string[]) {
   const [program = "", action] = tokens
   return tokens.slice(0, ARITY.get(`${program} ${action}`) ?? ARITY.get(program) ?? 1)
 }
@@ -49,7 +49,7 @@ const prefixOf = (tokens: readonly string[]) => {
 const list = (text: string) => text.trim().split(/\s*,\s*/)
 
 /** Whether the code comes from a pipe or a here-document, of which the pattern says nothing. */
-const readsCode = ({ words, input }: ShellCommand) => {
+function readsCode({ words, input }: ShellCommand) {
   const args = words.slice(1).map(({ value }) => value)
   return input !== undefined || args.every((arg) => arg.startsWith("-")) || args.some((arg) => /^-s?$/.test(arg))
 }

@@ -4,7 +4,7 @@ import type { Node } from "web-tree-sitter"
 import { Path } from "#server/runtime/global.ts"
 import { nameOf, type ShellStep, type ShellWord, unknown, vague } from "#server/tool/shell/command.ts"
 
-export const readPowerShell = (root: Node): readonly ShellStep[] => {
+export function readPowerShell(root: Node): readonly ShellStep[] {
   const steps: ShellStep[] = []
 
   const read = (node: Node) => {
@@ -47,7 +47,7 @@ export const readPowerShell = (root: Node): readonly ShellStep[] => {
 }
 
 /** "cd..", "C:" and "sl" are other names for a change of directory. */
-const withFullMove = (words: readonly ShellWord[]): readonly ShellWord[] => {
+function withFullMove(words: readonly ShellWord[]): readonly ShellWord[] {
   const [, alias, target = ""] = /^(sl$|cd(?=[.\\~])|(?=[a-z]:$))(.*)$/i.exec(words[0]?.value ?? "") ?? []
   if (alias === undefined) return words
   const name = { text: "cd", value: "cd", code: "cd" }
@@ -82,7 +82,7 @@ const plainForms: Readonly<Record<string, RegExp>> = {
 }
 
 /** The same amid the arguments of a command, where the grammar knows no such thing. */
-const effectOf = (node: Node) => {
+function effectOf(node: Node) {
   const { type, text, parent } = node
   if (type === "argument_list" && parent?.type === "command_elements")
     return `${node.previousSibling?.text.trim()}${text}`
@@ -98,7 +98,7 @@ export const mayAct = /(\.|::)[^\s.;|&()]*\(|\[[\w.[\]]+\]\s*['"‘-„$@(]|-as\
 
 const word = ({ text }: Node) => wordOf(text.trim())
 
-export const wordOf = (plain: string): ShellWord => {
+export function wordOf(plain: string): ShellWord {
   if (/^[({[@]/.test(plain)) return { text: plain, value: unknown, code: plain }
   const verbatim = /^['‘-‛]((?:[^'‘-‛]|['‘-‛]{2})*)['‘-‛]$/.exec(plain)?.[1]?.replace(/(['‘-‛])./g, "$1")
   const code = verbatim ?? unquoted(plain)

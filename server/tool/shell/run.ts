@@ -19,7 +19,7 @@ class CommandNotStarted extends Schema.TaggedError<CommandNotStarted>()("Command
 }) {}
 
 /** The platform's error repeats the whole command, and one that is too long for the system would fill the conversation. */
-const notStarted = (error: PlatformError.PlatformError) => {
+function notStarted(error: PlatformError.PlatformError) {
   const { message } = innermost(error)
   const isTooLong = /E2BIG|ENAMETOOLONG/.test(message)
   const reason = isTooLong ? "It is too long. Write long texts into a file with another tool" : message

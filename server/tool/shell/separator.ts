@@ -35,7 +35,7 @@ const token = new RegExp(
 const inText = new RegExp("`[^]|" + `${double}{2}|\\$\\(|[^]`, "gy")
 const inLines = new RegExp("`[^]|" + `${lineEnd}${double}@|\\$\\(|[^]`, "gy")
 
-const separatorsOf = (line: string): readonly number[] => {
+function separatorsOf(line: string): readonly number[] {
   const found: number[] = []
   /** Around the place: brackets, and the texts in which they stand. */
   const around = [token]

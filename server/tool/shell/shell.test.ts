@@ -19,7 +19,7 @@ const until = (test: () => boolean) =>
 
 /** A background process that shows that it lives. */
 const beating = "(while sleep 0.05; do echo > beat; done) &"
-const isBeating = (directory: string) => {
+function isBeating(directory: string) {
   const beat = statSync(join(directory, "beat"), { throwIfNoEntry: false })
   return beat !== undefined && Date.now() - beat.mtimeMs < 500
 }

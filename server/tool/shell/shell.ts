@@ -107,7 +107,7 @@ export const ShellTool = define(
 )
 
 /** `end` is the exit code, or why the command was stopped. */
-const resultOf = (command: string, end: number | string, { text, outputPath, notice, preview }: FinishedOutput) => {
+function resultOf(command: string, end: number | string, { text, outputPath, notice, preview }: FinishedOutput) {
   // What fails says so itself; but where the output went into a log, the model would take silence for success.
   const isSilentFailure = typeof end === "number" && end !== 0 && text.trim() === ""
   const note = isSilentFailure ? `The command ended with exit code ${end}.` : end

@@ -110,7 +110,7 @@ const numbersFrom = (seed: number) => () => {
   return seed / 2_147_483_647
 }
 
-const writeLines = (seed: number) => {
+function writeLines(seed: number) {
   const next = numbersFrom(seed)
   const write = (text: string): string =>
     text.replace(/§(\w+)/g, (_, name: string) => write(forms[name]![Math.floor(next() * forms[name]!.length)]!))
@@ -122,7 +122,7 @@ const writeLines = (seed: number) => {
 }
 
 /** Runs each line as the tool would, with a program "hit" that notes the line. */
-const runAll = (shell: string, lines: readonly string[], directory: string) => {
+function runAll(shell: string, lines: readonly string[], directory: string) {
   const programs = folderWith({ hit: `#!/bin/sh\nprintf '%s\\n' "$LINE" >> "$HITS"\n` })
   execFileSync("chmod", ["+x", join(programs, "hit")])
   const hits = join(programs, "hits")

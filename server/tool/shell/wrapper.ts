@@ -17,7 +17,7 @@ interface ShellCode {
   readonly grammar?: ShellGrammar
 }
 
-export const unwrap = ({ words, input, hasSlashOptions: isInCmd = false }: ShellCommand): WrappedCommands => {
+export function unwrap({ words, input, hasSlashOptions: isInCmd = false }: ShellCommand): WrappedCommands {
   const name = bareName(words[0]?.value ?? "").toLowerCase()
   const args = words.slice(1)
   const line = name === "cmd" ? cmdLineOf(args, isInCmd) : lineOf(name, args, input)
@@ -28,7 +28,7 @@ export const unwrap = ({ words, input, hasSlashOptions: isInCmd = false }: Shell
   }
 }
 
-const commandOf = (words: readonly ShellWord[]): readonly ShellCommand[] => {
+function commandOf(words: readonly ShellWord[]): readonly ShellCommand[] {
   const [program, ...args] = words
   if (program === undefined) return []
   return [{ ...statement([nameOf(program), ...args.map(({ text }) => text)].join(" ")), words }]
@@ -64,7 +64,7 @@ const runners: Readonly<Record<string, { readonly values?: string; readonly own?
   xargs: { values: "-a -d -E -I -L -n -P -s --arg-file --delimiter --max-args --max-chars --max-lines --max-procs" }
 }
 
-const argumentsOf = (name: string, args: readonly ShellWord[], isInCmd: boolean) => {
+function argumentsOf(name: string, args: readonly ShellWord[], isInCmd: boolean) {
   if (name === "start") {
     // A first text in quotes is the title of the window.
     const named = isInCmd && args[0]?.text.startsWith('"') ? args.slice(1) : args
@@ -80,7 +80,7 @@ const argumentsOf = (name: string, args: readonly ShellWord[], isInCmd: boolean)
 }
 
 /** `find` runs what stands between "-exec" and ";" or "+", and PowerShell's `%` a method of each thing. */
-const found = (name: string, args: readonly ShellWord[]) => {
+function found(name: string, args: readonly ShellWord[]) {
   if (/^(%|foreach(-object)?)$/.test(name)) {
     const method = args.slice(/^-m/i.test(args[0]?.value ?? "") ? 1 : 0)
     return method.length > 0 && /^\w/.test(method[0]!.value) ? [method] : []
@@ -96,7 +96,7 @@ const found = (name: string, args: readonly ShellWord[]) => {
 
 const codeOf = (words: readonly ShellWord[]) => words.map(({ code }) => code).join(" ")
 
-const lineOf = (name: string, args: readonly ShellWord[], input: string | undefined): ShellCode | undefined => {
+function lineOf(name: string, args: readonly ShellWord[], input: string | undefined): ShellCode | undefined {
   if (evaluators.has(name)) return { code: codeOf(args) }
   if (name === "trap") return { code: codeOf(args.slice(0, 1)) }
   if (name === "env") {
@@ -124,14 +124,14 @@ const lineOf = (name: string, args: readonly ShellWord[], input: string | undefi
 const splitting = /^(-\w*S|--split-string=?)/
 
 /** How many of the first arguments are options and their values. */
-const optionsIn = (args: readonly ShellWord[], withValue: RegExp) => {
+function optionsIn(args: readonly ShellWord[], withValue: RegExp) {
   let at = 0
   while (/^[-+/]/.test(args[at]?.value ?? "")) at += withValue.test(args[at]!.value) ? 2 : 1
   return at
 }
 
 /** It knows its options by their first letters, and takes what follows them for code. */
-const powershellCodeOf = (args: readonly ShellWord[]): string => {
+function powershellCodeOf(args: readonly ShellWord[]): string {
   const at = args.findIndex(({ value }) => /^[-/]+(c(o(m.*)?)?|cwa|e(c|nc?.*)?)$/i.test(value))
   const first = optionsIn(args, /^[-/]+(ep|ex|v|w|o|inp|conf|set|cus|ps)/i)
   if (at < 0 || at > first) return codeOf(args.slice(first))
@@ -140,7 +140,7 @@ const powershellCodeOf = (args: readonly ShellWord[]): string => {
 }
 
 /** All that stands behind "/c", "/k" or "/r". Git Bash would take that for a drive, so people write "//c" there. */
-const cmdLineOf = (args: readonly ShellWord[], isInCmd: boolean): ShellCode | undefined => {
+function cmdLineOf(args: readonly ShellWord[], isInCmd: boolean): ShellCode | undefined {
   const line = args.map(({ text, code }) => (isInCmd ? text : code)).join(" ")
   const code = /^(?:\/\/?(?![ckr])\w(?::\w+)?\s*)*\/\/?[ckr]\s*(.*)$/is.exec(line)?.[1]
   // It takes a pair of quotes around the whole away.

@@ -58,7 +58,7 @@ export const runSubagent = Effect.fn("TaskTool.runSubagent")(
   (run, ops, { sessionID }) => Effect.onInterrupt(run, () => ops.cancel(sessionID))
 )
 
-const failureOf = ({ info, parts }: StoredMessage) => {
+function failureOf({ info, parts }: StoredMessage) {
   // A run that is stopped before its first step answers with the question.
   if (info.role === "user") return "Aborted"
   if (info.error !== undefined) return "message" in info.error.data ? info.error.data.message : info.error.name

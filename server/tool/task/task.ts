@@ -149,7 +149,7 @@ export const TaskTool = define(
  * An agent that may change no file changes none through another, unless the user has written rules for the edits of
  * that one. Planning knows no such exception.
  */
-const readOnlyRules = ({ agent, rules }: ToolContext, subagentsOwn: PermissionRuleset) => {
+function readOnlyRules({ agent, rules }: ToolContext, subagentsOwn: PermissionRuleset) {
   const isExempt = agent !== "plan" && about("edit", subagentsOwn).length > 0
   return evaluate("edit", "*", rules).action === "deny" && !isExempt ? editsNothing : []
 }

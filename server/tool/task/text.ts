@@ -43,7 +43,7 @@ interface Output {
 }
 
 /** The frame names the subagent's session, so that the caller can resume it. */
-export const renderOutput = ({ sessionID, state, summary, text }: Output) => {
+export function renderOutput({ sessionID, state, summary, text }: Output) {
   const tag = state === "error" ? "task_error" : "task_result"
   return [
     `<task id="${sessionID}" state="${state}">`,

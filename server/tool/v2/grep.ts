@@ -81,7 +81,7 @@ function* make() {
   })
 }
 
-const formatMatches = (directory: string, matches: readonly FileMatch[]) => {
+function formatMatches(directory: string, matches: readonly FileMatch[]) {
   if (matches.length === 0) return "No files found"
   const lines = matches.flatMap((match, index) => {
     const { path } = match.entry

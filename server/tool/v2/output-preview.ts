@@ -4,7 +4,7 @@ import { Record } from "effect"
 import { isRecord } from "#common/json.ts"
 
 /** `tail` is empty when the whole text fits, or when there is room for a single line. */
-export const preview = (text: string, maxLines: number, maxBytes: number) => {
+export function preview(text: string, maxLines: number, maxBytes: number) {
   const lines = text.split("\n")
   const isShort = lines.length <= maxLines
   const head = isShort ? text : lines.slice(0, Math.ceil(maxLines / 2)).join("\n")
@@ -18,7 +18,7 @@ export const preview = (text: string, maxLines: number, maxBytes: number) => {
 }
 
 /** The text's preview around a marker. It keeps both limits with the line breaks that set the marker apart. */
-export const boundedPreview = (text: string, marker: string, maxLines: number, maxBytes: number) => {
+export function boundedPreview(text: string, marker: string, maxLines: number, maxBytes: number) {
   const bytes = Buffer.from(marker)
   if (maxLines <= 4 || maxBytes <= bytes.length + 4) {
     const end = characterStart(bytes, Math.min(maxBytes, bytes.length), -1)
@@ -29,7 +29,7 @@ export const boundedPreview = (text: string, marker: string, maxLines: number, m
 }
 
 /** Data of the same form, of about `length` characters: texts and lists end where there is no more room. */
-export const excerpt = (data: unknown, length: number) => {
+export function excerpt(data: unknown, length: number) {
   let room = length
   const take = (value: unknown): unknown => {
     if (isRecord(value)) return Record.map(value, take)
@@ -43,7 +43,7 @@ export const excerpt = (data: unknown, length: number) => {
 }
 
 /** The nearest place in a direction at which no character is cut. */
-const characterStart = (bytes: Buffer, at: number, step: 1 | -1) => {
+function characterStart(bytes: Buffer, at: number, step: 1 | -1) {
   let start = at
   while (start > 0 && start < bytes.length && (bytes[start]! & 0xc0) === 0x80) start += step
   return start

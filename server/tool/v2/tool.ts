@@ -93,7 +93,7 @@ const encode = <Value, Encoded>(codec: Codec<Value, Encoded>, value: Value) =>
 const failing = (what: string) =>
   Effect.mapError((error: Schema.SchemaError) => new ToolFailure({ message: `${what}: ${error.message}`, error }))
 
-const toContent = (part: ModelPart): ToolContent => {
+function toContent(part: ModelPart): ToolContent {
   if (part.type === "text") return part
   const { mime, data, name } = part
   return { type: "file", uri: `data:${mime};base64,${data}`, mime, ...(name !== undefined && { name }) }

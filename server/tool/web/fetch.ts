@@ -122,7 +122,7 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
 })
 
 /** An "always" opens the whole web, but of the user's own network only the site that she was asked about. */
-const askFor = (url: string, isInOwnNetwork: boolean, args: JsonRecord): ToolAsk => {
+function askFor(url: string, isInOwnNetwork: boolean, args: JsonRecord): ToolAsk {
   if (!isInOwnNetwork) return { permission: "webfetch", patterns: [url], always: ["*"], metadata: args }
   const { origin } = new URL(url)
   const metadata = { ...args, url, isInOwnNetwork }

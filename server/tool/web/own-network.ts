@@ -24,7 +24,7 @@ for (const [address, length] of [
   ranges.addSubnet(address, length, "ipv6")
 
 /** Also finds names that stand for such an address. An unknown name leads nowhere. */
-export const isInOwnNetwork = async (url: string, findAddresses = findAll) => {
+export async function isInOwnNetwork(url: string, findAddresses = findAll) {
   const host = URL.parse(url)?.hostname.replace(/^\[|\]$/g, "") ?? ""
   if (host === "" || isLoopback(host)) return host !== ""
   const found = await findAddresses(host).catch(() => [])

@@ -9,7 +9,7 @@ import { readableText } from "#server/runtime/file/encoding.ts"
 const conversionLimitMs = 1500
 
 /** In the encoding that the header or the page itself names: many Chinese sites still use GBK. */
-export const decodePage = (body: Buffer, contentType: string) => {
+export function decodePage(body: Buffer, contentType: string) {
   // Converted sites often keep their old label. A few bytes may be valid UTF-8 by chance, but hardly as Chinese.
   if (isUtf8(body) && /\p{Script=Han}/u.test(body.toString())) return readableText(body)
   const inHeader = /charset\s*=\s*["']?([\w-]+)/i.exec(contentType)
@@ -21,7 +21,7 @@ export const decodePage = (body: Buffer, contentType: string) => {
 }
 
 /** Servers that know nothing of their files call all of them Latin-1 or UTF-8: there the bytes tell more. */
-const decoderFor = (label: string) => {
+function decoderFor(label: string) {
   if (/^(iso-8859-1|us-ascii|utf-?8)$/i.test(label)) return undefined
   try {
     // Pages that say GB2312 or GBK also hold characters that only their successor has.
@@ -32,7 +32,7 @@ const decoderFor = (label: string) => {
 }
 
 /** A page that is too much for it comes as plain text. */
-export const convertHTMLToMarkdown = async (html: string) => {
+export async function convertHTMLToMarkdown(html: string) {
   const { default: Turndown } = await import("turndown")
   const style = {
     headingStyle: "atx",
@@ -51,7 +51,7 @@ export const convertHTMLToMarkdown = async (html: string) => {
 
 const unseen = new Set(["script", "style", "noscript", "iframe", "object", "embed"])
 
-export const extractTextFromHTML = async (html: string) => {
+export async function extractTextFromHTML(html: string) {
   const { Parser } = await import("htmlparser2")
   let text = ""
   let unseenDepth = 0

@@ -72,7 +72,7 @@ export const readyProviders = () =>
   )
 
 /** The provider that the user's environment names, or the only one that is set up. */
-const chosenProvider = (): WebSearchProvider | undefined => {
+function chosenProvider(): WebSearchProvider | undefined {
   const name = process.env["KESTRUNE_WEBSEARCH_PROVIDER"]
   if (name === "exa" || name === "parallel") return name
   const [only, ...others] = readyProviders()
@@ -80,7 +80,7 @@ const chosenProvider = (): WebSearchProvider | undefined => {
 }
 
 /** Where nobody has chosen, a session stays with one of them. */
-export const selectWebSearchProvider = (sessionID: string, switches: WebSearchSwitches): WebSearchProvider => {
+export function selectWebSearchProvider(sessionID: string, switches: WebSearchSwitches): WebSearchProvider {
   const chosen = chosenProvider()
   if (chosen !== undefined) return chosen
   if (switches.parallel) return "parallel"
@@ -91,7 +91,7 @@ const fnv1a = (text: string) =>
   text.split("").reduce((hash, unit) => Math.imul(hash ^ unit.charCodeAt(0), 0x01000193), 0x811c9dc5) >>> 0
 
 /** Fails when nobody has set the service up. */
-export const addressOf = (provider: WebSearchProvider) => {
+export function addressOf(provider: WebSearchProvider) {
   const { label, addressVariable } = webSearchProviders[provider]
   const address = process.env[addressVariable] ?? ""
   return URL.canParse(address)

@@ -2,7 +2,7 @@ const HEADER = `<header style="height: 48px">对话</header>`
 /** The pages fill themselves only after they have loaded. */
 const LATER_MS = 300
 
-export const chatPage = ({ pathname }: URL) => {
+export function chatPage({ pathname }: URL) {
   if (pathname === "/") return `${HEADER}<main><h1>首页</h1></main>`
   if (/^\/journal(\/|$)/.test(pathname)) return journals
   if (pathname === "/subscription/requests") return requests

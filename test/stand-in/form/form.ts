@@ -12,7 +12,7 @@ export interface Form {
 }
 
 /** A server-sent event, with its type on a line of its own where it has one. */
-export const serverSentEvent = (event: unknown): Uint8Array => {
+export function serverSentEvent(event: unknown): Uint8Array {
   if (typeof event === "string") return Buffer.from(`data: ${event}\n\n`)
   const name = isRecord(event) && "type" in event ? `event: ${event["type"]}\n` : ""
   return Buffer.from(`${name}data: ${JSON.stringify(event)}\n\n`)

@@ -68,7 +68,7 @@ export async function writingAgent(cloud: Cloud, task: WritingTask, report: Prog
   return { ...resultOf(scope, events), ...(slides && { slides_generation: slides }) }
 }
 
-const newConversation = async (cloud: Cloud, prompt: string, { signal, userID }: Own) => {
+async function newConversation(cloud: Cloud, prompt: string, { signal, userID }: Own) {
   const session = await snapshot(cloud, signal)
   if (session.userID !== userID) throw new QuorvelError("account-changed", "账号已切换，写作任务未提交")
   return createConversation(cloud, session, prompt, { source: "writing", signal })

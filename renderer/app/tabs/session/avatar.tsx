@@ -11,7 +11,7 @@ import { displayName, getProjectAvatarSource, getProjectAvatarVariant } from "#r
 import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import "./avatar.css"
 
 interface Place {

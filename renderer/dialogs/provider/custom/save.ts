@@ -7,8 +7,8 @@ import {
 import type { SaveInput } from "#renderer/dialogs/provider/custom/validate.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useModels } from "#renderer/state/model/models.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 /** Stores a custom provider on the server. What an earlier provider of that id had never reaches the new address. */
 export function useSaveCustomProvider() {

@@ -9,7 +9,7 @@ import { ShellSetting } from "#renderer/dialogs/settings/general/shell/setting.t
 import { NotificationsSection, SoundsSection } from "#renderer/dialogs/settings/general/sound/sections.tsx"
 import { type SettingsFeatures, Switches } from "#renderer/dialogs/settings/general/switches.tsx"
 import { UpdatesSection } from "#renderer/dialogs/settings/general/updates/section.tsx"
-import { Section, SettingsPage } from "#renderer/dialogs/settings/page.tsx"
+import { Section, SettingsPage } from "#renderer/dialogs/settings/settings-page.tsx"
 import { SettingsList } from "#renderer/kit/control/settings-form.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"

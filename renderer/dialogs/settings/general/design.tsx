@@ -6,7 +6,7 @@ import { SettingsList, SettingsRow } from "#renderer/kit/control/settings-form.t
 import { Switch } from "#renderer/kit/control/switch.tsx"
 import { Tag } from "#renderer/kit/display/chip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useDesignSwitch } from "#renderer/platform/settings/dialog.tsx"
+import { useDesignSwitch } from "#renderer/platform/settings/settings-dialog-context.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 
 export function InterfaceSection() {

@@ -1,7 +1,7 @@
 // The settings that the main process keeps.
 
 import { createSignal, onMount, Show } from "solid-js"
-import { Section, SwitchRow } from "#renderer/dialogs/settings/page.tsx"
+import { Section, SwitchRow } from "#renderer/dialogs/settings/settings-page.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

@@ -1,4 +1,4 @@
-import { SelectRow } from "#renderer/dialogs/settings/page.tsx"
+import { SelectRow } from "#renderer/dialogs/settings/settings-page.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 export function LanguageSetting() {

@@ -1,7 +1,7 @@
-import { SwitchRow } from "#renderer/dialogs/settings/page.tsx"
+import { SwitchRow } from "#renderer/dialogs/settings/settings-page.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePermission } from "#renderer/state/permission/permission.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 
 interface PermissionScope {
   /** The conversation that the settings were opened from. */

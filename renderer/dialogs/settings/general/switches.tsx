@@ -1,7 +1,7 @@
 // The switches that only store a setting.
 
 import { type Accessor, For } from "solid-js"
-import { SwitchRow } from "#renderer/dialogs/settings/page.tsx"
+import { SwitchRow } from "#renderer/dialogs/settings/settings-page.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 

@@ -1,5 +1,5 @@
 import { For, Show } from "solid-js"
-import { ServerHealthIndicator, ServerRow } from "#renderer/dialogs/server/row.tsx"
+import { ServerHealthIndicator, ServerRow } from "#renderer/dialogs/server/server-row.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"

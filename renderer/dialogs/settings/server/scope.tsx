@@ -5,10 +5,10 @@ import { QueryClientProvider } from "@tanstack/solid-query"
 import { type ParentProps, Show } from "solid-js"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
-import { ServerSyncProvider } from "#renderer/sync/mirror/context.tsx"
+import { ServerSyncProvider } from "#renderer/sync/mirror/server-sync.tsx"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { ServerSDKProvider, useServerBundle } from "#renderer/sync/server/context.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
+import { ServerSDKProvider, useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 export function SettingsServerScope(props: ParentProps) {
   const [{ settings }, { general }] = [useGlobal(), useSettings()]

@@ -1,7 +1,7 @@
 import { Show } from "solid-js"
 import { isRecord } from "#common/json.ts"
 import { reviewObject } from "#common/review/report.ts"
-import { ReviewContent, ReviewMember } from "#renderer/documents/review/report/content.tsx"
+import { ReviewContent, ReviewMember } from "#renderer/documents/review/report/report-content.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 /** `index` counts from 0. */

@@ -2,8 +2,8 @@
 
 import { createMemo, For, Show } from "solid-js"
 import { type ReviewDimension, reviewHasContent, reviewRemarks, type ReviewReportModel } from "#common/review/report.ts"
-import { ReviewBlock, ReviewContent } from "#renderer/documents/review/report/content.tsx"
 import { ReviewIssue } from "#renderer/documents/review/report/issue.tsx"
+import { ReviewBlock, ReviewContent } from "#renderer/documents/review/report/report-content.tsx"
 import { ReviewScores, subScoresOf } from "#renderer/documents/review/report/scores.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
 import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"

@@ -2,8 +2,8 @@
 
 import { createMemo, Show } from "solid-js"
 import { reviewHasContent, reviewReportModel } from "#common/review/report.ts"
-import { ReviewMarkdown } from "#renderer/documents/review/report/content.tsx"
 import { ReviewParts } from "#renderer/documents/review/report/parts.tsx"
+import { ReviewMarkdown } from "#renderer/documents/review/report/report-content.tsx"
 import { ReviewScores, ReviewScoreText } from "#renderer/documents/review/report/scores.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

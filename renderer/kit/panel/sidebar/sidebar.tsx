@@ -4,7 +4,7 @@ import type { IconButtonProps } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { ResizeHandle, type ResizeHandleProps } from "#renderer/kit/panel/resize/handle.tsx"
 import { SidebarEdgeButton } from "#renderer/kit/panel/sidebar/edge.tsx"
-import { useSidebar } from "#renderer/kit/panel/sidebar/state.ts"
+import { useSidebar } from "#renderer/kit/panel/sidebar/sidebar-state.ts"
 import "./sidebar.css"
 
 interface SidebarProps extends Omit<ComponentProps<"div">, "ref"> {

@@ -3,7 +3,7 @@
 import { parentPaths } from "#common/latex/path.ts"
 import type { LatexFile } from "#common/latex/records.ts"
 import { compareNames } from "#common/name-order.ts"
-import type { TreeNode } from "#renderer/kit/tree/rows.ts"
+import type { TreeNode } from "#renderer/kit/tree/tree-rows.ts"
 
 export type FileRow = Pick<LatexFile, "path" | "directory">
 

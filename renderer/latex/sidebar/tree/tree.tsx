@@ -1,13 +1,13 @@
 import { createMemo, createSignal, type JSX, Show } from "solid-js"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
-import type { TreeNode } from "#renderer/kit/tree/rows.ts"
+import type { TreeNode } from "#renderer/kit/tree/tree-rows.ts"
 import { TreeV2 } from "#renderer/kit/tree/tree.tsx"
 import {
   FileActions,
   type FileCommands,
   FolderMenu,
   type FolderCommands
-} from "#renderer/latex/sidebar/tree/actions.tsx"
+} from "#renderer/latex/sidebar/tree/file-tree-actions.tsx"
 import {
   fileID,
   type FileNode,

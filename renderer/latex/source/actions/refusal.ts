@@ -1,7 +1,7 @@
 // How an action on the project's files tells the user that it did not happen.
 
 import type { DesktopResult } from "#common/bridge/result.ts"
-import type { TabContext } from "#renderer/latex/source/context.ts"
+import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import type texts from "#renderer/latex/source/texts/en.ts"
 import { failed } from "#renderer/platform/failed.ts"
 

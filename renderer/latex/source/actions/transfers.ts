@@ -2,11 +2,11 @@
 
 import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
 import { createState } from "#renderer/kit/state.ts"
-import type { LatexCompileController } from "#renderer/latex/compile/controller.ts"
+import type { LatexCompileController } from "#renderer/latex/compile/compile-controller.ts"
 import { accepted, isDiskFull, refusals } from "#renderer/latex/source/actions/refusal.ts"
-import type { TabContext } from "#renderer/latex/source/context.ts"
 import type { Project } from "#renderer/latex/source/project/project.ts"
 import type { LatexSaver } from "#renderer/latex/source/save/saver.ts"
+import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import { failed } from "#renderer/platform/failed.ts"
 
 export interface UploadEntry {

@@ -2,9 +2,9 @@
 
 import { createComputed, on, onCleanup } from "solid-js"
 import { isRecord } from "#common/json.ts"
-import type { TabContext } from "#renderer/latex/source/context.ts"
 import { versionIn } from "#renderer/latex/source/file/record.ts"
-import type { LatexState } from "#renderer/latex/source/state.ts"
+import type { TabContext } from "#renderer/latex/source/source-context.ts"
+import type { LatexState } from "#renderer/latex/source/source-state.ts"
 import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 
 type Draft = Pick<LatexState, "content" | "saved" | "version">

@@ -2,12 +2,12 @@
 
 import { batch, createComputed, createEffect, on, onCleanup } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import type { TabContext } from "#renderer/latex/source/context.ts"
 import { createDrafts } from "#renderer/latex/source/file/drafts.ts"
 import { latexFile } from "#renderer/latex/source/file/record.ts"
 import { createSharing } from "#renderer/latex/source/file/sharing.ts"
 import type { Project } from "#renderer/latex/source/project/project.ts"
-import { NO_FILE } from "#renderer/latex/source/state.ts"
+import type { TabContext } from "#renderer/latex/source/source-context.ts"
+import { NO_FILE } from "#renderer/latex/source/source-state.ts"
 import { failed } from "#renderer/platform/failed.ts"
 
 export type OpenFile = ReturnType<typeof createOpenFile>

@@ -1,9 +1,9 @@
 // Keeps the tab's record in step with the shared text of its open file.
 
 import { batch, createComputed, createMemo, createSignal, on, onCleanup } from "solid-js"
-import type { TabContext } from "#renderer/latex/source/context.ts"
 import type { Admission } from "#renderer/latex/source/shared/connection.ts"
 import { holdSession, type LatexCollaborationSession, PATIENCE_MS } from "#renderer/latex/source/shared/session.ts"
+import type { TabContext } from "#renderer/latex/source/source-context.ts"
 
 const PROBLEM_TEXTS = { refused: "quorvel.latex.sharingRefused", notStored: "quorvel.latex.sharingNotStored" } as const
 

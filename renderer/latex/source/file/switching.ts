@@ -2,9 +2,9 @@
 
 import { createSignal, onCleanup } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import type { TabContext } from "#renderer/latex/source/context.ts"
 import type { OpenFile } from "#renderer/latex/source/file/open.ts"
 import type { LatexSaver } from "#renderer/latex/source/save/saver.ts"
+import type { TabContext } from "#renderer/latex/source/source-context.ts"
 
 export type Switching = ReturnType<typeof createSwitching>
 

@@ -4,11 +4,11 @@
 import { createEffect, createMemo, on } from "solid-js"
 import type { LatexFile } from "#common/latex/records.ts"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
-import type { TabContext } from "#renderer/latex/source/context.ts"
 import type { OpenFile } from "#renderer/latex/source/file/open.ts"
 import type { Switching } from "#renderer/latex/source/file/switching.ts"
 import type { Project } from "#renderer/latex/source/project/project.ts"
 import { MissingProjectError, useLatexRecovery } from "#renderer/latex/source/recovery.tsx"
+import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import { failed } from "#renderer/platform/failed.ts"
 
 export function followTab(tab: TabContext, project: Project, file: OpenFile, switching: Switching) {

@@ -2,9 +2,9 @@
 
 import { batch, createSignal, onCleanup } from "solid-js"
 import type { DesktopResult } from "#common/bridge/result.ts"
-import type { TabContext } from "#renderer/latex/source/context.ts"
 import { createLatestRead } from "#renderer/latex/source/project/latest.ts"
 import { MissingProjectError } from "#renderer/latex/source/recovery.tsx"
+import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import { failed } from "#renderer/platform/failed.ts"
 
 export type Project = ReturnType<typeof createProject>

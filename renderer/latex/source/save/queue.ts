@@ -1,9 +1,9 @@
 // Saves a file that has no collaboration session, guarded by the version that the edit started from.
 
 import { refusals } from "#renderer/latex/source/actions/refusal.ts"
-import type { TabContext } from "#renderer/latex/source/context.ts"
 import type { OpenFile } from "#renderer/latex/source/file/open.ts"
 import { type StoredText, versionIn } from "#renderer/latex/source/file/record.ts"
+import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import { failed } from "#renderer/platform/failed.ts"
 
 /** Its `save` goes on until what was typed meanwhile is stored too. */

@@ -1,9 +1,9 @@
 // Readies the open file for a decision on proposals, and brings the result into it.
 
 import type { ReviewOutcome } from "#common/latex/records.ts"
-import type { TabContext } from "#renderer/latex/source/context.ts"
 import type { OpenFile } from "#renderer/latex/source/file/open.ts"
 import type { Project } from "#renderer/latex/source/project/project.ts"
+import type { TabContext } from "#renderer/latex/source/source-context.ts"
 
 type ChangedFile = NonNullable<ReviewOutcome["files"]>[number]
 

@@ -1,10 +1,10 @@
 // Saving the open file, and the two ways out of a conflict.
 
 import { batch, createComputed, on } from "solid-js"
-import type { TabContext } from "#renderer/latex/source/context.ts"
 import type { OpenFile } from "#renderer/latex/source/file/open.ts"
 import { createLatexSaveQueue } from "#renderer/latex/source/save/queue.ts"
 import type { LatexCollaborationSession } from "#renderer/latex/source/shared/session.ts"
+import type { TabContext } from "#renderer/latex/source/source-context.ts"
 
 export type LatexSaver = ReturnType<typeof createLatexSaver>
 

@@ -4,14 +4,14 @@ import { IconButton } from "#renderer/kit/control/button.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
-import { useClassicLayout } from "#renderer/layout/classic/controller.ts"
+import { useClassicLayout } from "#renderer/layout/classic/classic-layout-controller.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 import { displayName } from "#renderer/state/project/avatar.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
-import { useServerBundle } from "#renderer/sync/server/context.ts"
+import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 /** `steady`: the menu's button shows without a pointer over it. */
 export function ProjectHeader(props: { project: LocalProject; steady: boolean }) {

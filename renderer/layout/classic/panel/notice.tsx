@@ -1,7 +1,7 @@
 import { Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useClassicLayout } from "#renderer/layout/classic/controller.ts"
+import { useClassicLayout } from "#renderer/layout/classic/classic-layout-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useProviders } from "#renderer/state/model/providers.ts"
 

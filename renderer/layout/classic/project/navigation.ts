@@ -13,7 +13,7 @@ import { stepFrom } from "#renderer/layout/classic/cycle.ts"
 import type { Place } from "#renderer/layout/classic/place.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
 import { useVisit } from "#renderer/layout/classic/visit.ts"
-import type { WorkspaceList } from "#renderer/layout/classic/workspace/list.ts"
+import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { displayName } from "#renderer/state/project/avatar.ts"
@@ -21,8 +21,8 @@ import { updateProject } from "#renderer/state/project/update.ts"
 import { effectiveWorkspaceOrder } from "#renderer/state/project/workspace.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
 import type { LocalProject, ServerBundle } from "#renderer/sync/server/bundle.ts"
-import { useServerBundle } from "#renderer/sync/server/context.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
+import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 export function createProjectNavigation(
   [record, update]: State<ClassicRecord>,

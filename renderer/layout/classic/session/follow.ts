@@ -5,8 +5,8 @@ import type { Session } from "#common/session.ts"
 import type { State } from "#renderer/kit/state.ts"
 import type { Place } from "#renderer/layout/classic/place.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
-import type { WorkspaceList } from "#renderer/layout/classic/workspace/list.ts"
-import { useServerBundle } from "#renderer/sync/server/context.ts"
+import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
+import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 export function followOpenSession(
   [, update]: State<ClassicRecord>,

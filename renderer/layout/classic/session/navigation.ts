@@ -7,10 +7,10 @@ import type { Place } from "#renderer/layout/classic/place.ts"
 import { createPrefetch } from "#renderer/layout/classic/session/prefetch.ts"
 import { sortedRootSessions } from "#renderer/layout/classic/sidebar/session/order.ts"
 import { useVisit } from "#renderer/layout/classic/visit.ts"
-import type { WorkspaceList } from "#renderer/layout/classic/workspace/list.ts"
+import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
-import { useServerBundle } from "#renderer/sync/server/context.ts"
+import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 const REORDER_MS = 60_000
 

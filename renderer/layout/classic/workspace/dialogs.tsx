@@ -3,14 +3,14 @@
 import { createResource, type JSX, Match, onCleanup, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
-import { useClassicLayout, type WorkspaceQuestion } from "#renderer/layout/classic/controller.ts"
+import { useClassicLayout, type WorkspaceQuestion } from "#renderer/layout/classic/classic-layout-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { listAllSessions } from "#renderer/sync/read/normalize.ts"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 export function WorkspaceDialogs() {
   const [sync, { projects }] = [useServerSync(), useLayout()]

@@ -6,7 +6,7 @@ import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import type { SessionSidebarController } from "#renderer/layout/sessions/controller.ts"
+import type { SessionSidebarController } from "#renderer/layout/sessions/sessions-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
 

@@ -3,7 +3,7 @@ import { createSignal } from "solid-js"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { PromptInputControls } from "#renderer/prompt/composer/controls.ts"
-import type { SuggestionSources } from "#renderer/prompt/editor/suggestion/list.ts"
+import type { SuggestionSources } from "#renderer/prompt/editor/suggestion/suggestion-list.ts"
 import {
   agentRow,
   appCommandRow,
@@ -12,12 +12,12 @@ import {
   resourceRow,
   serverCommandRow,
   translated
-} from "#renderer/prompt/editor/suggestion/rows.ts"
+} from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
 import { useFile } from "#renderer/state/file/file.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import type { Query } from "#renderer/sync/read/queries.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerBundle, useServerSDK } from "#renderer/sync/server/server-choice.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
 /** What the open project and the app offer under "@" and "/". */

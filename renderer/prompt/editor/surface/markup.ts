@@ -1,6 +1,6 @@
 // Prompt parts as the content of an editable element, and back.
 
-import { withOffsets } from "#renderer/prompt/editor/store.ts"
+import { withOffsets } from "#renderer/prompt/editor/prompt-editor-store.ts"
 import { type AgentMention, type FileMention, type InlinePart, textPart } from "#renderer/prompt/state/parts.ts"
 import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 

@@ -2,7 +2,7 @@
 
 import { batch, createComputed, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { EditorHandle } from "#renderer/prompt/composer/handle.ts"
-import { createPromptInputV2Store } from "#renderer/prompt/editor/store.ts"
+import { createPromptInputV2Store } from "#renderer/prompt/editor/prompt-editor-store.ts"
 import {
   editorLength,
   editorSelection,

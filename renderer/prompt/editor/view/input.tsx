@@ -7,8 +7,8 @@ import { PromptContextItems, PromptInputV2Attachments } from "#renderer/prompt/a
 import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
 import { PromptInputV2AddMenu, PromptInputV2SubmitButton, ShellMode } from "#renderer/prompt/editor/view/controls.tsx"
 import { PromptField } from "#renderer/prompt/editor/view/field.tsx"
-import { PromptDragOverlay, PromptFrame } from "#renderer/prompt/editor/view/frame.tsx"
 import { SuggestionRow } from "#renderer/prompt/editor/view/popover.tsx"
+import { PromptDragOverlay, PromptFrame } from "#renderer/prompt/editor/view/prompt-frame.tsx"
 import "./input.css"
 
 interface PromptInputV2Props {

@@ -5,8 +5,8 @@ import type { PriceRow } from "#common/cloud/price.ts"
 import { isRecord } from "#common/json.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 type Feed = ReturnType<typeof watch>
 

@@ -1,5 +1,5 @@
 import { type Archive, zipPath } from "#renderer/review/artifact/archive/zip.ts"
-import { dataAddress } from "#renderer/review/artifact/content.ts"
+import { dataAddress } from "#renderer/review/artifact/artifact-content.ts"
 import { artifactMime } from "#renderer/review/artifact/kind.ts"
 import { percentDecoded } from "#renderer/review/artifact/pictures.ts"
 

@@ -3,7 +3,7 @@ import { createElementSize } from "#renderer/kit/element-size.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import type { Preview } from "#renderer/review/artifact/prepare.ts"
-import { SheetsView } from "#renderer/review/artifact/sheet/view.tsx"
+import { SheetsView } from "#renderer/review/artifact/sheet/sheet-view.tsx"
 import { File } from "#renderer/review/file/file.tsx"
 
 const PdfPages = lazy(() => import("#renderer/review/pdf/pages.tsx"))

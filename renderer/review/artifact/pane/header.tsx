@@ -4,7 +4,7 @@ import { Stepper } from "#renderer/kit/control/stepper.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import type { ArtifactKind } from "#renderer/review/artifact/kind.ts"
-import type { ArtifactPaneController } from "#renderer/review/artifact/pane/controller.ts"
+import type { ArtifactPaneController } from "#renderer/review/artifact/pane/artifact-pane-controller.ts"
 import { ZoomStepper } from "#renderer/review/artifact/zoom.tsx"
 
 const ZOOMABLE = new Set<ArtifactKind | undefined>(["image", "tiff", "word", "presentation", "spreadsheet", "pdf"])

@@ -1,6 +1,6 @@
 import { isContainer, isText } from "#common/office/signature.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { decodeText } from "#renderer/review/artifact/content.ts"
+import { decodeText } from "#renderer/review/artifact/artifact-content.ts"
 import { extensionOf } from "#renderer/review/artifact/kind.ts"
 import { delimitedRows, separatorOf } from "#renderer/review/artifact/sheet/delimited.ts"
 import { MAX_COLUMNS, type Sheet, toSheet } from "#renderer/review/artifact/sheet/sheet.ts"

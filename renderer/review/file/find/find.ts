@@ -2,8 +2,8 @@
 
 import { type Accessor, createSignal, onCleanup, onMount } from "solid-js"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import type { Content } from "#renderer/review/file/code/content.ts"
-import type { CodeView } from "#renderer/review/file/code/view.ts"
+import type { Content } from "#renderer/review/file/code/code-content.ts"
+import type { CodeView } from "#renderer/review/file/code/code-view.ts"
 import { drawnRanges, type Match, scan } from "#renderer/review/file/find/matches.ts"
 import { centreMatch, clearMatches, paintMatches } from "#renderer/review/file/find/paint.ts"
 import { closeOtherFinds, type FindHost, noteUsed, registerFind } from "#renderer/review/file/find/registry.ts"

@@ -1,7 +1,7 @@
 // Finds a text in the lines of a file, and the matches' places in the rows that are drawn.
 
-import type { Line } from "#renderer/review/file/code/content.ts"
-import { lineOfNode } from "#renderer/review/file/code/rows.ts"
+import type { Line } from "#renderer/review/file/code/code-content.ts"
+import { lineOfNode } from "#renderer/review/file/code/code-rows.ts"
 import type { LinePlace } from "#renderer/review/file/props.ts"
 
 export interface Match extends LinePlace {

@@ -2,7 +2,7 @@
 
 import type { Accessor } from "solid-js"
 import { latinKey } from "#renderer/kit/keyboard.ts"
-import type { CodeView } from "#renderer/review/file/code/view.ts"
+import type { CodeView } from "#renderer/review/file/code/code-view.ts"
 import type { LinePlace } from "#renderer/review/file/props.ts"
 import { rangeBetween } from "#renderer/review/file/selection/range.ts"
 import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"

@@ -1,5 +1,5 @@
-import { indexOfRow } from "#renderer/review/file/code/rows.ts"
-import type { CodeView } from "#renderer/review/file/code/view.ts"
+import { indexOfRow } from "#renderer/review/file/code/code-rows.ts"
+import type { CodeView } from "#renderer/review/file/code/code-view.ts"
 import { rowsOfRange } from "#renderer/review/file/selection/range.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 

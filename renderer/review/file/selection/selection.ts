@@ -1,8 +1,8 @@
 // Selecting lines: the code view follows drags over the line numbers, and a selection of text becomes one of lines here.
 
 import { type Accessor, createEffect, onCleanup, untrack } from "solid-js"
-import { lineOfNode } from "#renderer/review/file/code/rows.ts"
-import type { CodeView } from "#renderer/review/file/code/view.ts"
+import { lineOfNode } from "#renderer/review/file/code/code-rows.ts"
+import type { CodeView } from "#renderer/review/file/code/code-view.ts"
 import type { FileProps, LinePlace } from "#renderer/review/file/props.ts"
 import { createLineKeys } from "#renderer/review/file/selection/keys.ts"
 import { fixDiffSelection, isSingleLine, rangeBetween, rowsOfRange } from "#renderer/review/file/selection/range.ts"

@@ -71,7 +71,7 @@ test.for([
   expect(heal(text)).toBe(healed)
 })
 
-const stream = (text: string, step: number) => {
+function stream(text: string, step: number) {
   let cut: Cut | undefined
   for (let end = step; end < text.length; end += step) cut = project(cut, text.slice(0, end), true)
   return project(cut, text, true)

@@ -2,7 +2,7 @@ import { batch } from "solid-js"
 import type { Part } from "#common/message.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
-import { messageComments } from "#renderer/timeline/message/content.ts"
+import { messageComments } from "#renderer/timeline/message/message-content.ts"
 
 /** The ids of comments that have been sent once. Those that she has written since are left alone. */
 const RETURNED = "returned:"

@@ -7,12 +7,12 @@ import { overwrite, snapshot } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import type { SendingServer, SessionAddress } from "#renderer/prompt/send/post.ts"
+import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { runPromptRollbackMutation } from "#renderer/prompt/state/restore.ts"
-import type { PromptState } from "#renderer/prompt/state/state.ts"
 import { requestRevert } from "#renderer/session/actions/revert/request.ts"
 import { translateRevertWarning } from "#renderer/session/actions/revert/warning.ts"
 import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"
-import type { ServerSession } from "#renderer/sync/session/store.ts"
+import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 
 interface Move {
   server: SendingServer

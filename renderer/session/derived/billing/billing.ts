@@ -3,8 +3,8 @@
 import { createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import type { SessionBill } from "#common/cloud/billing.ts"
 import type { Message, Part } from "#common/message.ts"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { billingTurns } from "#renderer/session/derived/billing/turns.ts"
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { createState } from "#renderer/kit/state.ts"
-import { useCitations } from "#renderer/review/citation/context.ts"
+import { useCitations } from "#renderer/review/citation/citation-context.ts"
 import { CitationSourcesProvider } from "#renderer/session/derived/citation/provider.tsx"
 import { asEarlier, citationSources, withoutDuplicates } from "#renderer/session/derived/citation/sources.ts"
 import { emptySessionData } from "#renderer/sync/session/data.ts"

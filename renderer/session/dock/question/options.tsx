@@ -3,7 +3,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { QuestionController } from "#renderer/session/dock/question/controller.ts"
+import type { QuestionController } from "#renderer/session/dock/question/question-controller.ts"
 
 interface Props {
   controller: QuestionController

@@ -1,7 +1,7 @@
 // The keyboard in the project menu.
 
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { MANAGED_KEY, type PromptProjectController } from "#renderer/session/draft/project/controller.ts"
+import { MANAGED_KEY, type PromptProjectController } from "#renderer/session/draft/project/draft-project-controller.ts"
 
 const FOCUSABLE = "a[href], :is(button, input, select, textarea):enabled, [tabindex], [contenteditable=true]"
 

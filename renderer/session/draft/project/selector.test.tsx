@@ -1,12 +1,12 @@
 import { expect, test } from "vitest"
 import { page } from "vitest/browser"
 import { createPromptProjectControls } from "#renderer/prompt/composer/project.ts"
-import { createPromptProjectController } from "#renderer/session/draft/project/controller.ts"
+import { createPromptProjectController } from "#renderer/session/draft/project/draft-project-controller.ts"
 import { PromptProjectAddButton } from "#renderer/session/draft/project/selector.tsx"
 import { openComposer } from "#renderer/test/prompt.tsx"
 import { startServer } from "#renderer/test/server.ts"
 
-const view = () => {
+function view() {
   const controller = createPromptProjectController({ controls: createPromptProjectControls(), onDone() {} })
   return <PromptProjectAddButton controller={controller} />
 }

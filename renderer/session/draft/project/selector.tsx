@@ -11,7 +11,7 @@ import {
   MANAGED_KEY,
   projectKey,
   type PromptProjectController
-} from "#renderer/session/draft/project/controller.ts"
+} from "#renderer/session/draft/project/draft-project-controller.ts"
 import { handleSearchKey, isSearchText } from "#renderer/session/draft/project/keys.ts"
 import { displayName, getProjectAvatarSource, getProjectAvatarVariant } from "#renderer/state/project/avatar.ts"
 import "./selector.css"

@@ -13,8 +13,8 @@ import {
 } from "#renderer/session/draft/readiness/preparation.ts"
 import { useSessionSlots } from "#renderer/session/slots.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
 import { missingFolder } from "#renderer/sync/server/error.ts"
+import { useServerBundle, useServerSDK } from "#renderer/sync/server/server-choice.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
 export type NewSessionReadiness = ReturnType<typeof createNewSessionReadiness>

@@ -1,7 +1,7 @@
 import { createMemo, type JSX, Show } from "solid-js"
-import type { PanelController } from "#renderer/session/panel/controller.ts"
-import { SessionFileView } from "#renderer/session/panel/file/view.tsx"
+import { SessionFileView } from "#renderer/session/panel/file/session-file-view.tsx"
 import { PaneBoundary } from "#renderer/session/panel/notices.tsx"
+import type { PanelController } from "#renderer/session/panel/session-panel-controller.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 

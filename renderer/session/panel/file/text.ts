@@ -1,6 +1,6 @@
 import type { FileContent } from "#common/file.ts"
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
-import { artifactBytes, decodeText } from "#renderer/review/artifact/content.ts"
+import { artifactBytes, decodeText } from "#renderer/review/artifact/artifact-content.ts"
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import { isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 

@@ -2,11 +2,11 @@
 
 import type { FileDiffMetadata } from "@pierre/diffs"
 import { batch, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
-import { textOfFile } from "#renderer/review/artifact/content.ts"
+import { textOfFile } from "#renderer/review/artifact/artifact-content.ts"
 import { parseChangeAside } from "#renderer/review/diff/aside.ts"
 import { parseChange, patchHead } from "#renderer/review/diff/patch.ts"
-import type { Review } from "#renderer/session/review/controller.ts"
 import { type Change, lacksLines } from "#renderer/session/review/data/change.ts"
+import type { Review } from "#renderer/session/review/session-review-controller.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 
 /** More than the tallest window shows. */

@@ -3,7 +3,7 @@
 import { createSignal, onCleanup } from "solid-js"
 import type { VcsFileDiff } from "#common/vcs.ts"
 import type { DirectorySDK } from "#renderer/sync/sdk.ts"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 type VcsMode = "working" | "branch"
 

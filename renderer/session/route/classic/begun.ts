@@ -5,10 +5,10 @@ import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { useConversationPlace } from "#renderer/session/route/classic/redirects.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
-import { tabKey, type WindowTab } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { tabKey, type WindowTab } from "#renderer/state/tabs/window-tab.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 /** Goes from a directory's empty prompt to the draft that was begun there: this design has no tab that leads back to it. */
 export function ResumeBegunDraft() {

@@ -6,12 +6,12 @@ import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
 import { Resolving, type Target, TargetRoute } from "#renderer/session/route/target.tsx"
 import { legacyNewSessionHref, legacySessionHref } from "#renderer/state/route/address.ts"
-import { type DraftTab, tabHref } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { type DraftTab, tabHref } from "#renderer/state/tabs/window-tab.ts"
 import { createSessionLineage } from "#renderer/sync/lineage.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 export const ClassicTargetRedirect = () => (
   <TargetRoute>

@@ -2,8 +2,8 @@
 
 import { useParams } from "@solidjs/router"
 import { createEffect, createMemo, on, Show } from "solid-js"
-import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
-import { Page } from "#renderer/session/page/page.tsx"
+import { useSettingsCommand } from "#renderer/platform/settings/settings-dialog-context.tsx"
+import { Page } from "#renderer/session/page/session-page.tsx"
 import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
 import { ResumeBegunDraft } from "#renderer/session/route/classic/begun.ts"
 import { useConversationPlace } from "#renderer/session/route/classic/redirects.tsx"
@@ -13,9 +13,9 @@ import { useViewedNotices } from "#renderer/session/route/viewed.ts"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { createSessionLineage } from "#renderer/sync/lineage.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
-import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 export default function ClassicSessionRoute() {
   const [params, server] = [useParams<{ id?: string }>(), useServer()]

@@ -3,7 +3,7 @@
 import { expect, test } from "vitest"
 import { generateID } from "#common/identifier.ts"
 import { snapshot } from "#renderer/kit/state.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 import { textPart, userMessage } from "#renderer/test/records.ts"
 import { startServer, type TestServer } from "#renderer/test/server.ts"

@@ -13,7 +13,7 @@ import type { ConversationEvent } from "#renderer/sync/server/event/conversation
 import type { CurrentEvent } from "#renderer/sync/server/event/event.ts"
 import type { MessageEvent } from "#renderer/sync/session/events.ts"
 import { compareMessages } from "#renderer/sync/session/order.ts"
-import type { ServerSession } from "#renderer/sync/session/store.ts"
+import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 
 type Messages = readonly WireMessage[]
 
@@ -131,7 +131,7 @@ function project(sessionID: string, list: Messages, asked: Messages) {
   return normalizeSessionMessages(sessionID, list, new Set(asked.map(({ id }) => id)))
 }
 
-const without = (items: Messages, known: Messages) => {
+function without(items: Messages, known: Messages) {
   const ids = new Set(known.map(({ id }) => id))
   return items.filter(({ id }) => !ids.has(id))
 }

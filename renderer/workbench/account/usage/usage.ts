@@ -3,7 +3,7 @@
 import { type Accessor, createEffect, createMemo, on, onCleanup } from "solid-js"
 import type { AccountScope } from "#common/bridge/account.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
-import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { readUsage } from "#renderer/workbench/account/usage/figures.ts"

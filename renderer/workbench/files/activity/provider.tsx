@@ -4,7 +4,7 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { announceQuorvelSessionFiles } from "#renderer/workbench/files/activity/announce.ts"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 
 /** Stands around a session's page, and tells the workbench what that session does to files. */

@@ -2,7 +2,7 @@ import { createEffect, createSignal, onCleanup, onMount, Show } from "solid-js"
 import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { artifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
-import type { FilesController } from "#renderer/workbench/files/controller.ts"
+import type { FilesController } from "#renderer/workbench/files/files-controller.ts"
 
 /** A picture crosses the bridge whole and as text, so only small ones are read, and few at a time. */
 const THUMB_LIMIT = 2 * 1024 * 1024

@@ -6,7 +6,7 @@ import { boundsOf } from "#renderer/kit/element-bounds.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { NativeViewport, warnOfView } from "#renderer/workbench/frame/native/viewport.tsx"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 const RETRY_MS = 250
 

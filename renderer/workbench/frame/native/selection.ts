@@ -7,7 +7,7 @@ import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { SessionDocumentRegistry as registry } from "#renderer/session/documents/registry.ts"
 import { scopeIdentity } from "#renderer/workbench/scope/key.ts"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 export function useWritingSelection(visible: () => boolean) {
   const { native, workspace, state, language } = useShell()

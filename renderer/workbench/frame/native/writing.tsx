@@ -2,7 +2,7 @@ import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createProductView } from "#renderer/workbench/frame/native/product.tsx"
 import { sidebarLabels } from "#renderer/workbench/frame/native/viewport.tsx"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 interface WritingCanvasProps {
   documentID: string

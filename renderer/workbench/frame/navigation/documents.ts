@@ -7,7 +7,7 @@ import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { draftSessionDocumentKey, type LambrekDocumentType } from "#renderer/session/documents/document.ts"
 import { SessionDocumentRegistry as registry } from "#renderer/session/documents/registry.ts"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 export type ConversationDocuments = ReturnType<typeof createConversationDocuments>
 

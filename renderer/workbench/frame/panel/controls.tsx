@@ -2,7 +2,7 @@ import { Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 /** The row under the tabs: a body's own toolbar, and what the agent is doing now. It takes no room while it is empty. */
 export function PanelControls(props: { toolbarRef: (element: HTMLElement) => void }) {

@@ -1,6 +1,6 @@
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useShell } from "#renderer/workbench/shell/context.ts"
 import type { Panel } from "#renderer/workbench/shell/modules.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { SCHOLAR_PATH } from "#renderer/workbench/shell/state/scholar.ts"
 
 /** The question panel also shows the profiles of scholars. */

@@ -3,15 +3,15 @@
 import { createEffect, createMemo, For, Match, onCleanup, type ParentProps, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { useBodies, type WorkbenchBodies } from "#renderer/workbench/bodies.ts"
+import { NativeWorkspaceTab } from "#renderer/workbench/frame/native/native-tab.tsx"
 import { useWritingSelection } from "#renderer/workbench/frame/native/selection.ts"
-import { NativeWorkspaceTab } from "#renderer/workbench/frame/native/tab.tsx"
 import { warnOfView } from "#renderer/workbench/frame/native/viewport.tsx"
 import { CloudOnly } from "#renderer/workbench/frame/panel/cloud.tsx"
 import { PanelBoundary, PanelFailure } from "#renderer/workbench/frame/panel/failure.tsx"
 import { clearLatexSelection, selectLatex } from "#renderer/workbench/latex/selection.ts"
-import { useShell } from "#renderer/workbench/shell/context.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { focusSelectedTab } from "#renderer/workbench/tabs/focus.ts"
-import type { WorkspaceEditor, WorkspaceTab } from "#renderer/workbench/tabs/tab.ts"
+import type { WorkspaceEditor, WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 
 const NOWHERE = { x: 0, y: 0, width: 0, height: 0 }
 

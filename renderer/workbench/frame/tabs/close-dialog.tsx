@@ -1,12 +1,12 @@
 import { createMemo } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
-import { DialogDescription } from "#renderer/kit/dialog/frame.tsx"
+import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { tabLabel } from "#renderer/workbench/frame/tabs/label.ts"
-import { useShell } from "#renderer/workbench/shell/context.ts"
-import type { WorkspaceTab } from "#renderer/workbench/tabs/tab.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
+import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 
 /** Asks about a tab with unsaved changes before it is closed, and again when closing it has failed. */
 export function CloseTabDialog(props: { confirmID: string; onSettled: () => void }) {

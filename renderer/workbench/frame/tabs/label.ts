@@ -1,5 +1,5 @@
 import type { Translator } from "#renderer/kit/language/texts.ts"
-import type { WorkspaceTab } from "#renderer/workbench/tabs/tab.ts"
+import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 
 export const PRODUCT_LABELS = {
   writing: "quorvel.product.lambrek",

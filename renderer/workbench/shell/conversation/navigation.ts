@@ -4,7 +4,7 @@ import { createComputed, createMemo, createSignal, on } from "solid-js"
 import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import type { Panel } from "#renderer/workbench/shell/modules.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
-import type { ShellStore } from "#renderer/workbench/shell/state/state.ts"
+import type { ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 
 type ConversationTarget = Parameters<ShellSidebar["showConversation"]>[0]
 

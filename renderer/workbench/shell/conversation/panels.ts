@@ -1,7 +1,7 @@
 // Keeps the panels of the conversations that are not on screen.
 
 import { snapshot } from "#renderer/kit/state.ts"
-import { NEW_CONVERSATION, type ShellState, type ShellStore } from "#renderer/workbench/shell/state/state.ts"
+import { NEW_CONVERSATION, type ShellState, type ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 
 export function createSessionPanels({ state, setState }: ShellStore) {
   const kept = new Map<string, Partial<ShellState>>()

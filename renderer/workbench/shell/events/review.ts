@@ -6,7 +6,7 @@ import { createFreshness } from "#renderer/kit/freshness.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
-import type { ShellStore } from "#renderer/workbench/shell/state/state.ts"
+import type { ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 
 const POLL_MS = 5000
 const TERMINAL = new Set<unknown>(["completed", "success", "error", "failed", "cancelled"])

@@ -13,7 +13,7 @@ import { sendScholarInterjection } from "#renderer/workbench/shell/events/interj
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 import { isForShown } from "#renderer/workbench/shell/state/conversation.ts"
 import { isDismissed, revealPatch } from "#renderer/workbench/shell/state/panels.ts"
-import type { ShellStore } from "#renderer/workbench/shell/state/state.ts"
+import type { ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 
 export function routeScholarPages({ state, setState }: ShellStore, native: ShellBridge | undefined) {
   /** A call tells of its talk with every word, and the user may have gone to another panel meanwhile. */

@@ -8,14 +8,14 @@ import { lambrekDocumentType } from "#renderer/session/documents/document.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import type { createCompileFollower } from "#renderer/workbench/latex/compile.ts"
 import type { LatexTaskNavigation } from "#renderer/workbench/latex/task-navigation.ts"
-import { opensAsTab } from "#renderer/workbench/shell/actions.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import { isWorkspaceModule, type WorkspaceModule } from "#renderer/workbench/shell/modules.ts"
+import { opensAsTab } from "#renderer/workbench/shell/shell-actions.ts"
 import { type Activity, runningActivity } from "#renderer/workbench/shell/state/activity.ts"
 import { isForShown } from "#renderer/workbench/shell/state/conversation.ts"
 import { isDismissed, revealPatch } from "#renderer/workbench/shell/state/panels.ts"
-import type { ShellState, ShellStore } from "#renderer/workbench/shell/state/state.ts"
-import type { WorkspaceTabStore } from "#renderer/workbench/tabs/store.ts"
+import type { ShellState, ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
+import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 
 type Change = Partial<ShellState>
 

@@ -17,7 +17,7 @@ import {
   type Value
 } from "#server/codemode/interpreter/value.ts"
 
-export const coerceToString = (value: Value): string => {
+export function coerceToString(value: Value): string {
   if (typeof value !== "object" || value === null) return String(value)
   if (Array.isArray(value)) return joinTexts(Array.from(value, itemText), ",", "String")
   if (value instanceof SandboxDate) return dateText(value)
@@ -32,7 +32,7 @@ export const coerceToString = (value: Value): string => {
 /** As it stands in a joined array. */
 export const itemText = (item: Value) => (item === null || item === undefined ? "" : coerceToString(item))
 
-const queryText = ({ params }: SandboxURLSearchParams) => {
+function queryText({ params }: SandboxURLSearchParams) {
   let length = 0
   for (const [name, value] of params) length += name.length + value.length
   checkEncodedLength(length, "URLSearchParams")
@@ -45,19 +45,19 @@ const checkEncodedLength = (length: number, label: string) => checkTextLength(le
 /** A script reads dates in one form, whatever the place of the server. */
 const dateText = ({ time }: SandboxDate) => (Number.isFinite(time) ? new Date(time).toISOString() : "Invalid Date")
 
-export const coerceToNumber = (value: Value): number => {
+export function coerceToNumber(value: Value): number {
   if (value instanceof SandboxDate) return value.time
   return Number(typeof value === "object" && value !== null ? coerceToString(value) : value)
 }
 
 /** The text of an argument that must be data. */
-export const uriArgument = (value: Value, label: string) => {
+export function uriArgument(value: Value, label: string) {
   const text = coerceToString(boundedData(value, label))
   checkEncodedLength(text.length, label)
   return text
 }
 
-export const invokeCoercion = ({ name }: CoercionFunction, [value, radix]: readonly Value[], node: Node): Value => {
+export function invokeCoercion({ name }: CoercionFunction, [value, radix]: readonly Value[], node: Node): Value {
   if (!isSandboxValue(value)) boundedData(value, `${name} input`)
   switch (name) {
     case "Number":
@@ -73,7 +73,7 @@ export const invokeCoercion = ({ name }: CoercionFunction, [value, radix]: reado
   }
 }
 
-export const parseInteger = (value: Value, radix: Value, name: string, node: Node) => {
+export function parseInteger(value: Value, radix: Value, name: string, node: Node) {
   if (radix !== undefined && typeof radix !== "number") {
     throw new InterpreterRuntimeError(`${name} expects a numeric radix.`, node)
   }
@@ -82,7 +82,7 @@ export const parseInteger = (value: Value, radix: Value, name: string, node: Nod
 
 const uriFunctions = { encodeURI, encodeURIComponent, decodeURI, decodeURIComponent }
 
-export const invokeUriFunction = ({ name }: UriFunction, [value]: readonly Value[], node: Node) => {
+export function invokeUriFunction({ name }: UriFunction, [value]: readonly Value[], node: Node) {
   const text = uriArgument(value, `${name} input`)
   try {
     return uriFunctions[name](text)

@@ -20,7 +20,7 @@ const valueConstructors = new Map<string, (args: Value[], node: NewExpression) =
   ["URLSearchParams", ([from], node) => constructURLSearchParams(from, node)]
 ])
 
-export const evaluateNewExpression = (evaluator: Evaluator, node: NewExpression): Value => {
+export function evaluateNewExpression(evaluator: Evaluator, node: NewExpression): Value {
   const { callee } = node
   if (callee.type !== "Identifier") throw unsupportedSyntax(node)
   if (callee.name === "Promise") {

@@ -6,7 +6,7 @@ import { SandboxDate, type Value } from "#server/codemode/interpreter/value.ts"
 
 export const constructDate = (args: Value[]) => new SandboxDate(timeOf(args))
 
-const timeOf = (args: Value[]) => {
+function timeOf(args: Value[]) {
   if (args.length === 0) return Date.now()
   if (args.length > 1) return new Date(...dateParts(args)).getTime()
   const [value] = args
@@ -17,7 +17,7 @@ const timeOf = (args: Value[]) => {
 
 const dateParts = (args: Value[]) => args.map(coerceToNumber) as [year: number, month: number]
 
-export const invokeDateStatic = (name: string, args: Value[], node: Node) => {
+export function invokeDateStatic(name: string, args: Value[], node: Node) {
   switch (name) {
     case "now":
       return Date.now()
@@ -52,7 +52,7 @@ const getters = [
   "getUTCMilliseconds"
 ] as const
 
-export const invokeDateMethod = (receiver: SandboxDate, name: string, node: Node) => {
+export function invokeDateMethod(receiver: SandboxDate, name: string, node: Node) {
   if (name === "toString") return coerceToString(receiver)
   const date = new Date(receiver.time)
   if (name === "toJSON") return date.toJSON()

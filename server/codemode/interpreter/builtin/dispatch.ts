@@ -34,7 +34,7 @@ import {
 } from "#server/codemode/interpreter/value.ts"
 
 /** A static, such as `Math.max`. */
-export const invokeGlobalMethod = ({ namespace, name }: GlobalMethodReference, args: Value[], node: Node): Value => {
+export function invokeGlobalMethod({ namespace, name }: GlobalMethodReference, args: Value[], node: Node): Value {
   switch (namespace) {
     case "Object":
       return invokeObjectMethod(name, args, node)
@@ -57,19 +57,19 @@ export const invokeGlobalMethod = ({ namespace, name }: GlobalMethodReference, a
   }
 }
 
-const invokeStringStatic = (name: string, args: Value[], node: Node) => {
+function invokeStringStatic(name: string, args: Value[], node: Node) {
   const codes = numbers(args, `String.${name}`, node)
   if (name === "fromCharCode" || name === "fromCodePoint") return String[name](...codes)
   throw unavailable(`String.${name}`, node)
 }
 
 /** A method of a value, such as `text.trim`. */
-export const invokeIntrinsic = (
+export function invokeIntrinsic(
   evaluator: Evaluator,
   { receiver, name }: IntrinsicReference,
   args: Value[],
   node: Node
-): Value => {
+): Value {
   if (typeof receiver === "string") {
     return (name === "replace" || name === "replaceAll") && isFunction(args[1])
       ? invokeStringReplacer(evaluator, receiver, name, args, node)

@@ -6,13 +6,13 @@ import { checkTextLength } from "#server/codemode/interpreter/size.ts"
 import { unsupportedSyntax } from "#server/codemode/interpreter/unsupported.ts"
 import { CodeModeFunction, type Value } from "#server/codemode/interpreter/value.ts"
 
-export const invokeJsonMethod = (name: string, args: Value[], node: Node): Value => {
+export function invokeJsonMethod(name: string, args: Value[], node: Node): Value {
   if (name === "stringify") return stringify(args, node)
   if (name === "parse") return parse(args, node)
   throw unavailable(`JSON.${name}`, node)
 }
 
-const stringify = ([value, replacer, space]: Value[], node: Node) => {
+function stringify([value, replacer, space]: Value[], node: Node) {
   if (Array.isArray(replacer) || replacer instanceof CodeModeFunction) {
     throw unsupportedSyntax(node, "JSON.stringify replacers are not supported in CodeMode.")
   }
@@ -28,7 +28,7 @@ const linesTimesDepth = (value: Value, depth = 0): number =>
     ? Object.values(value).reduce<number>((sum, member) => sum + linesTimesDepth(member, depth + 1), depth)
     : depth
 
-const parse = ([text]: Value[], node: Node) => {
+function parse([text]: Value[], node: Node) {
   if (typeof text !== "string") throw new InterpreterRuntimeError("JSON.parse expects a string.", node)
   try {
     return copyIn(JSON.parse(text), "JSON.parse result")

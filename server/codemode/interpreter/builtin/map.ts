@@ -8,7 +8,7 @@ import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { checkItemCount } from "#server/codemode/interpreter/size.ts"
 import { SandboxMap, SandboxSet, type Value } from "#server/codemode/interpreter/value.ts"
 
-export const constructMap = (from: Value, node: Node) => {
+export function constructMap(from: Value, node: Node) {
   if (from === undefined || from === null) return new SandboxMap()
   if (from instanceof SandboxMap) return new SandboxMap(from.map)
   if (!Array.isArray(from)) {
@@ -24,7 +24,7 @@ export const constructMap = (from: Value, node: Node) => {
   return new SandboxMap(entries)
 }
 
-export const constructSet = (from: Value, node: Node) => {
+export function constructSet(from: Value, node: Node) {
   if (from === undefined || from === null) return new SandboxSet()
   if (from instanceof SandboxSet) return new SandboxSet(from.set)
   if (Array.isArray(from) || typeof from === "string") {
@@ -34,13 +34,13 @@ export const constructSet = (from: Value, node: Node) => {
   throw new InterpreterRuntimeError("new Set(...) expects an array, Set, string, or no argument.", node)
 }
 
-export const invokeMapMethod = (
+export function invokeMapMethod(
   evaluator: Evaluator,
   receiver: SandboxMap,
   name: string,
   [key, value]: Value[],
   node: Node
-): Value => {
+): Value {
   const { map } = receiver
   switch (name) {
     case "get":
@@ -74,13 +74,13 @@ export const invokeMapMethod = (
   }
 }
 
-export const invokeSetMethod = (
+export function invokeSetMethod(
   evaluator: Evaluator,
   receiver: SandboxSet,
   name: string,
   [value]: Value[],
   node: Node
-): Value => {
+): Value {
   const { set } = receiver
   switch (name) {
     case "has":

@@ -11,18 +11,18 @@ const mathMethods = new Map<string, (...values: number[]) => number>(
   Object.entries({ max, min, abs, floor, ceil, round, trunc, sign, sqrt, cbrt, pow, hypot, log, log2, log10, exp })
 )
 
-export const invokeMathMethod = (name: string, args: Value[], node: Node) => {
+export function invokeMathMethod(name: string, args: Value[], node: Node) {
   const method = mathMethods.get(name)
   if (method === undefined) throw unavailable(`Math.${name}`, node)
   return method(...numbers(args, `Math.${name}`, node))
 }
 
-export const numbers = (args: Value[], name: string, node: Node) => {
+export function numbers(args: Value[], name: string, node: Node) {
   if (args.every((value) => typeof value === "number")) return args
   throw new InterpreterRuntimeError(`${name} expects number arguments.`, node)
 }
 
-export const invokeNumberStatic = (name: string, [value, radix]: Value[], node: Node) => {
+export function invokeNumberStatic(name: string, [value, radix]: Value[], node: Node) {
   switch (name) {
     case "isInteger":
     case "isFinite":
@@ -38,7 +38,7 @@ export const invokeNumberStatic = (name: string, [value, radix]: Value[], node: 
   }
 }
 
-export const invokeNumberMethod = (receiver: number, name: string, [digits]: Value[], node: Node) => {
+export function invokeNumberMethod(receiver: number, name: string, [digits]: Value[], node: Node) {
   if (name !== "toFixed" && name !== "toExponential" && name !== "toPrecision" && name !== "toString") {
     throw unavailable(`Number method '${name}'`, node)
   }

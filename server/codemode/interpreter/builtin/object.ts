@@ -16,7 +16,7 @@ import {
   type Value
 } from "#server/codemode/interpreter/value.ts"
 
-export const invokeObjectMethod = (name: string, args: Value[], node: Node): Value => {
+export function invokeObjectMethod(name: string, args: Value[], node: Node): Value {
   const [value, key] = args
   switch (name) {
     case "keys":
@@ -37,7 +37,7 @@ export const invokeObjectMethod = (name: string, args: Value[], node: Node): Val
   }
 }
 
-const keysOf = (value: Value, node: Node) => {
+function keysOf(value: Value, node: Node) {
   if (isSandboxValue(value)) return []
   if (Array.isArray(value)) return indexKeys(value)
   if (isDataObject(value)) return Object.keys(value)
@@ -47,14 +47,14 @@ const keysOf = (value: Value, node: Node) => {
 /** Holes have none, and neither have the names that the result of a pattern carries. */
 export const indexKeys = (array: Value[]) => Object.keys(array.slice())
 
-const membersOf = (value: Value, name: string, node: Node): DataObject => {
+function membersOf(value: Value, name: string, node: Node): DataObject {
   boundedData(value, `Object.${name} input`)
   if (isSandboxValue(value)) return newObject()
   if (isDataObject(value)) return value
   throw new InterpreterRuntimeError(`Object.${name} expects a data object.`, node)
 }
 
-const assign = (sources: Value[], node: Node) => {
+function assign(sources: Value[], node: Node) {
   const result = newObject()
   let count = 0
   for (const source of sources) {
@@ -69,7 +69,7 @@ const assign = (sources: Value[], node: Node) => {
   return result
 }
 
-const fromEntries = (value: Value, node: Node) => {
+function fromEntries(value: Value, node: Node) {
   const entries = entriesOf(value, node)
   checkKeyCount(entries.length, node)
   const result = newObject()
@@ -77,7 +77,7 @@ const fromEntries = (value: Value, node: Node) => {
   return result
 }
 
-const entriesOf = (value: Value, node: Node): readonly (readonly Value[])[] => {
+function entriesOf(value: Value, node: Node): readonly (readonly Value[])[] {
   if (value instanceof SandboxMap) return [...value.map]
   if (value instanceof SandboxURLSearchParams) return [...value.params]
   if (!Array.isArray(boundedData(value, "Object.fromEntries input"))) {
@@ -88,7 +88,7 @@ const entriesOf = (value: Value, node: Node): readonly (readonly Value[])[] => {
   throw new InterpreterRuntimeError("Object.fromEntries expects [key, value] pairs.", node)
 }
 
-const setMember = (target: DataObject, key: string, value: Value, node: Node) => {
+function setMember(target: DataObject, key: string, value: Value, node: Node) {
   if (isBlockedMember(key)) throw unavailable(`Property '${key}'`, node)
   target[key] = value
 }

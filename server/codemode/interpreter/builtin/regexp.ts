@@ -7,7 +7,7 @@ import { matchToValue } from "#server/codemode/interpreter/text/match.ts"
 import { SandboxRegExp, type Value } from "#server/codemode/interpreter/value.ts"
 
 /** Of a literal too: each time that it is evaluated, a new expression is made. */
-export const constructRegExp = ([source, flags]: Value[], node: Node) => {
+export function constructRegExp([source, flags]: Value[], node: Node) {
   const copied = source instanceof SandboxRegExp ? source.regex : undefined
   const pattern = copied?.source ?? (source === undefined ? "" : coerceToString(source))
   if (flags !== undefined && typeof flags !== "string") {
@@ -29,11 +29,11 @@ export const constructRegExp = ([source, flags]: Value[], node: Node) => {
   )
 }
 
-export const compilePattern = (
+export function compilePattern(
   pattern: string,
   flags: string,
   refuse: (reason: string, isAboutFlags: boolean) => InterpreterRuntimeError
-) => {
+) {
   // Far beyond what it can compile; its own refusal repeats the whole pattern.
   checkTextLength(pattern.length * 64, "The regular expression")
   try {
@@ -52,7 +52,7 @@ export const invalidPattern = (pattern: string, reason: string) =>
 const regexFailureReason = ({ message }: SyntaxError) =>
   message.startsWith("Invalid regular expression: ") ? message.slice(message.lastIndexOf(": ") + 2) : message
 
-export const invokeRegExpMethod = (receiver: SandboxRegExp, name: string, [text]: Value[], node: Node) => {
+export function invokeRegExpMethod(receiver: SandboxRegExp, name: string, [text]: Value[], node: Node) {
   switch (name) {
     case "test":
       return receiver.regex.test(coerceToString(text))

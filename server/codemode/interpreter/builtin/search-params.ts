@@ -17,7 +17,7 @@ import {
 export const constructURLSearchParams = (from: Value, node: Node) =>
   new SandboxURLSearchParams(new URLSearchParams(contentOf(from, node)))
 
-const contentOf = (from: Value, node: Node): ConstructorParameters<typeof URLSearchParams>[0] => {
+function contentOf(from: Value, node: Node): ConstructorParameters<typeof URLSearchParams>[0] {
   if (from === undefined) return undefined
   if (from === null || typeof from !== "object") return uriArgument(from, "new URLSearchParams input")
   if (from instanceof SandboxURLSearchParams) return from.params
@@ -53,13 +53,13 @@ const needed = new Map([
   ["forEach", 1]
 ])
 
-export const invokeURLSearchParamsMethod = (
+export function invokeURLSearchParamsMethod(
   evaluator: Evaluator,
   receiver: SandboxURLSearchParams,
   method: string,
   args: Value[],
   node: Node
-): Value => {
+): Value {
   const { params } = receiver
   const count = needed.get(method) ?? 0
   if (args.length < count) {

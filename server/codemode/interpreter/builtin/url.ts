@@ -18,7 +18,7 @@ export const urlWritableProperties: ReadonlySet<string> = new Set([
   "hash"
 ])
 
-export const constructURL = (args: Value[], node: Node) => {
+export function constructURL(args: Value[], node: Node) {
   if (args.length === 0) {
     throw new InterpreterRuntimeError("new URL(...) requires a URL string and an optional base URL.", node).as(
       "TypeError"
@@ -30,7 +30,7 @@ export const constructURL = (args: Value[], node: Node) => {
   throw new InterpreterRuntimeError(`new URL(...) received an invalid URL${orBase}.`, node).as("TypeError")
 }
 
-export const invokeURLStatic = (name: string, args: Value[], node: Node) => {
+export function invokeURLStatic(name: string, args: Value[], node: Node) {
   if (name !== "canParse" && name !== "parse") throw unavailable(`URL.${name}`, node)
   if (args.length === 0) {
     throw new InterpreterRuntimeError(`URL.${name} requires a URL argument.`, node).as("TypeError")
@@ -43,7 +43,7 @@ export const invokeURLStatic = (name: string, args: Value[], node: Node) => {
 const parse = ([input, base]: Value[], label: string) =>
   URL.parse(uriArgument(input, `${label} input`), base === undefined ? undefined : uriArgument(base, `${label} base`))
 
-export const invokeURLMethod = ({ url }: SandboxURL, name: string, node: Node) => {
+export function invokeURLMethod({ url }: SandboxURL, name: string, node: Node) {
   if (name === "toString" || name === "toJSON") return url.href
   throw unavailable(`URL method '${name}'`, node)
 }

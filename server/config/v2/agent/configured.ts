@@ -27,7 +27,7 @@ export const configuredAgentsPlugin = {
   })
 }
 
-const applyTo = (agents: AgentDraft, documents: readonly ConfigInfoV2[]) => {
+function applyTo(agents: AgentDraft, documents: readonly ConfigInfoV2[]) {
   const general = documents.flatMap(({ permissions }) => expandPermissions(permissions))
   const usual = documents.findLast(({ default_agent }) => default_agent !== undefined)?.default_agent
   if (usual !== undefined) agents.default(usual)

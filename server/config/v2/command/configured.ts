@@ -23,7 +23,7 @@ export const configuredCommandsPlugin = {
 }
 
 /** What an entry leaves out stays as an earlier one has it. */
-const applyTo = (commands: CommandDraft, documents: readonly ConfigInfoV2[]) => {
+function applyTo(commands: CommandDraft, documents: readonly ConfigInfoV2[]) {
   for (const [name, entry] of documents.flatMap(({ commands = {} }) => Object.entries(commands))) {
     commands.update(name, (command) => {
       Object.assign(command, chooseModel(command.model, entry))

@@ -64,7 +64,7 @@ type Reconciliation =
   | { readonly _tag: "Unchanged" }
   | { readonly _tag: "Updated"; readonly text: string; readonly snapshot: Snapshot }
 
-const make = <Value>(source: Source<Value>): SystemContext => {
+function make<Value>(source: Source<Value>): SystemContext {
   const { key, codec, load, update } = source
   const json = Schema.toCodecJson(codec)
   const encode = Schema.encodeSync(json)
@@ -99,7 +99,7 @@ const make = <Value>(source: Source<Value>): SystemContext => {
 
 type Stage = "baseline" | "update" | "removal"
 
-const requireText = (key: string, stage: Stage, text: string) => {
+function requireText(key: string, stage: Stage, text: string) {
   if (text.trim() !== "") return text
   throw new Error(`The system context source ${key} has no ${stage} text`)
 }
@@ -116,7 +116,7 @@ const initialize = Effect.fnUntraced(function* (context: SystemContext) {
   return keys.length > 0 ? yield* new InitializationBlocked({ keys }) : initializeObservation(entries)
 })
 
-const initializeObservation = (entries: readonly Observed[]): Generation => {
+function initializeObservation(entries: readonly Observed[]): Generation {
   const all = entries.flatMap((entry) => (entry._tag === "Available" ? [{ key: entry.key, ...entry.baseline() }] : []))
   return {
     baseline: render(all.map(({ text }) => text)),
@@ -137,7 +137,7 @@ const replaceObservation = (entries: readonly Observed[]): Replacement =>
     : { _tag: "ReplacementReady", generation: initializeObservation(entries) }
 
 /** Nothing when no update can tell what has changed. */
-const reconcileObservation = (entries: readonly Observed[], stored: Snapshot): Reconciliation | undefined => {
+function reconcileObservation(entries: readonly Observed[], stored: Snapshot): Reconciliation | undefined {
   const texts: string[] = []
   const snapshot: Record<string, Told> = {}
   const say = (key: string, { text, told }: Rendered) => {

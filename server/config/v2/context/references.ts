@@ -25,7 +25,7 @@ export class ReferenceGuidance extends Context.Service<
   })
 }
 
-const guidance = (references: typeof Summaries.Type) => {
+function guidance(references: typeof Summaries.Type) {
   if (references.length === 0) return SystemContext.empty
   return SystemContext.make({
     key: "core/reference-guidance",

@@ -78,7 +78,7 @@ const entryOfPackage = (name: string) =>
   )
 
 /** Plugins of the first runtime lie in the same places. */
-const definitionOf = (exported: unknown): PluginDefinition | undefined => {
+function definitionOf(exported: unknown): PluginDefinition | undefined {
   if (!isRecord(exported) || typeof exported["id"] !== "string") return undefined
   if (typeof exported["effect"] === "function") return exported as unknown as PluginDefinition
   return typeof exported["setup"] === "function" ? fromPromise(exported as unknown as PromisePlugin) : undefined

@@ -19,7 +19,7 @@ const broken = { id: "broken", effect: () => Effect.fail(new Error("an internal 
 const nodes = [AgentV2.node, CommandV2.node, PluginV2.node, pluginInternal, ReferenceV2.node, SkillV2.node] as const
 
 /** The services of a folder, once they are filled. */
-const openedWith = (files: Readonly<Record<string, string>>) => {
+function openedWith(files: Readonly<Record<string, string>>) {
   const directory = folderWith(files)
   const cloned: string[] = []
   const ensure: RepositoryCache["Service"]["ensure"] = ({ reference }) =>

@@ -136,7 +136,7 @@ function* make() {
   return service
 }
 
-const pluginFailure = (cause: Cause.Cause<unknown>) => {
+function pluginFailure(cause: Cause.Cause<unknown>) {
   const failure = Cause.squash(cause)
   return failure instanceof PluginError ? failure : pluginError(failure)
 }

@@ -41,7 +41,7 @@ const settled = <A>(code: () => Awaitable<A>) =>
 /** For code that a registry waits for: it may not wait for ever. */
 const awaited = <A>(code: () => Awaitable<A>) => inTime(settled(code))
 
-const adapt = (host: PluginHost, context: Context.Context<Scope.Scope>) => {
+function adapt(host: PluginHost, context: Context.Context<Scope.Scope>) {
   const scope = Context.get(context, Scope.Scope)
   const run = <A, E>(operation: Effect.Effect<A, E, Scope.Scope>) =>
     Effect.runPromiseWith(Context.add(calling.getStore() ?? context, Scope.Scope, scope))(operation)

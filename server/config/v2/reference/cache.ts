@@ -34,7 +34,7 @@ export class RepositoryCache extends Context.Service<
 }
 
 /** Each branch has a folder of its own. No folder lies inside of another. */
-export const cacheFolder = ({ reference: { host, segments }, branch = "" }: CachedRepository) => {
+export function cacheFolder({ reference: { host, segments }, branch = "" }: CachedRepository) {
   const names = [host, ...segments, branch].filter(Boolean)
   const readable = names.join("-").replace(/[^\p{L}\p{N}._-]+/gu, "-")
   return join(Path.repos, `${readable.slice(0, 60)}-${Hash.fast(JSON.stringify(names)).slice(0, 12)}`)

@@ -82,7 +82,7 @@ function* make() {
   return ReferenceV2.of({ transform, reload, list: () => Effect.sync(() => references) })
 }
 
-const toRepository = ({ repository, branch }: ReferenceSource & { readonly type: "git" }) => {
+function toRepository({ repository, branch }: ReferenceSource & { readonly type: "git" }) {
   if (branch !== undefined && !isBranchName(branch)) return undefined
   try {
     return { reference: parseRemote(repository), branch }

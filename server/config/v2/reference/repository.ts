@@ -30,7 +30,7 @@ class UnsupportedLocalRepositoryError extends Schema.TaggedError<UnsupportedLoca
 ) {}
 
 /** Throws for what names no repository on another computer. */
-export const parseRemote = (repository: string) => {
+export function parseRemote(repository: string) {
   const reference = parseRepositoryReference(repository)
   if (reference === undefined) {
     const message = "Repository must be a git URL, host/path reference, or GitHub owner/repo shorthand"
@@ -40,7 +40,7 @@ export const parseRemote = (repository: string) => {
   throw new UnsupportedLocalRepositoryError({ repository, message: "Local file repositories are not supported" })
 }
 
-export const parseRepositoryReference = (text: string): RepositoryReference | undefined => {
+export function parseRepositoryReference(text: string): RepositoryReference | undefined {
   const written = text.trim().replace(/\/+$/, "")
   const short = /^github:([^/\s]+)\/([^/\s]+)$/.exec(written)
   if (short !== null) return buildRemote({ host: github, segments: short.slice(1) })
@@ -76,7 +76,7 @@ interface RemoteParts {
   readonly protocol?: string
 }
 
-const buildRemote = ({ host: written, segments: given, remote, protocol }: RemoteParts) => {
+function buildRemote({ host: written, segments: given, remote, protocol }: RemoteParts) {
   const host = written.toLowerCase()
   const segments = given.map((segment) => segment.replace(/\.git$/, "")).filter(Boolean)
   if (segments.length === 0 || !isSafeHost(host) || !segments.every(isSafeSegment)) return undefined
@@ -98,7 +98,7 @@ const isSafeHost = (host: string) => /^[a-z\d]([a-z\d.-]*[a-z\d])?(:\d+)?$/.test
 /** They become part of a folder's name and of git's arguments. */
 const isSafeSegment = (segment: string) => /^(?!-|\.{1,2}$)[^\s\\/:*?"<>|\p{C}]+$/u.test(segment)
 
-const buildFile = (url: URL, remote: string) => {
+function buildFile(url: URL, remote: string) {
   const path = filePath(url)
   const segments = path?.split(/[/\\]+/).flatMap((piece) => piece.replace(/:$/, "") || [])
   if (path === undefined || segments === undefined || segments.length === 0) return undefined
@@ -106,7 +106,7 @@ const buildFile = (url: URL, remote: string) => {
   return { host: "file", path, segments, repo, remote, label: path, protocol: url.protocol }
 }
 
-const filePath = (url: URL) => {
+function filePath(url: URL) {
   try {
     return fileURLToPath(url)
   } catch {

@@ -94,7 +94,7 @@ function* make() {
   })
 }
 
-const keyOf = (source: SkillSource) => {
+function keyOf(source: SkillSource) {
   if (source.type === "directory") return `directory:${source.path}`
   return source.type === "url" ? `url:${source.url}` : `embedded:${source.skill.name}`
 }

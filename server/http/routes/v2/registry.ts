@@ -55,7 +55,7 @@ export const RegistryHandlers = HttpApiBuilder.group(api.add(RegistryGroup), "se
 )
 
 /** The address of a repository may hold one. */
-const withoutPassword = (reference: ReferenceInfo): ReferenceInfo => {
+function withoutPassword(reference: ReferenceInfo): ReferenceInfo {
   const { source } = reference
   if (source.type === "local") return reference
   return { ...reference, source: { ...source, repository: source.repository.replace(/\/\/[^/@]*@/, "//") } }

@@ -37,7 +37,7 @@ export const create = Effect.fnUntraced(function* ({ worktree, gitDirectory, see
   return { worktree, gitDirectory, commonDirectory: gitDirectory } satisfies Repository
 }, failingAs("create"))
 
-const borrowObjects = async (gitDirectory: string, seed: Repository) => {
+async function borrowObjects(gitDirectory: string, seed: Repository) {
   const objects = join(seed.commonDirectory, "objects")
   const borrowed = await readFile(join(objects, "info", "alternates"), "utf8").catch(() => "")
   let lines = ""

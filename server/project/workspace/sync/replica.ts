@@ -16,7 +16,7 @@ const batchLength = 20
 
 export type Replica = ReturnType<typeof makeReplica>
 
-export const makeReplica = (surroundings: Omit<Copy, "ownerID">, { id: workspaceID, projectID }: Workspace) => {
+export function makeReplica(surroundings: Omit<Copy, "ownerID">, { id: workspaceID, projectID }: Workspace) {
   const { db, events } = surroundings
   const copy = { ...surroundings, ownerID: workspaceID }
   const oneAtATime = Semaphore.makeUnsafe(1)

@@ -17,7 +17,7 @@ export interface CatalogValue {
 
 export const emptyCatalog = (): CatalogValue => ({ providers: new Map(), default: undefined })
 
-export const catalogDraft = (value: CatalogValue): CatalogDraft => {
+export function catalogDraft(value: CatalogValue): CatalogDraft {
   const { providers } = value
 
   const entryOf = (id: string) => {
@@ -59,7 +59,7 @@ export const catalogDraft = (value: CatalogValue): CatalogDraft => {
 }
 
 /** Settings of provider packages name the address among the options. */
-const moveAddress = ({ api, request: { body } }: Pick<Editable<ProviderV2>, "api" | "request">) => {
+function moveAddress({ api, request: { body } }: Pick<Editable<ProviderV2>, "api" | "request">) {
   if (typeof body["baseURL"] !== "string") return
   api.url = body["baseURL"]
   delete body["baseURL"]

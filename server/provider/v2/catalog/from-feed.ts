@@ -17,12 +17,12 @@ export const apiOf = ({ npm, api: url }: Pick<FeedProvider, "npm" | "api">): Pro
   ...(url !== undefined && { url })
 })
 
-export const applyModel = (
+export function applyModel(
   model: Editable<ModelV2>,
   provider: Pick<FeedProvider, "npm">,
   feed: FeedModel,
   { name = feed.name, cost = costOf(feed.cost), request }: Overlay = {}
-) => {
+) {
   const { npm, api } = feed.provider ?? {}
   // With an address alone it still speaks as its provider does.
   const own = api === undefined ? npm : (npm ?? provider.npm)
@@ -56,7 +56,7 @@ export const applyModel = (
 export const released = (date = "") => (/^\d{4}-/.test(date) && Date.parse(date)) || 0
 
 /** The base prices, and then those of long contexts. */
-export const costOf = (feed: FeedCost = {}): readonly ModelCost[] => {
+export function costOf(feed: FeedCost = {}): readonly ModelCost[] {
   const { tiers = [], context_over_200k: over200K } = feed
   return [
     pricesOf(feed),
@@ -69,7 +69,7 @@ export const costOf = (feed: FeedCost = {}): readonly ModelCost[] => {
 }
 
 /** A mode's own prices take the place of the model's; a tier that only one of them has stays. */
-export const mergeCost = (model: readonly ModelCost[], mode: FeedCost | undefined): readonly ModelCost[] => {
+export function mergeCost(model: readonly ModelCost[], mode: FeedCost | undefined): readonly ModelCost[] {
   if (mode === undefined) return model
   const [base, ...own] = costOf(mode)
   const tiers = new Map([...model.slice(1), ...own].map((cost) => [cost.tier?.size, cost]))

@@ -8,7 +8,7 @@ export const configuredKey = ({ api, request: { body } }: Pick<ProviderV2 | Mode
   )[0]
 
 /** Nothing else in these settings stands for a variable, but here the words themselves can't be meant. */
-const inVariable = (key: string) => {
+function inVariable(key: string) {
   const [, name] = /^\{env:([^}]+)\}$/.exec(key) ?? []
   return name === undefined ? key : process.env[name] || undefined
 }

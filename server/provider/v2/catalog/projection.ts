@@ -12,7 +12,7 @@ export const projected = (provider: ProviderV2, model: ModelV2): ModelV2 => ({
   }
 })
 
-export const projectedApi = (provider: Pick<ProviderV2, "api">, { api }: Pick<ModelV2, "api">): ModelV2["api"] => {
+export function projectedApi(provider: Pick<ProviderV2, "api">, { api }: Pick<ModelV2, "api">): ModelV2["api"] {
   const below = provider.api
   if (api.type === "native") {
     const isOpen = api.url === undefined && Record.isEmptyRecord(api.settings)

@@ -6,7 +6,7 @@ const smallName = /\b(nano|flash|lite|mini|haiku|small|fast)\b/
 const monthMs = 1000 * 60 * 60 * 24 * 30
 
 /** `models` are all those of one provider. */
-export const smallModel = (providerID: string, models: Iterable<ModelV2>, now: number): ModelV2 | undefined => {
+export function smallModel(providerID: string, models: Iterable<ModelV2>, now: number): ModelV2 | undefined {
   // There, only the models that the customer has deployed can be called.
   if (providerID === "azure" || providerID === "azure-cognitive-services") return undefined
   const usable = [...models].filter(({ enabled, status }) => enabled && status === "active")

@@ -13,7 +13,7 @@ interface Entry extends IntegrationEntry {
 
 export type IntegrationValue = Map<string, Entry>
 
-export const integrationDraft = (integrations: IntegrationValue): IntegrationDraft => {
+export function integrationDraft(integrations: IntegrationValue): IntegrationDraft {
   const entryOf = (id: string) => {
     const entry = integrations.get(id) ?? { ref: { id, name: id }, methods: [], implementations: new Map() }
     integrations.set(id, entry)

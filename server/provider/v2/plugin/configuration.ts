@@ -47,7 +47,7 @@ export const configurationPlugin = (config: ConfigV2["Service"]): ProviderPlugin
   })
 })
 
-const applyEntry = (model: Editable<ModelV2>, entry: Editable<ModelEntry>) => {
+function applyEntry(model: Editable<ModelV2>, entry: Editable<ModelEntry>) {
   const { family, name, api, capabilities, request, variants = [], cost, disabled, limit } = entry
   if (family !== undefined) model.family = family
   if (name !== undefined) model.name = name
@@ -69,7 +69,7 @@ const applyEntry = (model: Editable<ModelV2>, entry: Editable<ModelEntry>) => {
 
 type Request = ModelV2["variants"][number]
 
-const addRequest = (request: Pick<Editable<Request>, "headers" | "body">, more?: Partial<Request>) => {
+function addRequest(request: Pick<Editable<Request>, "headers" | "body">, more?: Partial<Request>) {
   Object.assign(request.headers, more?.headers)
   Object.assign(request.body, more?.body)
 }

@@ -40,7 +40,7 @@ export const feedPlugin = (catalox: Pick<Catalox["Service"], "get">, events: Eve
   })
 })
 
-const addProvider = (draft: CatalogDraft, provider: FeedProvider) => {
+function addProvider(draft: CatalogDraft, provider: FeedProvider) {
   draft.provider.update(provider.id, (known) => {
     known.name = provider.name
     known.api = apiOf(provider)

@@ -21,7 +21,7 @@ export const variantPlugin: ProviderPlugin = {
 }
 
 /** Servers of GLM 5.2 take two efforts. */
-const generate = ({ id, api }: Pick<ModelV2, "id" | "api">) => {
+function generate({ id, api }: Pick<ModelV2, "id" | "api">) {
   const isCompatible = api.type === "aisdk" && api.package === Package.compatible.npm
   const isKnown = isCompatible && /glm-5[.-]2|glm-5p2/.test(`${id} ${api.id}`.toLowerCase())
   return isKnown ? ["high", "max"].map((id) => ({ id, headers: {}, body: { reasoning_effort: id } })) : []

@@ -120,25 +120,25 @@ interface Window {
  * How much the model can read, and how long its answer may get; nothing when that is not known. Many small models claim
  * their whole window for the answer, which leaves no question.
  */
-const windowOf = ({ model, generation }: LLMRequest): Window | undefined => {
+function windowOf({ model, generation }: LLMRequest): Window | undefined {
   const { context = 0, output = 0 } = { ...model.route.defaults.limits, ...model.defaults?.limits }
   const reply = generation?.maxTokens ?? output
   return context > 0 ? { context, reply: reply > context / 2 ? Math.floor(context / 4) : reply } : undefined
 }
 
 /** A conversation that is longer than the model's window would otherwise be stuck for good. */
-const fitted = (text: string, tokens: number) => {
+function fitted(text: string, tokens: number) {
   let length = text.length
   while (length > 0 && estimateTokens(shorten(text, length)) > tokens) length = Math.floor(length * 0.8)
   return shorten(text, length)
 }
 
-const requestTokens = ({ system, messages, tools }: LLMRequest) => {
+function requestTokens({ system, messages, tools }: LLMRequest) {
   const parts = [...system, ...messages.flatMap(({ content }): readonly ContentPart[] => content)]
   return parts.reduce((sum, part) => sum + partTokens(part), estimateTokens(JSON.stringify(tools)))
 }
 
-const partTokens = (part: ContentPart): number => {
+function partTokens(part: ContentPart): number {
   switch (part.type) {
     case "text":
     case "reasoning":

@@ -8,7 +8,7 @@ import { shorten, summaryTemplate } from "#server/session/compaction/text.ts"
 const resultLength = 4000
 
 /** Nothing for a message that says nothing. */
-const serialize = (message: SessionMessage): string => {
+function serialize(message: SessionMessage): string {
   switch (message.type) {
     case "user": {
       const files = (message.files ?? []).map(({ mime, name, uri }) => `[Attached ${mime}: ${name ?? uri}]`)
@@ -27,13 +27,13 @@ const serialize = (message: SessionMessage): string => {
   }
 }
 
-const answerLines = (item: AssistantItem): readonly string[] => {
+function answerLines(item: AssistantItem): readonly string[] {
   if (item.type === "text") return [`[Assistant]: ${item.text}`]
   if (item.type === "reasoning") return item.text === "" ? [] : [`[Assistant reasoning]: ${item.text}`]
   return callLines(item)
 }
 
-const callLines = ({ name, state }: ToolItem): readonly string[] => {
+function callLines({ name, state }: ToolItem): readonly string[] {
   const input = typeof state.input === "string" ? state.input : JSON.stringify(state.input)
   const call = `[Assistant tool call]: ${name}(${input})`
   if (state.status === "error") return [call, `[Tool error]: ${state.error.message}`]
@@ -52,7 +52,7 @@ interface Selection {
 }
 
 /** Keeps the newest messages that fit into the budget; nothing when there is nothing to select from. */
-export const select = (messages: readonly SessionMessage[], budget: number): Selection | undefined => {
+export function select(messages: readonly SessionMessage[], budget: number): Selection | undefined {
   const texts = messages.map(serialize).filter((text) => text !== "")
   if (texts.length === 0) return undefined
   let kept = texts.length
@@ -63,7 +63,7 @@ export const select = (messages: readonly SessionMessage[], budget: number): Sel
   return { head: texts.slice(0, kept).join("\n\n"), recent: texts.slice(kept).join("\n\n") }
 }
 
-export const buildPrompt = (context: readonly string[], previous?: string) => {
+export function buildPrompt(context: readonly string[], previous?: string) {
   const conversation = `Here is the conversation so far:\n\n<conversation>\n${context.join("\n\n")}\n</conversation>`
   if (previous === undefined) {
     const task =

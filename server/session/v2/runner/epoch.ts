@@ -92,7 +92,7 @@ const latestSummary = (db: SqlClient.SqlClient, sessionID: string) =>
     ([row]) => row?.seq ?? -1
   )
 
-const store = (db: SqlClient.SqlClient, sessionID: string, baselineSeq: number, { baseline, snapshot }: Generation) => {
+function store(db: SqlClient.SqlClient, sessionID: string, baselineSeq: number, { baseline, snapshot }: Generation) {
   const row = {
     session_id: sessionID,
     baseline,

@@ -6,7 +6,7 @@ import type { SnapshotV2 } from "#server/project/v2/snapshot.ts"
 import { canWrite } from "#server/session/step-record.ts"
 import { type Changes, watchWriting } from "#server/session/writing.ts"
 
-export const watchFiles = (snapshots: SnapshotV2["Service"]) => {
+export function watchFiles(snapshots: SnapshotV2["Service"]) {
   const recorded: Fiber.Fiber<Changes>[] = []
   let isComplete = true
   let start: string | undefined

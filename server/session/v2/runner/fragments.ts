@@ -3,10 +3,10 @@
 import { Effect } from "effect"
 import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
-export const fragments = (
+export function fragments(
   kind: string,
   ended: (id: string, text: string, metadata?: ProviderMetadata) => Effect.Effect<void>
-) => {
+) {
   const open = new Map<string, { text: string; kept: number }>()
   const find = (id: string, what: string) =>
     Effect.suspend(() => {

@@ -22,10 +22,10 @@ import { unused } from "#server/session/tool/results.ts"
  * Two messages of the user in a row are one, and she has the last word: many models only know conversations that take
  * turns, and don't go on from an answer that was stopped.
  */
-export const toLLMMessages = (
+export function toLLMMessages(
   messages: readonly SessionMessage[],
   model: Parameters<typeof toLLMMessage>[1]
-): readonly Message[] => {
+): readonly Message[] {
   const told: Message[] = []
   for (const next of withDistinctCalls(messages).flatMap((message) => toLLMMessage(message, model))) {
     const last = told.at(-1)
@@ -36,7 +36,7 @@ export const toLLMMessages = (
 }
 
 /** Some servers count their calls anew in every answer, and providers refuse a conversation with two calls of one name. */
-const withDistinctCalls = (messages: readonly SessionMessage[]): readonly SessionMessage[] => {
+function withDistinctCalls(messages: readonly SessionMessage[]): readonly SessionMessage[] {
   const used = new Set<string>()
   const renamed = (item: AssistantItem) => (item.type === "tool" ? { ...item, id: unused(item.id, used) } : item)
   return messages.map((message) =>
@@ -45,10 +45,10 @@ const withDistinctCalls = (messages: readonly SessionMessage[]): readonly Sessio
 }
 
 /** `model` is the one that is asked now: what another one has thought, it gets as plain text. */
-export const toLLMMessage = (
+export function toLLMMessage(
   message: SessionMessage,
   model: Pick<ModelV2, "id" | "providerID" | "api" | "capabilities">
-): readonly Message[] => {
+): readonly Message[] {
   switch (message.type) {
     case "agent-switched":
     case "model-switched":
@@ -86,7 +86,7 @@ const readableBy = ({ api, capabilities: { input } }: Pick<ModelV2, "api" | "cap
   input.length === 0 && seesPictures(api.id) ? ["image"] : input
 
 /** Files that models don't look at were read when they were attached, and their text stands in the conversation. */
-const attached = ({ mime, uri, name }: FileAttachment, readable: readonly string[]): TextPart | MediaPart => {
+function attached({ mime, uri, name }: FileAttachment, readable: readonly string[]): TextPart | MediaPart {
   const media = mediaIn({ mime, url: uri, ...(name !== undefined && { filename: name }) })
   if (media === undefined) return textPart(`[Attached ${mime}: ${name ?? uri.slice(0, 200)}]`)
   const { mediaType, data, filename } = media
@@ -107,7 +107,7 @@ ${recent}
 </recent-context>
 </conversation-checkpoint>`
 
-const answered = (message: AssistantMessage, isSameModel: boolean): readonly Message[] => {
+function answered(message: AssistantMessage, isSameModel: boolean): readonly Message[] {
   const isReused = isSameModel && message.error === undefined
   const marks = (metadata: ProviderMetadata | undefined) =>
     isReused && metadata !== undefined ? { providerMetadata: metadata } : {}
@@ -142,13 +142,13 @@ const named = ({ id, name, provider }: ToolItem) => ({
 
 const inputOf = ({ state }: ToolItem) => (state.status === "pending" ? {} : state.input)
 
-const resultPart = (item: ToolItem, marks: (metadata: ProviderMetadata | undefined) => object) => {
+function resultPart(item: ToolItem, marks: (metadata: ProviderMetadata | undefined) => object) {
   const { metadata, resultMetadata = metadata } = item.provider ?? {}
   return ToolResultPart.make({ ...named(item), result: resultOf(item), ...marks(resultMetadata) })
 }
 
 /** Each call has exactly one result, or providers refuse the conversation: also one that a crash has cut off. */
-const resultOf = ({ state, provider }: ToolItem): ToolResultValue => {
+function resultOf({ state, provider }: ToolItem): ToolResultValue {
   if (state.status === "pending" || state.status === "running") {
     return { type: "error", value: "The tool was interrupted and gave no result." }
   }

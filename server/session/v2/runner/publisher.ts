@@ -20,7 +20,7 @@ export interface Settlement {
   readonly outputPaths?: readonly string[]
 }
 
-export const createLLMEventPublisher = (announce: ReturnType<typeof announceIn>, assistantMessageID: string) => {
+export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>, assistantMessageID: string) {
   const tell = <Definition extends EventDefinition>(
     definition: Definition,
     data: Omit<EventData<Definition>, "sessionID" | "timestamp" | "assistantMessageID">
@@ -152,10 +152,10 @@ const ran = ({
 const marked = (providerMetadata: ProviderMetadata | undefined) =>
   providerMetadata === undefined ? {} : { providerMetadata }
 
-const settledOutput = ({
+function settledOutput({
   result,
   output = ToolOutput.fromResultValue(result)
-}: Settlement): ToolOutput | { readonly error: SessionError } => {
+}: Settlement): ToolOutput | { readonly error: SessionError } {
   if (result.type === "error" || output === undefined) {
     const { value } = result
     const message = typeof value === "string" ? value : errorMessage(value)

@@ -277,13 +277,13 @@ function* make() {
   })
 }
 
-const reasonOf = (cause: Cause.Cause<unknown>): StoredError => {
+function reasonOf(cause: Cause.Cause<unknown>): StoredError {
   const failure = Cause.squash(cause)
   return failure instanceof AnswerFailed ? failure.error : fromError(failure, { providerID: "" })
 }
 
 /** Whether the model still has something to say to what is there. */
-const isUnanswered = (messages: readonly SessionMessage[], force: boolean) => {
+function isUnanswered(messages: readonly SessionMessage[], force: boolean) {
   const last = messages.findLast(({ type }) => type === "user" || type === "synthetic" || type === "assistant")
   if (last?.type !== "assistant") return last !== undefined
   return force && (last.error !== undefined || last.finish === undefined || last.finish === "tool-calls")

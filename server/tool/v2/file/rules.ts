@@ -6,7 +6,7 @@ import { disclosureBy, isDenied } from "#server/tool/file/rules.ts"
 import type { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import type { ToolContextV2 } from "#server/tool/v2/tool.ts"
 
-export const fileRules = (context: ToolContextV2, permission: PermissionV2["Service"], directory: string) => {
+export function fileRules(context: ToolContextV2, permission: PermissionV2["Service"], directory: string) {
   const project = { directory, worktree: directory }
   return Effect.map(permission.rules(context), (rules) => ({
     /** Tells of the paths below a folder what the agent may learn of them. */

@@ -29,7 +29,7 @@ export const parsePatchHunks = (patch: string): Parsed<readonly PatchHunk[]> =>
   })
 
 /** Takes the lines of the first hunk away from the rest, as the others do with theirs. */
-const takeHunk = (rest: string[]): Parsed<PatchHunk> => {
+function takeHunk(rest: string[]): Parsed<PatchHunk> {
   const header = rest.shift()!
   const [, action, written = ""] = /^\*\*\* (Add|Delete|Update) File:(.*)$/.exec(header) ?? []
   if (action === undefined) return fail(`Invalid patch line: ${header}`)
@@ -39,7 +39,7 @@ const takeHunk = (rest: string[]): Parsed<PatchHunk> => {
   return action === "Add" ? takeAddition(path, rest) : takeUpdate(path, rest)
 }
 
-const takeAddition = (path: string, rest: string[]): Parsed<PatchHunk> => {
+function takeAddition(path: string, rest: string[]): Parsed<PatchHunk> {
   const lines = takeUntil(rest, /^\*\*\*/)
   const wrong = lines.find((line) => !line.startsWith("+"))
   if (wrong !== undefined) return fail(`Invalid add file line: ${wrong}`)
@@ -58,7 +58,7 @@ const takeUpdate = (path: string, rest: string[]): Parsed<PatchHunk> =>
     return { type: "update", path, ...(target !== undefined && { move_path: target }), chunks }
   })
 
-const takeChunk = (rest: string[]): Parsed<PatchChunk> => {
+function takeChunk(rest: string[]): Parsed<PatchChunk> {
   const header = rest.shift()!
   if (!header.startsWith("@@")) return fail(`Invalid update file line: ${header}`)
   const context = header.slice(2).trim()
@@ -74,7 +74,7 @@ const takeChunk = (rest: string[]): Parsed<PatchChunk> => {
   })
 }
 
-const takeUntil = (rest: string[], pattern: RegExp) => {
+function takeUntil(rest: string[], pattern: RegExp) {
   const end = rest.findIndex((line) => pattern.test(line))
   return rest.splice(0, end === -1 ? rest.length : end)
 }

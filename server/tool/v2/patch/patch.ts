@@ -93,7 +93,7 @@ function* make() {
 }
 
 /** How a change is told to clients. */
-const patchFile = (change: FileChange, nameOf: (path: string) => string) => {
+function patchFile(change: FileChange, nameOf: (path: string) => string) {
   const { patch, additions, deletions } = diffOf({ ...change, path: nameOf(change.path) })
   const status = change.before === undefined ? "added" : change.after === undefined ? "deleted" : "modified"
   return { file: nameOf(change.path), patch, status, additions, deletions } as const

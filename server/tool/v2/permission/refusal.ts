@@ -21,7 +21,7 @@ export const explainingRefusal = <A, E, R>(call: Effect.Effect<A, E, R>) =>
     return told === undefined ? error : new ToolFailure({ message: told.message, error })
   })
 
-const inFirstWords = (error: unknown) => {
+function inFirstWords(error: unknown) {
   if (error instanceof PermissionDeclinedError) return new PermissionRejectedError()
   if (error instanceof PermissionCorrectedError) return new Corrected({ feedback: error.feedback })
   if (error instanceof PermissionBlockedError) return new PermissionDeniedError({ ruleset: firstForm(error.rules) })

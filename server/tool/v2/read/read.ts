@@ -169,7 +169,7 @@ function* make() {
 
 const isRefusal = ({ _tag }: { readonly _tag: string }) => /^(ReadTool|Image)\./.test(_tag)
 
-const shown = (output: TextPage | ListPage | typeof OfficeDocument.Type) => {
+function shown(output: TextPage | ListPage | typeof OfficeDocument.Type) {
   if ("mime" in output && output.type === "document") {
     return "This is an office document, whose text can't be shown as it is. Convert it with a command to get at it."
   }

@@ -68,7 +68,7 @@ function* make() {
 }
 
 /** Headers are often wrong, or missing; so the first bytes have a say too. */
-export const refusalOf = (body: Uint8Array, contentType: string) => {
+export function refusalOf(body: Uint8Array, contentType: string) {
   const mime = contentType.replace(/;.*/s, "").trim().toLowerCase()
   const kind = fileKind("", body.subarray(0, SAMPLE_BYTES))
   const found = kind.type === "media" ? kind.mime : mime

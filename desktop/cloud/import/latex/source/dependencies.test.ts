@@ -3,7 +3,7 @@ import { compiledOutputs, latexDependencies } from "#desktop/cloud/import/latex/
 
 const r = String.raw
 
-const walk = (main: string, others: Record<string, string> = {}) => {
+function walk(main: string, others: Record<string, string> = {}) {
   const files: Record<string, string> = { "main.tex": main, ...others }
   return latexDependencies(
     ["main.tex"],

@@ -1,15 +1,15 @@
 import { createMemo, createResource, createSignal } from "solid-js"
 import { createShellOptions, type ShellOption } from "#renderer/dialogs/settings/general/shell/options.ts"
-import { SelectRow } from "#renderer/dialogs/settings/page.tsx"
 import { SettingsServerPicker } from "#renderer/dialogs/settings/server/picker.tsx"
+import { SelectRow } from "#renderer/dialogs/settings/settings-page.tsx"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
-import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 export function ShellSetting() {
   const { t } = useLanguage()

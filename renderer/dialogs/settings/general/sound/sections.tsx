@@ -2,7 +2,7 @@
 
 import { For } from "solid-js"
 import { createSoundPreviewController } from "#renderer/dialogs/settings/general/sound/preview.ts"
-import { Section, SelectRow, SwitchRow } from "#renderer/dialogs/settings/page.tsx"
+import { Section, SelectRow, SwitchRow } from "#renderer/dialogs/settings/settings-page.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { playSoundById, SOUND_OPTIONS } from "#renderer/state/sound/sound.ts"

@@ -1,5 +1,5 @@
 import { useUpdaterAction } from "#renderer/dialogs/settings/general/updates/action.ts"
-import { Section, SwitchRow } from "#renderer/dialogs/settings/page.tsx"
+import { Section, SwitchRow } from "#renderer/dialogs/settings/settings-page.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SettingsRow } from "#renderer/kit/control/settings-form.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

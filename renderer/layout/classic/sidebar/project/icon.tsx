@@ -5,7 +5,7 @@ import { Spinner } from "#renderer/kit/display/spinner.tsx"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 import { usePermission } from "#renderer/state/permission/permission.ts"
 import { displayName, getAvatarColors, getProjectAvatarSource } from "#renderer/state/project/avatar.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import "./project.css"
 

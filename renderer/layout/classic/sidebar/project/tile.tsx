@@ -9,7 +9,7 @@ import {
   type ProjectPreviewProps
 } from "#renderer/layout/classic/sidebar/project/preview.tsx"
 import { displayName } from "#renderer/state/project/avatar.ts"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 
 interface ProjectTileContext extends ProjectPreviewContext {
   /** Whether the panel is open. Only then is there a preview; else the panel itself flies out. */

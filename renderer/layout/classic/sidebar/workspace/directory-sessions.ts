@@ -1,7 +1,7 @@
 import { useIsFetching } from "@tanstack/solid-query"
 import { createMemo } from "solid-js"
 import { sortedRootSessions } from "#renderer/layout/classic/sidebar/session/order.ts"
-import { useServerBundle } from "#renderer/sync/server/context.ts"
+import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 const MORE_SESSIONS = 5
 

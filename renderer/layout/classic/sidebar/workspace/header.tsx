@@ -2,7 +2,7 @@ import { Show } from "solid-js"
 import { Spinner } from "#renderer/kit/display/spinner.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
-import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/context.ts"
+import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
 import type { InlineEditorController } from "#renderer/layout/classic/sidebar/inline-editor.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 

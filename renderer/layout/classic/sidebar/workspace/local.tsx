@@ -1,4 +1,4 @@
-import type { LocalWorkspaceContext } from "#renderer/layout/classic/sidebar/context.ts"
+import type { LocalWorkspaceContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
 import { useDirectorySessions } from "#renderer/layout/classic/sidebar/workspace/directory-sessions.ts"
 import { WorkspaceSessionList } from "#renderer/layout/classic/sidebar/workspace/sessions.tsx"
 import { base64Encode } from "#renderer/platform/base64.ts"

@@ -1,7 +1,7 @@
 import { Show } from "solid-js"
-import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/context.ts"
+import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 
 interface WorkspaceDragOverlayProps {

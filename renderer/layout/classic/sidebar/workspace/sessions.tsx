@@ -2,9 +2,9 @@ import { For, Show } from "solid-js"
 import type { Session } from "#common/session.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
-import type { SessionListContext } from "#renderer/layout/classic/sidebar/context.ts"
+import type { SessionListContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
+import { NewSessionItem } from "#renderer/layout/classic/sidebar/session/classic-session-row.tsx"
 import { SessionItem } from "#renderer/layout/classic/sidebar/session/item.tsx"
-import { NewSessionItem } from "#renderer/layout/classic/sidebar/session/row.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 interface WorkspaceSessionListProps {

@@ -1,0 +1,146 @@
+// What stands around every route.
+
+import { useNavigate, useSearchParams } from "@solidjs/router"
+import { createMemo, lazy, onCleanup, onMount, type ParentProps, Show } from "solid-js"
+import { Portal } from "solid-js/web"
+import { rememberSeenVersion } from "#renderer/app/release/highlights.ts"
+import { Titlebar } from "#renderer/app/titlebar/titlebar.tsx"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { listenTo } from "#renderer/platform/event/window.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { useSessionSlots } from "#renderer/session/slots.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { useActiveServer } from "#renderer/state/route/servers.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
+import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
+import { useServerRestart } from "#renderer/sync/server/wsl.ts"
+import "./app-frame.css"
+
+const TabsInfoPopup = lazy(() => import("#renderer/app/release/tabs-introduction.tsx"))
+
+export function Frame(props: ParentProps<{ onMount: () => void }>) {
+  onMount(() => props.onMount())
+  registerLogExport()
+  registerDocuments()
+  registerNewWindow()
+  rememberSeenVersion()
+  answerChooseProject()
+  offerHostTools()
+  const [{ general }, sidebar] = [useSettings(), useShellSidebar()]
+  // Stays true, since the drawer opens just as the card is dismissed.
+  const introduced = createMemo((before) => before || general.shouldDisplayTabsToast(), false)
+  return (
+    <>
+      <Show when={sidebar?.titlebarHost()} keyed>
+        {(host) => (
+          <Portal mount={host}>
+            <Titlebar />
+            <LostConnection />
+            <Show when={introduced()}>
+              <TabsInfoPopup />
+            </Show>
+          </Portal>
+        )}
+      </Show>
+      <main data-component="frame">{props.children}</main>
+    </>
+  )
+}
+
+/** The workbench stands outside the commands' context, so it is handed the few that it runs. */
+function offerHostTools() {
+  const [sidebar, command, slots, { general }] = [useShellSidebar(), useCommand(), useSessionSlots(), useSettings()]
+  const { terminal } = useLayout()
+  const canRun = (id: string) => command.options.some((option) => option.id === id && !option.disabled)
+  sidebar?.setActions({
+    hostTool: (id) => (canRun(id) ? () => command.trigger(id) : undefined),
+    // The classic title bar has its own switches for both.
+    showTerminal: () => general.newLayoutDesigns() && Boolean(slots.terminal) && general.showTerminal(),
+    isTerminalOpen: terminal.opened,
+    showChanges: () => general.newLayoutDesigns() && Boolean(slots.createSidePanel)
+  })
+  onCleanup(() => sidebar?.setActions({}))
+}
+
+/** What is shown stays and can be read, so this is a line and not the page of an unreachable server. */
+function LostConnection() {
+  const [server, { servers }, restart, { t }] = [useServer(), useGlobal(), useServerRestart(), useLanguage()]
+  const key = useActiveServer()
+  const bundle = useServerBundle({ server: () => server.find(key()) })
+  function isLost() {
+    const stream = bundle().sdk.streamStatus()
+    return stream === "opening" ? servers.health[key()]?.healthy === false : stream === "lost"
+  }
+  // Most breaks are mended by the first retry, and the line would only make the page jump.
+  const staysLost = createDelayedPending(isLost, 1500)
+  return (
+    <Show when={staysLost()}>
+      <div data-component="lost-connection" role="alert">
+        <Icon name="circle-alert" />
+        <span>{t("app.server.lost")}</span>
+        <Show when={bundle().sdk.server.type === "sidecar"}>
+          <Button variant="ghost" size="compact" onClick={() => restart(bundle().sdk.server)}>
+            {t("error.page.action.restart")}
+          </Button>
+        </Show>
+      </div>
+    </Show>
+  )
+}
+
+function registerLogExport() {
+  const [{ exportDebugLogs }, { t }] = [usePlatform(), useLanguage()]
+  if (!exportDebugLogs) return
+  const onSelect = () =>
+    exportDebugLogs().then(
+      (path) => showToast(t("error.page.logsExported", { path })),
+      ({ message }: Error) => showToast({ variant: "error", title: t("error.page.logsFailed", { message }) })
+    )
+  useCommand().register("desktop", () => [
+    { id: "logs.export", title: t("command.logs.export"), category: t("command.category.settings"), onSelect }
+  ])
+}
+
+/** The sidebar's button is far away for the keyboard. */
+function registerDocuments() {
+  const [sidebar, { t }] = [useShellSidebar(), useLanguage()]
+  useCommand().register("documents", () => [
+    {
+      id: "documents.open",
+      title: t("quorvel.module.documents"),
+      category: t("command.category.view"),
+      disabled: !sidebar?.authorized() || !sidebar.documentsOffered(),
+      onSelect: () => sidebar?.openDocuments()
+    }
+  ])
+}
+
+/** The application menu is as far away. */
+function registerNewWindow() {
+  const [{ runDesktopMenuAction }, { t }] = [usePlatform(), useLanguage()]
+  if (!runDesktopMenuAction) return
+  const onSelect = () => runDesktopMenuAction("window.new").catch(failed("open a window"))
+  useCommand().register("window", () => [
+    { id: "window.new", title: t("command.window.new"), category: t("command.category.view"), onSelect }
+  ])
+}
+
+/** Whoever wants the project chooser sends this event; the chooser is part of a draft's page. */
+function answerChooseProject() {
+  const [[search, setSearch], navigate, tabs, server] = [useSearchParams(), useNavigate(), useTabs(), useServer()]
+  listenTo("quorvel:choose-project", ({ directory }) => {
+    if (search["draftId"]) return setSearch({ "choose-project": "1" })
+    if (!directory) return navigate("/?choose-project=1")
+    void tabs.newDraft({ server: server.key(), directory }, undefined, undefined, { chooseProject: true })
+  })
+}

@@ -1,0 +1,83 @@
+// What a session's tab knows of its session, and the request that renames it.
+
+import { type Accessor, createEffect, createMemo, createSignal, untrack } from "solid-js"
+import { pathKey } from "#common/path-key.ts"
+import type { TabPreviewData } from "#renderer/app/tabs/session/preview.tsx"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { tabPrompt } from "#renderer/prompt/state/stored.ts"
+import { placeName } from "#renderer/state/project/avatar.ts"
+import { projectForDirectory, projectForSession } from "#renderer/state/project/workspace.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { type SessionTab, tabKey } from "#renderer/state/tabs/window-tab.ts"
+import { serverName } from "#renderer/sync/server/connection.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
+import { sessionTitle } from "#renderer/sync/session/title.ts"
+
+export function createSessionTab(tab: Accessor<SessionTab>) {
+  const [tabs, server, global, { t }] = [useTabs(), useServer(), useGlobal(), useLanguage()]
+  const report = useRequestFailure()
+  const [renaming, setRenaming] = createSignal(false)
+
+  const bundle = createMemo(() => {
+    const connection = server.find(tab().server)
+    return connection && global.ensureServerCtx(connection)
+  })
+  const session = createMemo(() => bundle()?.sync.session.peek(tab().sessionId))
+  const known = () => session() ?? tabs.info[tabKey(tab())]
+  const directory = () => known()?.directory ?? ""
+  const title = () => (known() ? (sessionTitle(known()?.title) ?? t("command.session.new")) : t("session.tab.unknown"))
+
+  const project = createMemo(() => {
+    const [record, projects] = [session(), bundle()?.projects.list() ?? []]
+    // The folder first: all folders without version control share one project id.
+    return (
+      projectForDirectory(directory(), projects) ?? (record && projectForSession(record, projects.filter(hasOwnID)))
+    )
+  })
+
+  // Read ahead, so that an unsent prompt is there in the first frame after a switch.
+  createEffect(() => {
+    const [record, scope] = [session(), bundle()?.sdk.scope]
+    if (record && scope) untrack(() => tabPrompt(tabs, tab(), scope, { dir: base64Encode(directory()), id: record.id }))
+  })
+
+  async function rename(typed: string) {
+    const [record, context, next] = [session(), bundle(), typed.trim()]
+    if (!record || !context || !next || next === title()) return
+    const { id: sessionID, title: old } = record
+    const { session: store } = context.sync
+    const retitle = (from: string, to: string) =>
+      store.update(({ info }) => info[sessionID]?.title === from && Object.assign(info[sessionID], { title: to }))
+
+    setRenaming(true)
+    retitle(old, next)
+    try {
+      await context.sdk.createApi(record.directory).session.rename({ sessionID, title: next })
+    } catch (error) {
+      // A title that somebody else has given meanwhile stays.
+      retitle(next, old)
+      report(error)
+    }
+    setRenaming(false)
+  }
+
+  const preview = (): TabPreviewData => ({
+    projectName: placeName(project() ?? { worktree: directory() }, t),
+    title: title(),
+    path: shortenHome(directory(), bundle()?.sync.data.path.home),
+    serverName: server.list().length > 1 ? serverName(server.find(tab().server)) : undefined
+  })
+
+  const isLoaded = () => session() !== undefined
+  return { title, directory, project, preview, isLoaded, rename, canRename: () => isLoaded() && !renaming() }
+}
+
+export function shortenHome(directory: string, home: string | undefined) {
+  const [path, root] = [pathKey(directory), pathKey(home ?? "")]
+  return root && (path === root || path.startsWith(`${root}/`)) ? `~${path.slice(root.length)}` : directory
+}
+
+const hasOwnID = (project: { id?: string | undefined }) => project.id !== "global"

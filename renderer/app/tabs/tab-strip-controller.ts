@@ -1,0 +1,91 @@
+// Which tabs the strip shows, and the commands that reach them.
+
+import { createMemo } from "solid-js"
+import { adjacentTabKey, mergeVisibleTabOrder } from "#renderer/app/tabs/order.ts"
+import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { createTabWarmUp } from "#renderer/state/tabs/warm-up.ts"
+import { indexOfTab, tabKey, type WindowTab } from "#renderer/state/tabs/window-tab.ts"
+
+const POSITION_KEYS = 9
+
+export type TabStrip = ReturnType<typeof createTabStrip>
+
+export function createTabStrip() {
+  const [tabs, warmUp, command, { t }] = [useTabs(), createTabWarmUp(), useCommand(), useLanguage()]
+  const workbench = useShellSidebar()
+
+  // A session's tab waits until there is something to call it.
+  const isShown = (tab: WindowTab) => tab.type === "draft" || tabKey(tab) in tabs.info || warmUp.isMissing(tab)
+  const keys = createMemo(() => tabs.store.filter(isShown).map(tabKey))
+  const currentKey = createMemo(() => {
+    const tab = tabs.current()
+    return tab && tabKey(tab)
+  })
+
+  const find = (key: string) => tabs.store.find((tab) => tabKey(tab) === key)
+
+  async function close(key: string) {
+    await tabs.closeTab(indexOfTab(tabs.store, key))
+    // By keyboard, the focus was on the button that has gone with the tab.
+    if (document.activeElement === document.body) focusEditor(activeEditor())
+  }
+
+  /** Also of the tab whose conversation is open: the list of documents may cover it, or it may be folded. */
+  function select(key: string | undefined) {
+    const tab = key && find(key)
+    if (!tab) return
+    workbench?.showConversation(tab.type === "draft" ? { draftID: tab.draftID } : { sessionID: tab.sessionId })
+    if (key === currentKey()) workbench?.reveal()
+    tabs.select(tab)
+  }
+
+  function move(key: string, to: number) {
+    const order = keys()
+      .filter((other) => other !== key)
+      .toSpliced(to, 0, key)
+    tabs.reorder(mergeVisibleTabOrder(tabs.store.map(tabKey), keys(), order))
+  }
+
+  const hidden = (id: string, title: string, keybind: string, onSelect: () => unknown): CommandOption => ({
+    id,
+    title,
+    keybind,
+    onSelect,
+    category: "tab",
+    hidden: true
+  })
+  const step = (offset: number) => () => select(adjacentTabKey(keys(), currentKey(), offset))
+
+  const options = createMemo(() => {
+    const current = currentKey()
+    const positions = keys().slice(0, POSITION_KEYS)
+    return [
+      {
+        id: "tab.new",
+        title: t("quorvel.sessions.start"),
+        category: t("command.category.session"),
+        keybind: "mod+t,mod+n",
+        onSelect: tabs.newTab
+      },
+      ...(current ? [hidden("tab.close", t("command.tab.close"), "mod+w", () => close(current))] : []),
+      hidden("tab.next", t("command.tab.next"), "ctrl+tab,ctrl+pagedown", step(1)),
+      hidden("tab.previous", t("command.tab.previous"), "ctrl+shift+tab,ctrl+pageup", step(-1)),
+      ...positions.map((key, index) => hidden(`tab.${index + 1}`, "", `mod+${index + 1}`, () => select(key))),
+      {
+        id: "tab.reopenClosed",
+        title: t("command.tab.reopenClosed"),
+        category: t("command.category.file"),
+        keybind: "mod+shift+t",
+        onSelect: tabs.reopenClosedTab
+      }
+    ]
+  })
+  // oxlint-disable-next-line solid/reactivity -- the registry tracks the list
+  command.register("tabs", options)
+
+  return { keys, currentKey, find, select, close, move, open: () => void tabs.newTab() }
+}

@@ -1,0 +1,175 @@
+// The panel of the research browser without its markup. The tabs themselves are in the main process.
+
+import { createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
+import type { BrowserState } from "#common/bridge/browser.ts"
+import { isCnkiVerification } from "#common/research-sites.ts"
+import { browserTarget, isBareHost, readableAddress, restorableBrowserURL } from "#renderer/browser/address/address.ts"
+import { browserScope, renewBrowserScope, savedURL, saveURL } from "#renderer/browser/address/memory.ts"
+import type { ResearchBridge } from "#renderer/browser/bridge.ts"
+import { createArrivals } from "#renderer/browser/downloads/arrival.ts"
+import { watchForVerification } from "#renderer/browser/verification.ts"
+import { boundsOf, followBounds } from "#renderer/kit/element-bounds.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
+import { createState, overwrite } from "#renderer/kit/state.ts"
+import { failed } from "#renderer/platform/failed.ts"
+
+export interface ResearchPanelInput {
+  bridge: ResearchBridge
+  /** The conversation's, or what stands for a draft. */
+  scope: string
+  /** A draft has none. */
+  sessionID: string | undefined
+  /** Its folder gets the downloads. */
+  projectDirectory: string
+  /** The page to show. Without one the tabs keep theirs. */
+  url: string
+}
+
+/** What the user should know of the page, which may not show it itself. */
+export type Problem = "offline" | "refused" | "blank" | "verification"
+
+const NOTHING: BrowserState = {
+  url: "",
+  title: "",
+  loading: true,
+  failed: false,
+  canGoBack: false,
+  canGoForward: false,
+  tabs: [],
+  downloads: []
+}
+
+export const { provider: ResearchPanelProvider, use: useResearchPanel } = createSimpleContext({
+  name: "ResearchPanel",
+  init: createResearchPanel
+})
+
+function createResearchPanel(input: ResearchPanelInput) {
+  const [bridge, conversation, sessionID] = untrack(() => [input.bridge, input.scope, input.sessionID] as const)
+  const [state, update] = createState({
+    page: NOTHING,
+    address: untrack(() => input.url) || savedURL(conversation),
+    isEditing: false,
+    isPlaced: false,
+    /** The desktop could not show the browser. */
+    isUnavailable: false,
+    showsDownloads: false
+  })
+  const isSuspected = watchForVerification(bridge, () => state.isPlaced && !state.page.loading && !state.page.failed)
+  const arrivals = createArrivals()
+  const freshness = createFreshness()
+  let scope = browserScope(conversation)
+  let viewport: HTMLElement | undefined
+  let latest: BrowserState | undefined
+  /** Where a typed host was looked for. Many a library and journal answers only without encryption. */
+  let guess: { secure: string; plain: string; isWrong: boolean } | undefined
+
+  onCleanup(
+    bridge.subscribe((page) => {
+      latest = page
+      if (state.isPlaced) take(page)
+    })
+  )
+  onCleanup(() => void bridge.hide().catch(failed("hide the research browser")))
+  createEffect(
+    on(
+      () => input.url,
+      (url) => url && open(url),
+      { defer: true }
+    )
+  )
+
+  /** For the element over which the tabs are to lie. */
+  function attach(element: HTMLElement) {
+    viewport = element
+    let isAsked = false
+    const stop = followBounds(element, (bounds) => {
+      if (bounds.width === 0 || bounds.height === 0) return
+      if (isAsked) return void bridge.resize(bounds).catch(failed("place the research browser"))
+      isAsked = true
+      void show(state.address, !input.url)
+    })
+    onCleanup(stop)
+  }
+
+  async function show(address: string, restore = false) {
+    if (!viewport) return
+    const isFresh = freshness.supersede()
+    update((draft) => (draft.isUnavailable = false))
+    const directory = input.projectDirectory || undefined
+    const isShown = await bridge
+      .show(address, boundsOf(viewport), scope, directory, restore, sessionID)
+      .then(() => true, failed("show the research browser"))
+    if (!isFresh()) return
+    update((draft) => (isShown ? (draft.isPlaced = true) : (draft.isUnavailable = true)))
+    // What was told before the answer may have been of another conversation's tabs.
+    if (isShown && latest) take(latest)
+  }
+
+  function take(page: BrowserState) {
+    if (guess?.secure === page.url && page.failed && !page.httpStatus) {
+      if (!guess.isWrong) void show(guess.plain)
+      guess.isWrong = true
+      return
+    }
+    if (guess?.plain === page.url) guess = undefined
+    if (page.url && page.url !== state.page.url) saveURL(conversation, page.url)
+    arrivals.follow(page.downloads)
+    update((draft) => overwrite(draft.page, page))
+    if (!state.isEditing) restoreAddress()
+  }
+
+  /** What she types stands until she has sent it off. */
+  const editAddress = (address: string) => update((draft) => Object.assign(draft, { address, isEditing: true }))
+
+  function restoreAddress() {
+    const { url } = state.page
+    update((draft) => Object.assign(draft, { isEditing: false, ...(url && { address: readableAddress(url) }) }))
+  }
+
+  function open(typed: string) {
+    if (!typed.trim()) return
+    const address = browserTarget(typed)
+    const plain = address.replace("https:", "http:")
+    guess = isBareHost(typed) ? { secure: address, plain, isWrong: false } : undefined
+    update((draft) => Object.assign(draft, { address: readableAddress(address), isEditing: false }))
+    // The desktop leaves a tab alone that is there already.
+    if (address === state.page.url) navigate("reload")
+    else void show(address)
+  }
+
+  function reconnect() {
+    scope = renewBrowserScope(conversation)
+    void show(restorableBrowserURL(state.page.url || state.address))
+  }
+
+  function navigate(action: Parameters<ResearchBridge["navigate"]>[0]) {
+    // A page that is reloaded was there, and is not to be looked for without encryption.
+    guess = undefined
+    void bridge.navigate(action).catch(failed(`tell the research browser to ${action}`))
+  }
+
+  const problem = createMemo((): Problem | undefined => {
+    const { url, loading, failed, httpStatus, blankVerification } = state.page
+    if (!state.isPlaced || loading) return undefined
+    if (failed) return httpStatus ? "refused" : "offline"
+    if (isCnkiVerification(url)) return blankVerification ? "blank" : "verification"
+    return isSuspected() ? "verification" : undefined
+  })
+
+  return {
+    bridge,
+    state,
+    update,
+    attach,
+    show,
+    editAddress,
+    restoreAddress,
+    open,
+    reconnect,
+    navigate,
+    problem,
+    arrivals
+  }
+}

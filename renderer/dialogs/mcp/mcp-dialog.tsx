@@ -1,0 +1,70 @@
+import { createEffect, For, Show } from "solid-js"
+import { McpRow } from "#renderer/dialogs/mcp/mcp-row.tsx"
+import { useMcpServers } from "#renderer/dialogs/mcp/servers.ts"
+import { useMcpToggle } from "#renderer/dialogs/mcp/toggle.ts"
+import { SearchField } from "#renderer/dialogs/search-field.tsx"
+import { DialogBody, DialogFrame, DialogHeader, DialogTitleGroup } from "#renderer/kit/dialog/dialog-frame.tsx"
+import { useFilteredList } from "#renderer/kit/list/filtered.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import "./mcp-dialog.css"
+
+export function DialogSelectMcp() {
+  const [servers, switching, { t }] = [useMcpServers(), useMcpToggle(), useLanguage()]
+  const isFiltered = () => list.filter().trim() !== ""
+  const list = useFilteredList({
+    items: () => servers.names().map((name) => ({ name, status: servers.describe(name).label })),
+    key: ({ name }) => name,
+    filterKeys: ["name", "status"],
+    onSelect: ({ name }) => void (servers.describe(name).canSwitch && switching.toggle(name))
+  })
+
+  function Row(props: { name: string }) {
+    let row!: HTMLLIElement
+    createEffect(() => list.active() === props.name && row.scrollIntoView({ block: "nearest" }))
+    return (
+      <li
+        ref={row}
+        data-active={list.active() === props.name}
+        onMouseMove={({ movementX, movementY }) => (movementX || movementY) && list.setActive(props.name)}
+      >
+        <McpRow name={props.name} servers={servers} switching={switching} />
+      </li>
+    )
+  }
+
+  return (
+    <DialogFrame bodyLayout="edge-to-edge" containerClass="qv-mcp-dialog">
+      <DialogHeader>
+        <DialogTitleGroup
+          title={t("dialog.mcp.title")}
+          description={
+            servers.areKnown()
+              ? t("dialog.mcp.description", { enabled: servers.connected(), total: servers.names().length })
+              : t("mcp.status.pending")
+          }
+        />
+      </DialogHeader>
+      <DialogBody>
+        <SearchField
+          autofocus
+          label={t("common.search.placeholder")}
+          value={list.filter()}
+          onChange={list.onInput}
+          onKeyDown={list.onKeyDown}
+        />
+        <ul>
+          <For
+            each={list.flat().map(({ name }) => name)}
+            fallback={
+              <Show when={servers.areKnown()}>
+                <li data-slot="mcp-empty">{t(isFiltered() ? "dialog.mcp.noMatch" : "dialog.mcp.empty")}</li>
+              </Show>
+            }
+          >
+            {(name) => <Row name={name} />}
+          </For>
+        </ul>
+      </DialogBody>
+    </DialogFrame>
+  )
+}

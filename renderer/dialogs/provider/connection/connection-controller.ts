@@ -1,0 +1,131 @@
+// Connects one provider of the catalogue: chooses a method, and sees a sign-in through.
+
+import { createComputed, createSignal, on, onCleanup } from "solid-js"
+import { useConnecting } from "#renderer/dialogs/provider/connected.ts"
+import {
+  type Answers,
+  type ConnectableProvider,
+  formatProviderAuthError,
+  nextPrompt
+} from "#renderer/dialogs/provider/connection/rules.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import type { Authorization, IntegrationMethod } from "#renderer/sync/server/api/records.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
+
+type OAuthMethod = Extract<IntegrationMethod, { type: "oauth" }>
+
+export type Step =
+  | { name: "pending" | "methods" | "key" }
+  | { name: "prompt"; method: OAuthMethod }
+  | { name: "code" | "auto"; method: OAuthMethod; authorization: Authorization }
+  | { name: "error"; text: string; retry: () => void }
+
+const POLL_MS = 1000
+
+export function createConnection(props: { provider: ConnectableProvider; directory: string | undefined }) {
+  const [sdk, platform, connecting, { t }] = [useServerSDK(), usePlatform(), useConnecting(), useLanguage()]
+  const [methods, setMethods] = createSignal<readonly IntegrationMethod[]>([])
+  const [step, setStep] = createSignal<Step>({ name: "pending" })
+  const api = () => sdk().api.integration
+  const target = () => ({
+    integrationID: props.provider.id,
+    location: props.directory ? { directory: props.directory } : undefined
+  })
+  // A status call stays open until the user has signed in, and holds one of the browser's six connections.
+  let running = new AbortController()
+  onCleanup(() => running.abort())
+
+  /** Ends whatever the step before was waiting for. */
+  function enter(next: Step) {
+    running.abort()
+    running = new AbortController()
+    setStep(next)
+    return running.signal
+  }
+
+  function fail(error: unknown, signal: AbortSignal, retry: () => void) {
+    if (signal.aborted) return
+    console.warn("Could not connect the provider", error)
+    enter({ name: "error", text: formatProviderAuthError(error, t), retry })
+  }
+
+  async function loadMethods() {
+    setMethods([])
+    const signal = enter({ name: "pending" })
+    try {
+      const { data } = await api().get(target(), { signal })
+      if (signal.aborted) return
+      const offered = data.methods.filter(({ type }) => type === "key" || type === "oauth")
+      setMethods(offered)
+      if (offered.length > 1) enter({ name: "methods" })
+      else choose(offered[0] ?? { type: "key" })
+    } catch (error) {
+      fail(error, signal, loadMethods)
+    }
+  }
+
+  function choose(method: IntegrationMethod) {
+    if (method.type === "key") enter({ name: "key" })
+    else if (nextPrompt(method.prompts ?? [], {}, 0) >= 0) enter({ name: "prompt", method })
+    else void signIn(method, {})
+  }
+
+  async function signIn(method: OAuthMethod, inputs: Answers) {
+    let signal = enter({ name: "pending" })
+    try {
+      const { data } = await api().oauth.connect({ ...target(), methodID: method.id, inputs }, { signal })
+      if (signal.aborted) return
+      signal = enter({ name: data.mode, method, authorization: { ...data, url: signInAddress(data.url) } })
+      if (data.mode === "auto") await waitForSignIn(data.attemptID, signal)
+    } catch (error) {
+      fail(error, signal, () => choose(method))
+    }
+  }
+
+  function signInAddress(address: string) {
+    if (props.provider.id !== "kestrune" || platform.platform !== "desktop") return address
+    const url = new URL(address)
+    url.searchParams.set("client_id", "kestrune-desktop")
+    return url.href
+  }
+
+  async function waitForSignIn(attemptID: string, signal: AbortSignal) {
+    while (!signal.aborted) {
+      const { data } = await api().oauth.status({ ...target(), attemptID }, { signal })
+      if (signal.aborted) return
+      if (data.status === "complete") return complete()
+      if (data.status === "failed") throw new Error(data.message)
+      if (data.status === "expired") throw new Error(t("provider.connect.status.expired"))
+      await new Promise((resolve) => setTimeout(resolve, POLL_MS))
+    }
+  }
+
+  function complete(stored?: Promise<unknown>) {
+    const [{ client, protocol }, { directory }] = [sdk(), props]
+    // On other servers than ours an open folder reads its keys once. A connection that names none is meant for all.
+    async function reachFolders() {
+      await stored
+      if (!directory && (await protocol) === "v1") await client.global.dispose()
+    }
+    return connecting(props.provider.name, reachFolders())
+  }
+
+  createComputed(on(() => props.directory, loadMethods))
+
+  return {
+    step,
+    methods,
+    choose,
+    signIn,
+    connectKey: (key: string) => complete(api().connect.key({ ...target(), key })),
+    completeWithCode: (attemptID: string, code: string) =>
+      complete(api().oauth.complete({ ...target(), attemptID, code })),
+    /** Answers whether there was a list of methods to go back to. */
+    back() {
+      const possible = methods().length > 1 && step().name !== "methods"
+      if (possible) enter({ name: "methods" })
+      return possible
+    }
+  }
+}

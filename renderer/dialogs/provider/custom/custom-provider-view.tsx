@@ -1,0 +1,179 @@
+// The form for a service that speaks OpenAI's protocol and that no catalogue lists.
+
+import { createComputed, createEffect, createSignal, For, Show, untrack } from "solid-js"
+import { parseBaseURL } from "#common/model-discovery.ts"
+import { createCustomProvider } from "#renderer/dialogs/provider/custom/custom-provider-controller.ts"
+import { DiscoveredModelList, PairRows } from "#renderer/dialogs/provider/custom/custom-provider-rows.tsx"
+import { type EditedProvider, keepsCredentials } from "#renderer/dialogs/provider/custom/edit.ts"
+import type { Field } from "#renderer/dialogs/provider/custom/validate.ts"
+import { exactField, KeyNote, ProviderForm } from "#renderer/dialogs/provider/form.tsx"
+import { needsKey, type Preset } from "#renderer/dialogs/provider/presets.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { TextField } from "#renderer/kit/control/field/text-field.tsx"
+import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
+import { Collapsible } from "#renderer/kit/panel/collapsible.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import "./custom-provider-view.css"
+
+export function DialogEditProvider(props: { provider: EditedProvider }) {
+  const { t } = useLanguage()
+  return (
+    <DialogFrame size="large" bodyLayout="edge-to-edge">
+      <DialogHeader closeLabel={t("common.close")}>
+        <DialogTitle>{t("provider.custom.edit.title", { provider: props.provider.name })}</DialogTitle>
+      </DialogHeader>
+      <DialogBody>
+        <CustomProviderForm edited={props.provider} />
+      </DialogBody>
+    </DialogFrame>
+  )
+}
+
+interface CustomProviderFormProps {
+  preset?: Preset | undefined
+  edited?: EditedProvider | undefined
+  onTitle?: (title: string) => void
+}
+
+/** What is known of a service, or follows from its address, stands under "advanced". */
+export function CustomProviderForm(props: CustomProviderFormProps) {
+  const { t } = useLanguage()
+  const [first, edited] = untrack(() => [props.preset, props.edited] as const)
+  const custom = createCustomProvider(first, edited)
+  const { form, discovery } = custom
+  const isLocal = first !== undefined && !needsKey(first)
+  const asked: readonly Field[] = isLocal ? ["baseURL"] : first ? ["apiKey"] : ["baseURL", "apiKey"]
+  const known = (["name", "providerID", "baseURL", "apiKey"] as const).filter((name) => !asked.includes(name))
+  createComputed(() =>
+    props.onTitle?.(
+      first ? t("provider.connect.title", { provider: form.name || first.name }) : t("provider.custom.title")
+    )
+  )
+  // A service on this computer needs nothing typed.
+  if (isLocal) void custom.fetchModels()
+
+  const hasHiddenError = () =>
+    known.some((name) => form.err[name]) ||
+    form.err.models !== undefined ||
+    [...form.models, ...form.headers].some(({ err }) => err.key || err.value)
+  const [isAdvanced, setAdvanced] = createSignal(edited !== undefined && !first)
+  createComputed(() => hasHiddenError() && setAdvanced(true))
+
+  let keyField!: HTMLInputElement | HTMLTextAreaElement
+  // The next key that she pastes replaces the refused one, unless she has gone on to another field.
+  createEffect(() => {
+    if (!custom.keyRejected() || document.activeElement?.matches("input")) return
+    keyField.focus()
+    keyField.select()
+  })
+
+  /** What the field stands for while it is empty. */
+  function placeholder(name: Field) {
+    if (name === "apiKey" && custom.keepsKey()) return t("provider.custom.edit.keyKept")
+    if (parseBaseURL(form.baseURL) && name === "name") return custom.derived().name
+    if (parseBaseURL(form.baseURL) && name === "providerID") return custom.derived().id
+    return t(`provider.custom.field.${name}.placeholder`)
+  }
+
+  const Fields = (fields: { names: readonly Field[] }) => (
+    <For each={fields.names}>
+      {(name) => (
+        <TextField
+          {...exactField(form.err[name])}
+          name={name}
+          label={t(`provider.custom.field.${name}.label`)}
+          placeholder={placeholder(name)}
+          value={form[name]}
+          onChange={(value) => custom.setField(name, value)}
+          autofocus={name === asked[0]}
+          disabled={name === "providerID" && edited !== undefined}
+          {...(name === "apiKey" && {
+            ref: (element: typeof keyField) => (keyField = element),
+            type: "password",
+            description: <KeyDescription />
+          })}
+        />
+      )}
+    </For>
+  )
+
+  const KeyDescription = () => (
+    <Show when={!edited || keepsCredentials(edited, form.baseURL)} fallback={t("provider.custom.edit.keyDropped")}>
+      <KeyNote
+        preset={custom.preset()}
+        fallback={t(`provider.custom.field.apiKey.${isAdvanced() ? "description" : "optional"}`)}
+      />
+    </Show>
+  )
+
+  function problem() {
+    const { error, authRejected } = discovery.store
+    const text = error ?? form.err.models
+    return text ? { text, hint: error && !authRejected ? t("provider.custom.discovery.byHand") : undefined } : undefined
+  }
+
+  function action() {
+    if (custom.saving()) return t("common.saving")
+    if (discovery.store.pending) return t("provider.custom.discovery.pending")
+    return t(edited ? "common.save" : "provider.connect.apiKey.submit")
+  }
+
+  return (
+    <ProviderForm
+      onSubmit={() => void custom.submit()}
+      problem={problem()}
+      actions={
+        <Button
+          type="submit"
+          variant="contrast"
+          disabled={custom.saving() || discovery.store.pending || custom.keyRejected()}
+        >
+          {action()}
+        </Button>
+      }
+    >
+      <Show when={first && !isLocal && !edited}>
+        <p>{t("provider.connect.apiKey.description", { provider: first?.name ?? "" })}</p>
+      </Show>
+      <Fields names={asked} />
+      <Show when={isLocal && discovery.store.models}>
+        <DiscoveredModelList custom={custom} />
+      </Show>
+      <Collapsible variant="ghost" forceMount open={isAdvanced()} onOpenChange={setAdvanced}>
+        <Collapsible.Trigger type="button">
+          {t("provider.custom.advanced")}
+          <Collapsible.Arrow />
+        </Collapsible.Trigger>
+        <Collapsible.Content data-slot="custom-advanced" hidden={!isAdvanced()}>
+          <div data-slot="custom-fields">
+            <Fields names={known} />
+          </div>
+          <section data-slot="custom-section">
+            <header>
+              <h3>{t("provider.custom.models.label")}</h3>
+              <Button
+                size="compact"
+                variant="ghost-accent"
+                icon="reload"
+                disabled={discovery.store.pending}
+                onClick={() => void custom.fetchModels()}
+              >
+                {t("provider.custom.discovery.fetch")}
+              </Button>
+            </header>
+            <Show when={!isLocal && discovery.store.models}>
+              <DiscoveredModelList custom={custom} />
+            </Show>
+            <PairRows custom={custom} list="models" />
+          </section>
+          <section data-slot="custom-section">
+            <header>
+              <h3>{t("provider.custom.headers.label")}</h3>
+            </header>
+            <PairRows custom={custom} list="headers" />
+          </section>
+        </Collapsible.Content>
+      </Collapsible>
+    </ProviderForm>
+  )
+}

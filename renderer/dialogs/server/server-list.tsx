@@ -1,0 +1,147 @@
+// The known servers, each with its menu.
+
+import { createSignal, For, Show } from "solid-js"
+import { isWslServer, type ServerController } from "#renderer/dialogs/server/server-controller.ts"
+import { ServerHealthIndicator, ServerRow } from "#renderer/dialogs/server/server-row.tsx"
+import { AddServerMenu } from "#renderer/dialogs/wsl/add-server-menu.tsx"
+import { RestingWslServers } from "#renderer/dialogs/wsl/servers.tsx"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { Tag } from "#renderer/kit/display/chip.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { ServerConnection, type ServerKey, serverName } from "#renderer/sync/server/connection.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
+import "./server-list.css"
+
+export function ServerConnectionList(props: { controller: ServerController }) {
+  const [server, { wslServers }, { t }] = [useServer(), usePlatform(), useLanguage()]
+  // Kept apart, so that the name stays while the question fades out.
+  const [doomed, setDoomed] = createSignal<{ key: ServerKey; name: string }>()
+  const [isAsking, setAsking] = createSignal(false)
+
+  function ask(key: ServerKey, name: string) {
+    setDoomed({ key, name })
+    setAsking(true)
+  }
+
+  function remove() {
+    const chosen = isAsking() && doomed()
+    setAsking(false)
+    if (chosen) void props.controller.handleRemove(chosen.key)
+  }
+
+  return (
+    <div data-component="server-list">
+      <ul>
+        <For each={server.list()}>
+          {(connection) => (
+            <li>
+              <ServerChoice
+                conn={connection}
+                defaultKey={props.controller.defaultKey()}
+                showCredentials
+                onSelect={() => void props.controller.select(connection)}
+              />
+              <ServerRowMenu
+                server={connection}
+                controller={props.controller}
+                onDelete={() => ask(ServerConnection.key(connection), serverName(connection))}
+              />
+            </li>
+          )}
+        </For>
+        <Show when={wslServers}>
+          <RestingWslServers onDelete={ask} />
+        </Show>
+      </ul>
+      <AddServerMenu onAddServer={props.controller.startAdd} />
+      <ConfirmationDialogV2
+        open={isAsking()}
+        title={t("dialog.server.delete.title")}
+        description={t("dialog.server.delete.description")}
+        target={doomed()?.name}
+        confirmLabel={t("dialog.server.delete.action")}
+        cancelLabel={t("common.cancel")}
+        onConfirm={remove}
+        onCancel={() => setAsking(false)}
+      />
+    </div>
+  )
+}
+
+/** A row that switches to its server, unless that is known to be away. */
+export function ServerChoice(props: {
+  conn: ServerConnection
+  defaultKey: ServerKey | null
+  showCredentials?: boolean
+  onSelect: () => void
+}) {
+  const [server, { servers }, { t }] = [useServer(), useGlobal(), useLanguage()]
+  const key = () => ServerConnection.key(props.conn)
+  const health = () => servers.health[key()]
+  const isBlocked = () => health()?.healthy === false
+  return (
+    <button
+      type="button"
+      data-component="server-choice"
+      aria-current={key() === server.key()}
+      aria-disabled={isBlocked()}
+      onClick={() => isBlocked() || props.onSelect()}
+    >
+      <ServerHealthIndicator health={health()} />
+      <ServerRow
+        conn={props.conn}
+        status={health()}
+        dimmed={isBlocked()}
+        showCredentials={props.showCredentials ?? false}
+        badge={key() === props.defaultKey && <Tag>{t("common.default")}</Tag>}
+      >
+        <Show when={key() === server.key()}>
+          <Icon name="check" />
+        </Show>
+      </ServerRow>
+    </button>
+  )
+}
+
+function ServerRowMenu(props: { server: ServerConnection; controller: ServerController; onDelete: () => void }) {
+  const [server, { t }] = [useServer(), useLanguage()]
+  const key = () => ServerConnection.key(props.server)
+  const isDefault = () => props.controller.defaultKey() === key()
+  // Modal, or the dialog around the list would hide the menu from screen readers.
+  return (
+    <MenuV2 placement="bottom-end" gutter={6}>
+      <MenuV2.Trigger as={IconButton} variant="ghost-muted" icon="outline-dots" aria-label={t("common.moreOptions")} />
+      <MenuV2.Portal>
+        <MenuV2.Content>
+          <MenuV2.Group>
+            <MenuV2.GroupLabel>{t("settings.section.server")}</MenuV2.GroupLabel>
+            <MenuV2.Item
+              deferSelect
+              disabled={props.server.type !== "http"}
+              onSelect={() => props.server.type === "http" && props.controller.startEdit(props.server)}
+            >
+              {t("dialog.server.menu.edit")}
+            </MenuV2.Item>
+            <MenuV2.Item onSelect={() => void props.controller.setDefault(isDefault() ? null : key())}>
+              {t(isDefault() ? "dialog.server.menu.defaultRemove" : "dialog.server.menu.default")}
+            </MenuV2.Item>
+            <MenuV2.Separator />
+            <MenuV2.Item
+              deferSelect
+              variant="danger"
+              disabled={!isWslServer(key()) && !server.isRemovable(key())}
+              onSelect={() => props.onDelete()}
+            >
+              {t("dialog.server.menu.delete")}
+            </MenuV2.Item>
+          </MenuV2.Group>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}

@@ -1,0 +1,48 @@
+// The settings. Nothing is saved in a step of its own.
+
+import type { Component } from "solid-js"
+import { SettingsGeneralV2 } from "#renderer/dialogs/settings/general/general-settings.tsx"
+import type { SettingsFeatures } from "#renderer/dialogs/settings/general/switches.tsx"
+import { SettingsModels } from "#renderer/dialogs/settings/models.tsx"
+import { SettingsProviders } from "#renderer/dialogs/settings/providers/provider-settings.tsx"
+import { SettingsServerScope } from "#renderer/dialogs/settings/server/scope.tsx"
+import { SettingsServers } from "#renderer/dialogs/settings/server/server-settings.tsx"
+import { SettingsFrame } from "#renderer/dialogs/settings/settings-frame.tsx"
+import { SettingsPage } from "#renderer/dialogs/settings/settings-page.tsx"
+import { SettingsKeybindsV2 } from "#renderer/dialogs/settings/shortcuts/shortcut-settings.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import type { SettingsDialogProps } from "#renderer/platform/settings/settings-dialog-context.tsx"
+
+export function DialogSettings(props: SettingsDialogProps & { features: SettingsFeatures }) {
+  const { aboutSettings: About, managedSettings } = usePlatform()
+  const General = () => <SettingsGeneralV2 sessionID={props.sessionID} features={props.features} />
+  return (
+    <SettingsFrame
+      defaultTab={props.defaultTab}
+      pages={[
+        { tab: "general", section: "desktop", icon: "sliders", View: General },
+        { tab: "shortcuts", section: "desktop", icon: "keyboard", View: SettingsKeybindsV2 },
+        { tab: "about", section: "desktop", icon: "info", View: About && aboutPage(About) },
+        { tab: "providers", section: "server", icon: "cloud", View: scoped(SettingsProviders) },
+        { tab: "models", section: "server", icon: "models", View: scoped(SettingsModels) },
+        { tab: "servers", section: "server", icon: "server", View: managedSettings ? undefined : SettingsServers }
+      ]}
+    />
+  )
+}
+
+const scoped = (View: Component) => () => (
+  <SettingsServerScope>
+    <View />
+  </SettingsServerScope>
+)
+
+const aboutPage = (About: Component) => () => {
+  const { t } = useLanguage()
+  return (
+    <SettingsPage title={t("settings.tab.about")}>
+      <About />
+    </SettingsPage>
+  )
+}

@@ -1,0 +1,100 @@
+import { createUniqueId, Show } from "solid-js"
+import type { DocumentsActions } from "#renderer/documents/actions/document-actions-controller.ts"
+import { ACTIONS, type DocumentAction, isComplete } from "#renderer/documents/actions/requests.ts"
+import { LibraryFailure } from "#renderer/documents/library/notices.tsx"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { TextField } from "#renderer/kit/control/field/text-field.tsx"
+import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { latexEngines } from "#renderer/session/dock/latex/engine.ts"
+import { LatexEngineOptions } from "#renderer/session/dock/latex/options.tsx"
+import "./document-actions.css"
+
+const MAX_TITLE_LENGTH = 200
+
+/** A form's heading, or what a deletion does. */
+const TEXTS = {
+  createLatex: "quorvel.documents.newLatex",
+  renameLatex: "quorvel.documents.rename",
+  deleteLatex: "quorvel.latex.deleteProjectConfirm",
+  createProject: "quorvel.documents.newWordProject",
+  renameProject: "quorvel.documents.rename",
+  deleteProject: "quorvel.documents.deleteProjectConfirm",
+  createDocument: "quorvel.documents.newWord",
+  renameDocument: "quorvel.documents.rename",
+  deleteDocument: "quorvel.documents.deleteConfirm",
+  join: "quorvel.documents.join"
+} as const satisfies Record<DocumentAction, string>
+
+export function DocumentsDialog(props: { actions: DocumentsActions }) {
+  const [{ t }, formID] = [useLanguage(), createUniqueId()]
+  const state = () => props.actions.state
+  const form = () => state().form
+  const verb = () => ACTIONS[form().action].verb
+
+  function submit(event: SubmitEvent) {
+    event.preventDefault()
+    props.actions.submit()
+  }
+
+  return (
+    <>
+      <ConfirmationDialogV2
+        open={state().open && verb() === "delete"}
+        title={t("quorvel.documents.delete")}
+        description={t(TEXTS[form().action])}
+        target={form().title}
+        error={state().error}
+        busy={state().busy}
+        confirmLabel={t("quorvel.documents.confirm.delete")}
+        cancelLabel={t("common.cancel")}
+        onConfirm={props.actions.submit}
+        onCancel={props.actions.close}
+      />
+      <ControlledDialogV2
+        open={state().open && verb() !== "delete"}
+        title={t(TEXTS[form().action])}
+        dismissible={!state().busy}
+        onOpenChange={props.actions.close}
+        footer={
+          <>
+            <Button size="small" variant="ghost" disabled={state().busy} onClick={() => props.actions.close()}>
+              {t("common.cancel")}
+            </Button>
+            <Button
+              size="small"
+              variant="contrast"
+              type="submit"
+              form={formID}
+              disabled={state().busy || !isComplete(form())}
+            >
+              {t(`quorvel.documents.confirm.${verb()}`)}
+            </Button>
+          </>
+        }
+      >
+        <form id={formID} data-component="documents-form" onSubmit={submit}>
+          <TextField
+            autofocus
+            required
+            autocomplete="off"
+            label={t(verb() === "join" ? "quorvel.documents.token" : "quorvel.documents.title")}
+            maxLength={verb() === "join" ? undefined : MAX_TITLE_LENGTH}
+            // Not disabled, which would take the focus away from someone who has to try again.
+            readOnly={state().busy}
+            value={form().title}
+            onChange={(title) => props.actions.edit({ title })}
+          />
+          <Show when={form().action === "createLatex"}>
+            <LatexEngineOptions
+              value={latexEngines.find((engine) => engine === form().engine)}
+              disabled={state().busy}
+              onChange={(engine) => props.actions.edit({ engine })}
+            />
+          </Show>
+          <Show when={state().error}>{(error) => <LibraryFailure>{error()}</LibraryFailure>}</Show>
+        </form>
+      </ControlledDialogV2>
+    </>
+  )
+}

@@ -1,0 +1,120 @@
+// The projects under the day on which each was last changed, and the lists that could not be read.
+
+import { createMemo, For, Match, Show, Switch, untrack } from "solid-js"
+import type { DocumentsActions } from "#renderer/documents/actions/document-actions-controller.ts"
+import type { DocumentsController } from "#renderer/documents/documents-controller.ts"
+import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library/notices.tsx"
+import type { DocumentProjectRow } from "#renderer/documents/list/documents-rows.ts"
+import { DocumentsProject } from "#renderer/documents/list/project.tsx"
+import { documentGroup, documentGroups } from "#renderer/documents/time.ts"
+import { containsQuery, documentKey, showsKind } from "#renderer/documents/types.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { createState } from "#renderer/kit/state.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import "./documents-list.css"
+
+export function DocumentsList(props: { controller: DocumentsController; actions: DocumentsActions }) {
+  const { t } = useLanguage()
+  const { rows, query, filter, latex } = untrack(() => props.controller)
+  // The rows are made anew with each change, so they are drawn by key: an open menu and the focus survive a refresh.
+  const byKey = createMemo(() => new Map(rows().map((row) => [documentKey(row), row])))
+  const groups = createMemo(() => Map.groupBy(rows(), (row) => documentGroup(row.updated)))
+
+  // A search unfolds the projects that it finds by a document, and leaves no trace when it ends.
+  const [toggled, update] = createState<Record<string, boolean>>({})
+  const foldKey = (row: DocumentProjectRow) => JSON.stringify([row.id, query().trim()])
+  const isExpanded = (row: DocumentProjectRow) => toggled[foldKey(row)] ?? !containsQuery(row.title, query())
+  function toggle(row: DocumentProjectRow) {
+    const [key, expanded] = [foldKey(row), !isExpanded(row)]
+    update((draft) => (draft[key] = expanded))
+  }
+
+  return (
+    <div data-component="documents-list">
+      <For each={documentGroups.filter((group) => groups().has(group))} fallback={<Nothing {...props} />}>
+        {(group) => (
+          <section>
+            <h2>{t(`quorvel.documents.${group}`)}</h2>
+            <ul>
+              <For each={groups().get(group)?.map(documentKey)}>
+                {(key) => (
+                  <Show when={byKey().get(key)}>
+                    {(row) => (
+                      <DocumentsProject
+                        {...props}
+                        project={row()}
+                        expanded={isExpanded(row())}
+                        onToggle={() => toggle(row())}
+                      />
+                    )}
+                  </Show>
+                )}
+              </For>
+            </ul>
+          </section>
+        )}
+      </For>
+      <Show when={latex.state.hasMore && showsKind(filter(), "latex")}>
+        <Button size="small" variant="outline" disabled={latex.state.loading} onClick={() => void latex.load(true)}>
+          {t("quorvel.documents.more")}
+        </Button>
+      </Show>
+    </div>
+  )
+}
+
+export function ListFailures(props: { controller: DocumentsController }) {
+  const { t } = useLanguage()
+  const { latex, writing } = untrack(() => props.controller)
+  const shared = () => ({ failed: writing.sharedFailed(), loading: writing.sharedLoading() })
+  const lists = [
+    { name: "word", state: () => writing.projects.state, retry: writing.loadProjects },
+    { name: "latex", state: () => latex.state, retry: latex.retry },
+    { name: "docs", state: () => writing.own.state, retry: writing.own.load },
+    { name: "sharedDocs", state: shared, retry: () => writing.loadShared(true) }
+  ] as const
+  return (
+    <For each={lists.filter((list) => list.state().failed)}>
+      {({ name, state, retry }) => (
+        <LibraryFailure
+          action={
+            <Button size="compact" variant="ghost" disabled={state().loading} onClick={() => void retry()}>
+              {t(name === "sharedDocs" ? "quorvel.sessions.retry" : "quorvel.workspace.refresh")}
+            </Button>
+          }
+        >
+          {t(`quorvel.documents.${name}Failed`)}
+        </LibraryFailure>
+      )}
+    </For>
+  )
+}
+
+/** A list that could not be read is not an empty one. */
+function Nothing(props: { controller: DocumentsController; actions: DocumentsActions }) {
+  const { t } = useLanguage()
+  return (
+    <Switch>
+      <Match when={props.controller.loading()}>
+        <LibraryLoading />
+      </Match>
+      <Match when={props.controller.query().trim()}>
+        <LibraryEmpty icon="search">{t("quorvel.documents.noMatch")}</LibraryEmpty>
+      </Match>
+      <Match when={!props.controller.failed()}>
+        <LibraryEmpty
+          icon="files"
+          action={
+            <Show when={showsKind(props.controller.filter(), "latex")}>
+              <Button size="small" variant="outline" onClick={() => props.actions.dialog("createLatex")}>
+                {t("quorvel.documents.newLatex")}
+              </Button>
+            </Show>
+          }
+        >
+          {t("quorvel.documents.empty")}
+        </LibraryEmpty>
+      </Match>
+    </Switch>
+  )
+}

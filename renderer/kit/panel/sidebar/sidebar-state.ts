@@ -1,0 +1,68 @@
+// Whether a sidebar is open. In a narrow window it lies over the page, and that opening is not remembered.
+
+import { createComputed, createMemo, createSignal, on, onCleanup, onMount, untrack } from "solid-js"
+import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
+import { readPreference, writePreference } from "#renderer/kit/panel/sidebar/preference.ts"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
+import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
+
+type SidebarState = ReturnType<typeof createSidebarState>
+
+interface SidebarOptions {
+  /** Followed until the user has chosen. */
+  defaultOpen?: boolean
+  /** Something else needs its room. It closes for that time, unless the user opens it; her choice is not changed. */
+  crowded?: boolean
+  /** The widest window in which the sidebar is modal. */
+  mobileBreakpoint?: number
+  storageKey?: string
+  /** When given, the caller holds the open state of a wide window. */
+  open?: boolean | undefined
+  onOpenChange?: (open: boolean) => void
+  /** The key that toggles it together with Ctrl or Meta. */
+  keyboardShortcut?: string
+}
+
+export const { provider: SidebarProvider, use: useSidebar } = createSimpleContext({
+  name: "Sidebar",
+  init: (props: { value: SidebarState }) => untrack(() => props.value)
+})
+
+export function createSidebarState(options: SidebarOptions = {}) {
+  const { mobileBreakpoint = DESKTOP_WIDTH, storageKey, keyboardShortcut } = options
+  const stored = storageKey && readPreference(storageKey)
+  const [desktopOpen, setDesktopOpen] = createSignal(
+    stored === "true" || stored === "false" ? stored === "true" : undefined
+  )
+  const [mobileOpen, setMobileOpen] = createSignal(false)
+  const width = createWindowWidth()
+  const isMobile = createMemo(() => width() <= mobileBreakpoint)
+  createComputed(on(isMobile, () => setMobileOpen(false)))
+  const isCrowded = createMemo(() => options.crowded ?? false)
+  const [givesWay, setGivesWay] = createSignal(false)
+  createComputed(() => setGivesWay(isCrowded()))
+
+  const open = createMemo(() =>
+    isMobile() ? mobileOpen() : !givesWay() && (options.open ?? desktopOpen() ?? options.defaultOpen ?? true)
+  )
+  const toggle = () => setOpen(!open())
+
+  function setOpen(next: boolean) {
+    if (isMobile()) return void setMobileOpen(next)
+    setDesktopOpen(next)
+    setGivesWay(false)
+    options.onOpenChange?.(next)
+    if (storageKey) writePreference(storageKey, `${next}`)
+  }
+
+  function answerShortcut(event: KeyboardEvent) {
+    if (event.defaultPrevented || event.repeat || event.altKey || isComposing(event)) return
+    if (!(event.ctrlKey || event.metaKey) || latinKey(event) !== keyboardShortcut?.toLowerCase()) return
+    event.preventDefault()
+    toggle()
+  }
+  onMount(() => addEventListener("keydown", answerShortcut))
+  onCleanup(() => removeEventListener("keydown", answerShortcut))
+
+  return { open, setOpen, toggle, isMobile, state: () => (open() ? "expanded" : "collapsed") }
+}

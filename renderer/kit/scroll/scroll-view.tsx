@@ -1,0 +1,201 @@
+import { createEffect, createSignal, type JSX, onCleanup, onMount, Show, splitProps } from "solid-js"
+import { Portal } from "solid-js/web"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { canScrollKey, ownScrollKey, type ScrollKey } from "#renderer/kit/scroll/keys.ts"
+import { scrollTopFromThumbPointer, thumbGeometry } from "#renderer/kit/scroll/thumb.ts"
+import "./scroll-view.css"
+
+type ElementSource = HTMLElement | (() => HTMLElement | undefined) | undefined
+
+interface ScrollViewProps extends Omit<JSX.HTMLAttributes<HTMLDivElement>, "onScroll" | "onWheel" | "onKeyDown"> {
+  viewportRef?: (viewport: HTMLDivElement) => void
+  /** "scroll" shows the thumb only while it moves. */
+  thumbVisibility?: "hover" | "scroll"
+  /** Holds the thumb in place of the view, and gives the track its height. */
+  thumbContainer?: ElementSource
+  thumbHoverTarget?: ElementSource
+  onScroll?: JSX.EventHandler<HTMLDivElement, Event>
+  onWheel?: JSX.EventHandler<HTMLDivElement, WheelEvent>
+  onKeyDown?: JSX.EventHandler<HTMLDivElement, KeyboardEvent>
+}
+
+const scrollingEndsAfterMs = 800
+const lineStep = 40
+const pageShare = 0.8
+
+const keyDistances: Record<ScrollKey, (viewport: Element) => number> = {
+  "page-down": ({ clientHeight }) => pageShare * clientHeight,
+  "page-up": ({ clientHeight }) => -pageShare * clientHeight,
+  home: ({ scrollHeight }) => -scrollHeight,
+  end: ({ scrollHeight }) => scrollHeight,
+  up: () => -lineStep,
+  down: () => lineStep
+}
+
+/** A vertical scroll area whose thumb floats over the content. Event handlers go to the viewport. */
+export function ScrollView(props: ScrollViewProps) {
+  const [own, thumbProps, handlers, rest] = splitProps(
+    props,
+    ["class", "children", "viewportRef", "onScroll", "onWheel", "onKeyDown"],
+    ["thumbVisibility", "thumbContainer", "thumbHoverTarget"],
+    ["onTouchStart", "onTouchMove", "onTouchEnd", "onTouchCancel", "onPointerDown", "onClick"]
+  )
+  const { t } = useI18n()
+  let viewport!: HTMLDivElement
+  onMount(() => own.viewportRef?.(viewport))
+  const thumb = createThumb(() => viewport, thumbProps)
+
+  function scrollByKey(event: KeyboardEvent) {
+    // A prevented key was used further in: by a tree, a tab list, or a nested view.
+    const key = event.defaultPrevented ? undefined : ownScrollKey(viewport, event)
+    // Solid also hands us the keys of portals, such as a menu that was opened from the content.
+    if (!key || !event.composedPath().includes(viewport)) return
+    // At its end a nested view leaves the key to the one around it.
+    if (!canScrollKey(viewport, key) && viewport.parentElement?.closest("[data-scrollable]")) return
+    event.preventDefault()
+    viewport.scrollBy({ top: keyDistances[key](viewport), behavior: "smooth" })
+  }
+
+  const Thumb = () => (
+    <div
+      class="scroll-view__thumb"
+      data-visible={thumb.visible()}
+      data-dragging={thumb.dragging()}
+      style={{
+        "z-index": 100,
+        height: `${thumb.geometry()?.height}px`,
+        transform: `translateY(${thumb.geometry()?.top}px)`
+      }}
+      on:pointerdown={thumb.drag}
+    />
+  )
+
+  return (
+    <div {...rest} class={`scroll-view ${own.class ?? ""}`.trim()}>
+      <div
+        {...handlers}
+        ref={viewport}
+        class="scroll-view__viewport"
+        data-scrollable
+        tabIndex={0}
+        role="region"
+        aria-label={t("ui.scrollView.ariaLabel")}
+        onScroll={(event) => {
+          thumb.moved()
+          own.onScroll?.(event)
+        }}
+        on:wheel={{
+          passive: true,
+          handleEvent(event) {
+            thumb.wake()
+            own.onWheel?.(event)
+          }
+        }}
+        onKeyDown={(event) => {
+          scrollByKey(event)
+          own.onKeyDown?.(event)
+        }}
+      >
+        {own.children}
+      </div>
+      <Show when={thumb.geometry()}>
+        <Show when={thumb.container()} fallback={<Thumb />}>
+          {(container) => (
+            <Portal mount={container()}>
+              <Thumb />
+            </Portal>
+          )}
+        </Show>
+      </Show>
+    </div>
+  )
+}
+
+function createThumb(
+  viewport: () => HTMLElement,
+  props: Pick<ScrollViewProps, "thumbVisibility" | "thumbContainer" | "thumbHoverTarget">
+) {
+  const [geometry, setGeometry] = createSignal<ReturnType<typeof thumbGeometry>>()
+  const [hovered, setHovered] = createSignal(false)
+  const [scrolling, setScrolling] = createSignal(false)
+  const [dragging, setDragging] = createSignal(false)
+  const container = () => resolve(props.thumbContainer)
+  const measure = () => setGeometry(thumbGeometry(viewport(), container()?.clientHeight))
+
+  createEffect(() => {
+    const sizes = new ResizeObserver(measure)
+    const watch = () => {
+      sizes.disconnect()
+      for (const element of [viewport(), viewport().firstElementChild, container()]) if (element) sizes.observe(element)
+    }
+    // The content may be exchanged, as when a list follows its loader.
+    const content = new MutationObserver(watch)
+    content.observe(viewport(), { childList: true })
+    watch()
+    measure()
+    onCleanup(() => [sizes, content].forEach((observer) => observer.disconnect()))
+  })
+
+  createEffect(() => {
+    const target = resolve(props.thumbHoverTarget) ?? (container() ? undefined : viewport().parentElement)
+    const listeners = new AbortController()
+    target?.addEventListener("pointerenter", () => setHovered(true), listeners)
+    target?.addEventListener("pointerleave", () => setHovered(false), listeners)
+    onCleanup(() => {
+      listeners.abort()
+      setHovered(false)
+    })
+  })
+
+  let idle: number | undefined
+  onCleanup(() => clearTimeout(idle))
+  function wake() {
+    setScrolling(true)
+    clearTimeout(idle)
+    idle = setTimeout(() => setScrolling(false), scrollingEndsAfterMs)
+  }
+
+  function drag(press: PointerEvent & { currentTarget: HTMLElement }) {
+    press.preventDefault()
+    press.stopPropagation()
+    const thumb = press.currentTarget
+    const track = container() ?? viewport()
+    const grabOffset = press.clientY - thumb.getBoundingClientRect().top
+    const listeners = new AbortController()
+    const follow = (move: PointerEvent) => {
+      viewport().scrollTop = scrollTopFromThumbPointer({
+        pointer: move.clientY,
+        viewportTop: track.getBoundingClientRect().top,
+        grabOffset,
+        clientHeight: track.clientHeight,
+        scrollClientHeight: viewport().clientHeight,
+        scrollHeight: viewport().scrollHeight,
+        thumbHeight: geometry()?.height ?? 0
+      })
+    }
+    const end = () => {
+      listeners.abort()
+      setDragging(false)
+    }
+    setDragging(true)
+    thumb.setPointerCapture(press.pointerId)
+    thumb.addEventListener("pointermove", follow, listeners)
+    // Follows release and cancellation, and reaches the document even when the thumb was removed.
+    document.addEventListener("lostpointercapture", end, listeners)
+  }
+
+  return {
+    geometry,
+    container,
+    dragging,
+    visible: () => dragging() || scrolling() || (props.thumbVisibility !== "scroll" && hovered()),
+    wake,
+    drag,
+    moved() {
+      measure()
+      wake()
+    }
+  }
+}
+
+const resolve = (source: ElementSource) => (typeof source === "function" ? source() : source)

@@ -1,0 +1,158 @@
+import { batch, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
+import { createState } from "#renderer/kit/state.ts"
+import { defaultTheme } from "#renderer/kit/theme/catalogue/default.ts"
+import { DEFAULT_THEME, isKnownTheme, normalize, themeIDs } from "#renderer/kit/theme/catalogue/ids.ts"
+import { applyThemeCss, cacheThemeVariants, read, STORAGE_KEYS, write } from "#renderer/kit/theme/page-theme.ts"
+import type { ColorScheme, Mode, ThemeFile } from "#renderer/kit/theme/theme.ts"
+
+interface ThemeProps {
+  /** For a user who has chosen none. */
+  defaultTheme?: string
+  onThemeApplied?: (theme: ThemeFile, mode: Mode, scheme: ColorScheme) => void
+}
+
+const context = createSimpleContext({ name: "Theme", init: createTheme })
+
+export const ThemeProvider = context.provider
+
+export function useTheme() {
+  // The provider stands above the language, so names are translated where they are asked for.
+  const [theme, i18n] = [context.use(), useI18n()]
+  const name = (id: string) => (isKnownTheme(id) ? i18n.t(`theme.name.${id}`) : (theme.themes()[id]?.name ?? id))
+  return { ...theme, name }
+}
+
+function createTheme(props: ThemeProps) {
+  const stored = read(STORAGE_KEYS.theme)
+  const initial = normalize(stored) ?? normalize(untrack(() => props.defaultTheme)) ?? DEFAULT_THEME
+  if (stored && stored !== initial) write(STORAGE_KEYS.theme, initial)
+
+  const [themes, setThemes] = createSignal<Readonly<Record<string, ThemeFile>>>({ [DEFAULT_THEME]: defaultTheme })
+  const [state, update] = createState<{
+    themeId: string
+    scheme: ColorScheme
+    preview: { themeId?: string; scheme?: ColorScheme }
+  }>({ themeId: initial, scheme: toScheme(read(STORAGE_KEYS.scheme)), preview: {} })
+  const systemMode = createSystemMode()
+  const modeOf = (scheme: ColorScheme) => (scheme === "system" ? systemMode() : scheme)
+  const available = (id: string) => isKnownTheme(id) || Object.hasOwn(themes(), id)
+
+  // While a theme loads, the page keeps the one that it shows.
+  const shown = createMemo<ThemeFile | undefined>((last) => {
+    const id = state.preview.themeId ?? state.themeId
+    return available(id) ? (themes()[id] ?? last) : defaultTheme
+  })
+  const shownScheme = createMemo(() => state.preview.scheme ?? state.scheme)
+  const shownMode = createMemo(() => modeOf(shownScheme()))
+  createEffect(
+    on([shown, shownMode, shownScheme], ([theme, mode, scheme]) => {
+      if (!theme) return
+      applyThemeCss(theme, mode)
+      props.onThemeApplied?.(theme, mode, scheme)
+    })
+  )
+
+  const registerTheme = (theme: ThemeFile) => void setThemes((known) => ({ ...known, [theme.id]: theme }))
+
+  async function loadThemes() {
+    const { paletteTheme } = await import("#renderer/kit/theme/catalogue/palettes.ts")
+    const others = themeIDs.filter(isKnownTheme).filter((id) => id !== DEFAULT_THEME)
+    return setThemes((known) => ({ ...Object.fromEntries(others.map((id) => [id, paletteTheme(id)])), ...known }))
+  }
+
+  /** Calls back at once where the theme is there, and with nothing where it can't be had. */
+  function withTheme(id: string, use: (theme: ThemeFile | undefined) => void) {
+    if (!available(id)) return use(undefined)
+    if (themes()[id]) return use(themes()[id])
+    void loadThemes()
+      .catch((error) => console.error(`Could not load the theme "${id}"`, error))
+      .then(() => use(untrack(themes)[id]))
+  }
+
+  /** Only a theme that is committed and has loaded is stored, so the next start never paints another. */
+  function commit(id: string, options: { store: boolean }) {
+    update((draft) => (draft.themeId = id))
+    withTheme(id, (theme) => {
+      if (state.themeId !== id) return
+      if (!theme) return giveUp(id)
+      cacheThemeVariants(theme)
+      if (options.store) write(STORAGE_KEYS.theme, id)
+    })
+  }
+
+  /** A theme that failed to load is not reported as chosen; one from outside the catalogue may still be registered. */
+  function giveUp(id: string) {
+    const kept = untrack(shown)?.id ?? DEFAULT_THEME
+    if (isKnownTheme(id)) update((draft) => (draft.themeId = kept))
+  }
+
+  function setTheme(requested: string) {
+    const id = normalize(requested)
+    if (id && available(id)) commit(id, { store: true })
+    else console.warn(`Theme "${requested}" not found`)
+  }
+
+  function setColorScheme(scheme: ColorScheme) {
+    update((draft) => (draft.scheme = scheme))
+    write(STORAGE_KEYS.scheme, scheme)
+  }
+
+  function previewTheme(requested: string) {
+    const id = normalize(requested)
+    if (!id || !available(id)) return
+    update((draft) => (draft.preview.themeId = id))
+    withTheme(id, (theme) => {
+      if (!theme && state.preview.themeId === id) update((draft) => delete draft.preview.themeId)
+    })
+  }
+
+  const cancelPreview = () => update((draft) => (draft.preview = {}))
+
+  const commitPreview = () =>
+    batch(() => {
+      if (state.preview.themeId) setTheme(state.preview.themeId)
+      if (state.preview.scheme) setColorScheme(state.preview.scheme)
+      cancelPreview()
+    })
+
+  function followOtherWindow({ key, newValue }: StorageEvent) {
+    if (key === STORAGE_KEYS.scheme && newValue) update((draft) => (draft.scheme = toScheme(newValue)))
+    const id = key === STORAGE_KEYS.theme && normalize(newValue)
+    if (id && available(id)) commit(id, { store: false })
+  }
+
+  window.addEventListener("storage", followOtherWindow)
+  onCleanup(() => window.removeEventListener("storage", followOtherWindow))
+  untrack(() => commit(initial, { store: false }))
+
+  return {
+    themeId: () => state.themeId,
+    colorScheme: () => state.scheme,
+    mode: () => modeOf(state.scheme),
+    ids: () => [...new Set([...themeIDs, ...Object.keys(themes()).toSorted()])],
+    themes,
+    loadThemes,
+    registerTheme,
+    setTheme,
+    setColorScheme,
+    previewTheme,
+    previewColorScheme: (scheme: ColorScheme) => update((draft) => (draft.preview.scheme = scheme)),
+    commitPreview,
+    cancelPreview
+  }
+}
+
+function createSystemMode() {
+  const query = matchMedia("(prefers-color-scheme: dark)")
+  const [isDark, setDark] = createSignal(query.matches)
+  const follow = () => setDark(query.matches)
+  query.addEventListener("change", follow)
+  onCleanup(() => query.removeEventListener("change", follow))
+  return (): Mode => (isDark() ? "dark" : "light")
+}
+
+/** As the script before the first paint reads it. */
+const toScheme = (stored: string | null): ColorScheme =>
+  !stored || stored === "system" ? "system" : stored === "dark" ? "dark" : "light"

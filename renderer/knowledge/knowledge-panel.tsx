@@ -1,0 +1,219 @@
+// The knowledge bases beside the conversation.
+
+import { createEffect, createMemo, For, Match, on, Show, Switch, untrack } from "solid-js"
+import { LibraryFailure, LibraryLoading } from "#renderer/documents/library/notices.tsx"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import type { KnowledgeBridge, MarketBridge } from "#renderer/knowledge/bridge.ts"
+import { KnowledgeBrowse } from "#renderer/knowledge/browse/browse-view.tsx"
+import type { CitedWork } from "#renderer/knowledge/cited.ts"
+import { itemID } from "#renderer/knowledge/detail/item.ts"
+import { KnowledgeDetail } from "#renderer/knowledge/detail/paper-detail.tsx"
+import { createKnowledgePanel, KNOWLEDGE_MODES, type KnowledgeMode } from "#renderer/knowledge/knowledge-controller.ts"
+import { KnowledgeMarketDetail } from "#renderer/knowledge/market/detail.tsx"
+import { KnowledgeMarket } from "#renderer/knowledge/market/market-view.tsx"
+import { KnowledgeScopeMenu } from "#renderer/knowledge/scope/scope-menu.tsx"
+import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
+import { KnowledgeSearchView } from "#renderer/knowledge/search/search-view.tsx"
+import { AddPapersFailure } from "#renderer/knowledge/upload/add-button.tsx"
+import { createAddPapers } from "#renderer/knowledge/upload/add.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { DesktopAbilities } from "#renderer/platform/platform.ts"
+import "./knowledge-panel.css"
+
+export interface KnowledgePanelProps {
+  bridge: KnowledgeBridge
+  /** Absent where there is no market. */
+  market: MarketBridge | undefined
+  scope: KnowledgeScope
+  /** Local services search by words, and know of a work only its name and text. */
+  isLocal: boolean
+  /** It is on screen. */
+  active: boolean
+  /** What an answer cites, which the panel opens. */
+  cited: CitedWork | undefined
+  /** Lets the user choose files. Absent where papers can't be added from here. */
+  choosePapers: DesktopAbilities["openAttachmentPickerDialog"] | undefined
+  /** Shows where further knowledge bases are found. Absent where there is no such page. */
+  onDiscover: (() => void) | undefined
+}
+
+const MODE_TEXTS = {
+  browse: "quorvel.knowledge.modeBrowse",
+  market: "quorvel.market.title",
+  search: "quorvel.knowledge.modeSearch"
+} as const
+
+export function KnowledgePanel(props: KnowledgePanelProps) {
+  const { t } = useLanguage()
+  const panel = untrack(() =>
+    createKnowledgePanel({
+      scope: props.scope,
+      unnamed: () => t("quorvel.knowledge.source"),
+      isLocal: () => props.isLocal,
+      // From a work that the panel was opened for, the way back leads to its knowledge base.
+      mode: props.cited ? "browse" : "search"
+    })
+  )
+  const { state } = panel
+  const papers = untrack(
+    () =>
+      props.choosePapers &&
+      createAddPapers({
+        bridge: props.bridge,
+        choose: props.choosePapers,
+        onAdded(isFirst) {
+          if (isFirst && state.mode !== "browse") panel.setMode("browse")
+          void props.scope.load()
+        }
+      })
+  )
+  const library = () => props.scope.state.library
+  const isCovered = () => Boolean(panel.item() || panel.marketItem())
+  const isHidden = (mode: KnowledgeMode) => isCovered() || state.mode !== mode
+
+  // The agent may have added works while she was elsewhere.
+  createEffect(
+    on(
+      () => props.active,
+      (active) => active && void props.scope.load()
+    )
+  )
+  // A memo, as the library is also read again.
+  const cited = createMemo(() => (library() ? props.cited : undefined))
+  createEffect(on(cited, (work) => work && panel.openHit(work.hit, work)))
+
+  return (
+    <section data-component="knowledge-panel" aria-label={t("quorvel.knowledge.title")}>
+      <header>
+        <SegmentedControlV2
+          aria-label={t("quorvel.knowledge.title")}
+          value={state.mode}
+          onChange={(mode) => mode && panel.setMode(mode)}
+        >
+          <For each={KNOWLEDGE_MODES.filter((mode) => mode !== "market" || props.market)}>
+            {(mode) => <SegmentedControlItemV2 value={mode}>{t(MODE_TEXTS[mode])}</SegmentedControlItemV2>}
+          </For>
+        </SegmentedControlV2>
+        <Show when={library()}>
+          <KnowledgeScopeMenu scope={props.scope} />
+        </Show>
+      </header>
+      <Problem scope={props.scope} />
+      <Show when={papers}>{(papers) => <AddPapersFailure papers={papers()} />}</Show>
+      <Show
+        when={library()}
+        fallback={
+          <Show when={props.scope.state.loading}>
+            <LibraryLoading>{t("quorvel.knowledge.loading")}</LibraryLoading>
+          </Show>
+        }
+      >
+        <div data-slot="body">
+          <div data-slot="mode" hidden={isHidden("search")}>
+            <KnowledgeSearchView
+              bridge={props.bridge}
+              scope={props.scope}
+              isLocal={props.isLocal}
+              papers={papers}
+              active={activeID()}
+              focusRequests={state.searchFocus}
+              onOpen={(hit) => panel.openHit(hit)}
+            />
+          </div>
+          <div data-slot="mode" hidden={isHidden("browse")}>
+            <KnowledgeBrowse
+              bridge={props.bridge}
+              scope={props.scope}
+              isLocal={props.isLocal}
+              papers={papers}
+              active={activeID()}
+              onOpen={(doc, target) => panel.open({ kind: "doc", doc, target })}
+              onSearchLibrary={panel.searchIn}
+            />
+          </div>
+          <Show when={state.marketVisited && props.market}>
+            {(market) => (
+              <div data-slot="mode" hidden={isHidden("market")}>
+                <KnowledgeMarket market={market()} active={panel.marketItem()?.id} onOpen={panel.openMarketItem} />
+              </div>
+            )}
+          </Show>
+          <Switch>
+            <Match when={panel.item()} keyed>
+              {(item) => (
+                <KnowledgeDetail
+                  bridge={props.bridge}
+                  item={item}
+                  onClose={panel.close}
+                  onRemoved={props.isLocal ? leaveRemoved : undefined}
+                />
+              )}
+            </Match>
+            <Match when={props.market && panel.marketItem()} keyed>
+              {(item) => (
+                <KnowledgeMarketDetail
+                  market={props.market!}
+                  item={item}
+                  inScope={props.scope.chosen(item.id)}
+                  inLibrary={props.scope.all().includes(item.id)}
+                  onAddToScope={() => panel.addToScope(item.id)}
+                  onClose={panel.close}
+                />
+              )}
+            </Match>
+          </Switch>
+        </div>
+        <Show when={props.onDiscover}>
+          {(discover) => (
+            <footer>
+              <Button variant="ghost" size="compact" icon="library" onClick={() => discover()()}>
+                {t("quorvel.knowledge.discover")}
+              </Button>
+            </footer>
+          )}
+        </Show>
+      </Show>
+    </section>
+  )
+
+  function leaveRemoved() {
+    panel.close()
+    // The row that has led to it goes away too.
+    const row = document.activeElement?.closest("li")
+    const next = row?.nextElementSibling ?? row?.previousElementSibling
+    const library = row
+      ?.closest('[data-component="knowledge-browse"]')
+      ?.querySelector<HTMLElement>("nav [aria-current]")
+    const target = next?.querySelector("button") ?? library
+    target?.focus()
+    void props.scope.load()
+  }
+
+  function activeID() {
+    const item = panel.item()
+    return item && itemID(item)
+  }
+}
+
+function Problem(props: { scope: KnowledgeScope }) {
+  const { t } = useLanguage()
+  const texts = { login: "login", save: "saveFailed", unavailable: "error", lost: "scopeLost" } as const
+  return (
+    <Show when={props.scope.state.error}>
+      {(error) => (
+        <LibraryFailure
+          action={
+            <Show when={error() !== "save" && error() !== "lost"}>
+              <Button size="compact" variant="ghost" onClick={() => void props.scope.load()}>
+                {t("quorvel.knowledge.retry")}
+              </Button>
+            </Show>
+          }
+        >
+          {t(`quorvel.knowledge.${texts[error()]}`)}
+        </LibraryFailure>
+      )}
+    </Show>
+  )
+}

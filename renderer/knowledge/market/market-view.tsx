@@ -1,0 +1,85 @@
+import { For, Match, Show, Switch, untrack } from "solid-js"
+import { type KnowledgeMarketItem, MARKET_ORDERS } from "#common/cloud/knowledge.ts"
+import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library/notices.tsx"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import type { MarketBridge } from "#renderer/knowledge/bridge.ts"
+import { MarketCover } from "#renderer/knowledge/market/cover.tsx"
+import "../search/search-view.css"
+import { MarketFacts } from "#renderer/knowledge/market/facts.tsx"
+import { createKnowledgeMarket } from "#renderer/knowledge/market/market-controller.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+
+interface KnowledgeMarketProps {
+  market: MarketBridge
+  /** The knowledge base that is open. */
+  active: string | undefined
+  onOpen: (item: KnowledgeMarketItem) => void
+}
+
+export function KnowledgeMarket(props: KnowledgeMarketProps) {
+  const { t } = useLanguage()
+  const market = untrack(() => createKnowledgeMarket(props.market))
+  const { state } = market
+  return (
+    <div data-component="knowledge-market">
+      <SelectV2
+        aria-label={t("quorvel.market.order")}
+        options={MARKET_ORDERS}
+        current={state.order}
+        label={(order) => t(`quorvel.market.order.${order}`)}
+        onSelect={market.sort}
+      />
+      <ul data-component="knowledge-works" aria-busy={state.busy !== false}>
+        <For each={state.items}>
+          {(item) => (
+            <li aria-current={item.id === props.active || undefined}>
+              <MarketCover item={item} />
+              <div>
+                <button type="button" onClick={() => props.onOpen(item)}>
+                  {item.name}
+                </button>
+                <MarketFacts item={item} />
+                <Show when={item.description}>{(text) => <p data-slot="snippet">{text()}</p>}</Show>
+              </div>
+            </li>
+          )}
+        </For>
+      </ul>
+      <Switch>
+        <Match when={state.failed}>
+          <LibraryFailure
+            action={
+              <Button size="compact" variant="ghost" onClick={() => void market.load(state.page > 0)}>
+                {t("quorvel.knowledge.retry")}
+              </Button>
+            }
+          >
+            {t("quorvel.knowledge.error")}
+          </LibraryFailure>
+        </Match>
+        <Match when={state.busy === "load"}>
+          <LibraryLoading />
+        </Match>
+        <Match when={state.items.length === 0}>
+          <LibraryEmpty icon="library">{t("quorvel.market.empty")}</LibraryEmpty>
+        </Match>
+        <Match when={market.hasMore()}>
+          <Button
+            data-slot="more"
+            size="small"
+            variant="outline"
+            disabled={state.busy !== false}
+            onClick={() => void market.load(true)}
+          >
+            <Show when={state.busy === "more"}>
+              <LoaderV2 />
+            </Show>
+            {t("quorvel.knowledge.more")}
+          </Button>
+        </Match>
+      </Switch>
+    </div>
+  )
+}

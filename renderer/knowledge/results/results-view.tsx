@@ -1,0 +1,69 @@
+// The passages that the agent's search has found.
+
+import { For, Show } from "solid-js"
+import { isUUID } from "#common/json.ts"
+import { LibraryEmpty } from "#renderer/documents/library/notices.tsx"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Disclosure } from "#renderer/kit/panel/collapsible.tsx"
+import type { KnowledgePassage, KnowledgeResults } from "#renderer/platform/event/tool.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import "./results-view.css"
+
+/** A shorter passage shows whole. */
+const PREVIEW_LENGTH = 160
+
+export function KnowledgeResultsView(props: { result: KnowledgeResults; onBack?: (() => void) | undefined }) {
+  const { t } = useLanguage()
+  return (
+    <section data-component="knowledge-results" aria-label={t("quorvel.knowledgeResults.title")}>
+      <Show when={props.onBack}>
+        {(back) => (
+          <Button data-slot="back" variant="ghost" size="compact" icon="back" onClick={() => back()()}>
+            {t("quorvel.knowledge.title")}
+          </Button>
+        )}
+      </Show>
+      <header>
+        <h2>{t("quorvel.knowledgeResults.title")}</h2>
+        <h3>{props.result.query}</h3>
+        <p>{t("quorvel.knowledgeResults.count", { shown: props.result.items.length, total: props.result.total })}</p>
+      </header>
+      <Show
+        when={props.result.items.length > 0}
+        fallback={<LibraryEmpty icon="search">{t("quorvel.knowledgeResults.empty")}</LibraryEmpty>}
+      >
+        <ol>
+          <For each={props.result.items}>{(passage, index) => <Passage passage={passage} number={index() + 1} />}</For>
+        </ol>
+      </Show>
+    </section>
+  )
+}
+
+function Passage(props: { passage: KnowledgePassage; number: number }) {
+  const { t } = useLanguage()
+  const facts = () => [props.passage.author, props.passage.source, props.passage.year].filter(Boolean).join(" · ")
+  // The number of a document on this computer says nothing to a reader.
+  const hasName = (): boolean => !isUUID(props.passage.identifier)
+  const isLong = () => props.passage.excerpt.length > PREVIEW_LENGTH
+  return (
+    <li>
+      <h4>{props.passage.title || t("quorvel.knowledgeResults.passage", { index: props.number })}</h4>
+      <Show when={facts()}>{(text) => <small>{text()}</small>}</Show>
+      <Show when={isLong()} fallback={<blockquote>{props.passage.excerpt}</blockquote>}>
+        <Disclosure
+          preview={<blockquote data-slot="preview">{props.passage.excerpt.slice(0, 2 * PREVIEW_LENGTH)}</blockquote>}
+          summary={(isOpen) => t(isOpen ? "quorvel.resources.collapse" : "quorvel.knowledgeResults.expand")}
+        >
+          <blockquote>{props.passage.excerpt}</blockquote>
+        </Disclosure>
+      </Show>
+      <Show when={props.passage.truncated}>
+        <small>{t("quorvel.knowledgeResults.truncated")}</small>
+      </Show>
+      <Show when={hasName() && props.passage.identifier}>
+        {(value) => <small>{t("quorvel.knowledgeResults.identifier", { value: value() })}</small>}
+      </Show>
+    </li>
+  )
+}

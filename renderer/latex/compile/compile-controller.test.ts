@@ -1,0 +1,339 @@
+import { createRoot, mergeProps } from "solid-js"
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest"
+import type { LatexJob, LatexJobStatus } from "#common/latex/records.ts"
+import { LOCAL_BACKEND } from "#common/product.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { setWindowAccount } from "#renderer/latex/account.ts"
+import {
+  type CompileProps,
+  type CompileSource,
+  createLatexCompileController
+} from "#renderer/latex/compile/compile-controller.ts"
+import { emptyLatexCompileJob } from "#renderer/latex/compile/job.ts"
+import type { CompileBridge } from "#renderer/latex/compile/jobs.ts"
+import { createLatexEditorPreference } from "#renderer/latex/preference.ts"
+
+const REFUSED = { ok: false, code: "network" } as const
+const ok = <Value>(value: Value) => ({ ok: true as const, value })
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  setWindowAccount("")
+})
+
+function createService() {
+  const rows: LatexJob[] = []
+  const add = (status: LatexJobStatus) =>
+    `j${rows.push({ id: `j${rows.length + 1}`, status, created_at: `T${rows.length}` })}`
+  const latex = vi.mockObject<CompileBridge>(
+    {
+      compile: async () => ok({ job_id: add("queued") }),
+      status: async () => ok(structuredClone(rows)),
+      log: async (_, id) =>
+        ok({
+          log_text: `log of ${id}`,
+          errors: [
+            { file: "a.tex", line: 2 },
+            { file: "a.tex", line: "3" }
+          ]
+        }),
+      cancelCompile: async () => ok({ status: "cancelled" })
+    },
+    { spy: true }
+  )
+  async function end(status: LatexJobStatus, index = -1) {
+    rows.at(index)!.status = status
+    await pass(2000)
+  }
+  return { latex, add, end }
+}
+
+function openTab({ latex }: ReturnType<typeof createService>, given: Partial<CompileProps> = {}) {
+  const initial = { projectID: "P", path: "main.tex", loading: false, saving: false, composing: false, dirty: false }
+  const shown = { backend: LOCAL_BACKEND, active: true, deleting: false, reviewing: false }
+  const [state, update] = createState({ ...initial, ...shown, ...given })
+  const set = (change: Partial<typeof state>) => update((draft) => Object.assign(draft, change))
+  const [save, refreshPDF] = [vi.fn(async () => true), vi.fn()]
+  const source: CompileSource = {
+    state,
+    setState() {},
+    writable: () => true,
+    dirty: () => state.dirty,
+    save,
+    refreshPDF
+  }
+  return createRoot((close) => {
+    onTestFinished(close)
+    return {
+      ...createLatexCompileController(mergeProps(state, { bridge: { latex } }), source),
+      set,
+      save,
+      refreshPDF,
+      close
+    }
+  })
+}
+
+describe("a compile", () => {
+  test("is submitted once for two tabs, and both fetch its PDF soon after its end", async () => {
+    const service = createService()
+    const [one, other] = [openTab(service), openTab(service)]
+    expect(await Promise.all([one.compile(), other.compile()])).toEqual([true, false])
+    expect(other.job()).toMatchObject({ id: "j1", status: "compiling" })
+    await pass(500)
+    const ended = service.end("success")
+    other.refreshPDF.mockImplementation(() => Date.now())
+    const endedAt = Date.now()
+    await ended
+    expect(other.refreshPDF.mock.results[0]?.value - endedAt).toBeLessThanOrEqual(100)
+    expect([one, other].map((tab) => tab.refreshPDF.mock.calls.length)).toEqual([1, 1])
+    expect(vi.getTimerCount()).toBe(0)
+  })
+
+  test("asks a cloud for it every two seconds", async () => {
+    const service = createService()
+    const tab = openTab(service, { backend: "https://cloud.test" })
+    await pass(0)
+    service.latex.status.mockClear()
+    await tab.compile()
+    await pass(9000)
+    expect(service.latex.status).toHaveBeenCalledTimes(5)
+    await service.end("success")
+    expect(tab.refreshPDF).toHaveBeenCalledOnce()
+  })
+
+  test("of another window shows its PDF here too", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    const other = new BroadcastChannel("quorvel:latex-compile")
+    onTestFinished(() => other.close())
+    other.postMessage({ account: "", projectID: "Q", id: service.add("success") })
+    other.postMessage({ account: "", projectID: "P", id: service.add("success") })
+    await vi.waitFor(() => expect(tab.refreshPDF).toHaveBeenCalledOnce(), 60_000)
+    expect(tab.job()).toMatchObject({ id: "", lastID: "j2", status: "success" })
+  })
+
+  test("that fails shows the errors of its log, which can be asked for again", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    service.latex.log.mockRejectedValueOnce(new Error("gone"))
+    await tab.compile()
+    await service.end("failed")
+    expect(tab.job()).toMatchObject({ id: "", failure: "compile", logState: "failed" })
+    tab.retryLog()
+    await pass(0)
+    expect(tab.job()).toMatchObject({ log: "log of j1", errors: [{ file: "a.tex", line: 2, message: "" }] })
+    expect(tab.refreshPDF).not.toHaveBeenCalled()
+  })
+
+  test("never gets the late log of the one before it", async () => {
+    const [service, late] = [createService(), Promise.withResolvers<ReturnType<typeof ok<string>>>()]
+    const tab = openTab(service)
+    service.latex.log.mockReturnValueOnce(late.promise)
+    await tab.compile()
+    await service.end("failed")
+    await tab.compile()
+    late.resolve(ok("old"))
+    await pass(0)
+    expect(tab.job()).toMatchObject({ id: "j2", log: "", logState: "idle" })
+  })
+
+  test("is dropped quietly when the save fails, aloud when the service refuses, and waits for no lock after a review", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    tab.set({ dirty: true })
+    tab.save.mockResolvedValueOnce(false)
+    expect([await tab.compile(), tab.job().id, tab.job().failure]).toEqual([false, "", ""])
+    expect(service.latex.compile).not.toHaveBeenCalled()
+    service.latex.compile.mockResolvedValueOnce(REFUSED)
+    expect([await tab.compile(), tab.job().failure]).toEqual([false, "submit"])
+    service.latex.compile.mockResolvedValueOnce({ ok: false, code: "disk-full" })
+    expect([await tab.compile(), tab.job().failure]).toEqual([false, "disk-full"])
+    tab.setLocked(true)
+    expect(await tab.compile()).toBe(false)
+    await tab.compileReviewed("论文.tex")
+    expect(service.latex.compile).toHaveBeenLastCalledWith("P", "论文.tex")
+  })
+
+  test("follows a review as soon as it can: after the one that runs, and after half-typed pinyin", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    const started = () => service.latex.compile.mock.calls.length
+    await tab.compile()
+    await tab.compileReviewed()
+    expect(started()).toBe(1)
+    await service.end("success")
+    expect(started()).toBe(2)
+    await service.end("success")
+
+    tab.set({ composing: true })
+    await tab.compileReviewed()
+    expect(started()).toBe(2)
+    tab.set({ composing: false })
+    await pass(0)
+    expect(started()).toBe(3)
+  })
+
+  test("goes on when cancelling is refused, and ends without a failure when it is not", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    await tab.compile()
+    service.latex.cancelCompile.mockResolvedValueOnce(REFUSED)
+    await tab.cancel()
+    expect(tab.job()).toMatchObject({ id: "j1", error: "cancel", cancelling: false })
+    await tab.cancel()
+    expect(tab.job()).toMatchObject({ id: "", status: "cancelled", error: "", failure: "" })
+  })
+
+  test("is followed to its end after the lid was closed for an hour", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    await tab.compile()
+    vi.setSystemTime(Date.now() + 3_600_000)
+    await pass(5000)
+    await service.end("success")
+    expect(tab.refreshPDF).toHaveBeenCalledOnce()
+  })
+
+  test("is followed after its tab has closed, until somebody else signs in", async () => {
+    const service = createService()
+    const [tab, witness] = [openTab(service), openTab(service)]
+    await tab.compile()
+    tab.close()
+    await service.end("success")
+    expect(witness.job().status).toBe("success")
+
+    await witness.compile()
+    witness.close()
+    setWindowAccount("another")
+    service.latex.status.mockClear()
+    await pass(10_000)
+    expect(service.latex.status).not.toHaveBeenCalled()
+    expect(witness.job()).toEqual(emptyLatexCompileJob())
+  })
+})
+
+describe("a job from elsewhere", () => {
+  test("that never ends is given up after five minutes, and not taken up again when the tab returns", async () => {
+    const service = createService()
+    const tab = openTab(service, { jobID: "lost" })
+    await pass(299_000)
+    expect(tab.job().id).toBe("lost")
+    await pass(4000)
+    tab.set({ active: false })
+    tab.set({ active: true, jobID: "lost" })
+    expect(tab.job()).toMatchObject({ id: "", status: "unconfirmed", failure: "status" })
+  })
+
+  test("that the service has long dropped gives way to its newest one", async () => {
+    const service = createService()
+    service.add("failed")
+    const tab = openTab(service, { jobID: "dropped" })
+    await pass(3000)
+    expect(tab.job()).toMatchObject({ id: "", lastID: "j1", failure: "compile", log: "log of j1" })
+  })
+
+  test("is shown on opening without fetching its PDF, and the next compile still fetches its own", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    await tab.compile()
+    await service.end("success")
+    service.add("success")
+    const later = openTab(service)
+    await pass(0)
+    expect(tab.job()).toMatchObject({ lastID: "j2", log: "log of j2" })
+    expect(tab.refreshPDF).toHaveBeenCalledTimes(1)
+    await later.compile()
+    await service.end("success")
+    expect(tab.refreshPDF).toHaveBeenCalledTimes(2)
+  })
+
+  test("that began during the user's own is followed next, and an old one hides no newer outcome", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    await tab.compile()
+    tab.set({ jobID: service.add("queued") })
+    await service.end("failed", 0)
+    expect(tab.job().id).toBe("j2")
+    await service.end("success")
+    tab.set({ jobID: "j1" })
+    await pass(0)
+    expect(tab.job()).toMatchObject({ lastID: "j2", failure: "" })
+  })
+})
+
+describe("typing", () => {
+  test("compiles once, 2.5 seconds after the last key, and waits for whatever is in the way", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    for (const _ of "Qed") {
+      tab.edited()
+      await pass(2499)
+    }
+    expect(service.latex.compile).not.toHaveBeenCalled()
+    await pass(1)
+    tab.edited()
+    tab.set({ composing: true })
+    await pass(5000)
+    await service.end("success")
+    expect(service.latex.compile).toHaveBeenCalledTimes(1)
+    tab.set({ composing: false })
+    await pass(0)
+    await service.end("success")
+    await pass(10_000)
+    expect(service.latex.compile).toHaveBeenCalledTimes(2)
+  })
+
+  test("lets a change that has waited for one compile finish before the next", async () => {
+    const [service, changed] = [createService(), Promise.withResolvers<void>()]
+    const [tab, change] = [openTab(service), vi.fn(() => changed.promise)]
+    await tab.compile()
+    tab.edited()
+    void tab.betweenCompiles(change)
+    await pass(5000)
+    expect([tab.isAwaited(), change.mock.calls.length]).toEqual([true, 0])
+    await service.end("success")
+    expect([tab.isAwaited(), change.mock.calls.length, tab.job().id]).toEqual([false, 1, ""])
+    changed.resolve()
+    await pass(0)
+    expect(tab.job().id).toBe("j2")
+  })
+
+  test("takes back no compile that was asked for during a change, nor does opening another file", async () => {
+    const [service, changed] = [createService(), Promise.withResolvers<void>()]
+    const tab = openTab(service)
+    tab.preference.setAutoCompile(false)
+    onTestFinished(() => tab.preference.setAutoCompile(true))
+    void tab.betweenCompiles(() => changed.promise)
+    await tab.compile()
+    tab.edited()
+    tab.set({ path: "b.tex" })
+    expect(tab.isPostponed()).toBe(true)
+    changed.resolve()
+    await pass(0)
+    expect(tab.job().id).toBe("j1")
+  })
+
+  test.for<[string, (tab: ReturnType<typeof openTab>) => unknown]>([
+    ["another file is opened", (tab) => tab.set({ path: "b.tex" })],
+    ["the user cancels", (tab) => tab.cancel()],
+    ["the tab closes", (tab) => tab.close()],
+    [
+      "another window switches it off",
+      () => {
+        onTestFinished(() => createLatexEditorPreference().setAutoCompile(true))
+        localStorage.setItem("quorvel.latex.auto-compile", "false")
+        dispatchEvent(new StorageEvent("storage", { key: "quorvel.latex.auto-compile" }))
+      }
+    ]
+  ])("compiles nothing when %s", async ([, interrupt]) => {
+    const service = createService()
+    const tab = openTab(service)
+    tab.edited()
+    interrupt(tab)
+    await pass(10_000)
+    expect(service.latex.compile).not.toHaveBeenCalled()
+  })
+})

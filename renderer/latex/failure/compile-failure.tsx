@@ -1,0 +1,160 @@
+// Stands in the PDF's place after a compile has failed: what went wrong, where, and the ways out.
+
+import { For, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { Card, CardDescription, CardTitle } from "#renderer/kit/display/card.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import {
+  type CompileFailure,
+  createCompileFailure,
+  type LatexCompileFailureProps
+} from "#renderer/latex/failure/compile-failure-controller.ts"
+import type { LatexCompileFinding } from "#renderer/latex/failure/diagnosis.ts"
+import { LatexCompileLogDialog, LogStatus } from "#renderer/latex/failure/log-dialog.tsx"
+import "./compile-failure.css"
+
+const TITLES = {
+  "": "title",
+  compile: "title",
+  status: "unconfirmedTitle",
+  submit: "submitTitle",
+  "disk-full": "submitTitle"
+} as const
+/** A failed job has a log, which says more. */
+const REASONS = {
+  "": undefined,
+  compile: undefined,
+  status: "status",
+  submit: "submit",
+  "disk-full": "diskFull"
+} as const
+const REPAIR_LABELS = { ready: "aiFix", failed: "aiFix", sending: "fixSending", sent: "fixSent" } as const
+
+export function LatexCompileFailure(props: LatexCompileFailureProps) {
+  const { t } = useI18n()
+  const failure = createCompileFailure(props)
+  const title = () => t(`quorvel.compile.${TITLES[props.job.failure]}`)
+  const isCompileFailure = () => props.job.failure === "compile"
+  // The service's own word on an unconfirmed job tells more than the guess that it may still run.
+  const reason = () => (props.job.failure === "status" && props.job.message ? undefined : REASONS[props.job.failure])
+
+  return (
+    <section data-component="latex-compile-failure" aria-label={title()}>
+      <div data-slot="report">
+        <Card variant={props.job.failure === "status" ? "warning" : "error"}>
+          <CardTitle role="alert">
+            <Icon name="circle-alert" />
+            {title()}
+          </CardTitle>
+          <Show when={reason()}>
+            {(reason) => <CardDescription>{t(`quorvel.compile.${reason()}`)}</CardDescription>}
+          </Show>
+          <Show when={failure.summary()}>
+            <div data-slot="summary" role="group" aria-label={t("quorvel.compile.summary")}>
+              {failure.summary()}
+            </div>
+          </Show>
+        </Card>
+
+        <Show when={failure.locations().length > 0}>
+          <Locations failure={failure} disabled={props.locateDisabled} />
+        </Show>
+
+        <Show when={failure.findings().length > 0}>
+          <div data-slot="findings">
+            <h3>{t("quorvel.compile.reason")}</h3>
+            <For each={failure.findings()}>{(finding) => <Finding finding={finding} />}</For>
+          </div>
+        </Show>
+        {/* A job that never reached TeX has no log to point to, and its summary says all there is. */}
+        <Show when={failure.findings().length === 0 && props.job.logState === "ready" && props.job.log}>
+          <p>{t("quorvel.compile.unknown")}</p>
+        </Show>
+        <Show when={props.job.lastID}>
+          <LogStatus state={props.job.logState} onRetry={props.retryLog} />
+        </Show>
+      </div>
+
+      <Show when={props.job.lastID}>
+        <footer>
+          <Button size="small" variant="ghost" onClick={() => failure.setLogOpen(true)}>
+            {t("quorvel.compile.fullLog")}
+          </Button>
+          <Show when={isCompileFailure()}>
+            <Button
+              size="small"
+              variant="outline-accent"
+              disabled={!failure.canRepair()}
+              onClick={failure.requestRepair}
+            >
+              {t(`quorvel.compile.${REPAIR_LABELS[failure.repair()]}`)}
+            </Button>
+          </Show>
+          <Show when={failure.repair() === "failed"}>
+            <p role="alert">{t("quorvel.compile.fixFailed")}</p>
+          </Show>
+        </footer>
+      </Show>
+
+      <LatexCompileLogDialog
+        open={failure.isLogOpen()}
+        onOpenChange={failure.setLogOpen}
+        log={props.job.log}
+        state={props.job.logState}
+        onRetry={props.retryLog}
+      />
+    </section>
+  )
+}
+
+function Locations(props: { failure: CompileFailure; disabled: boolean }) {
+  const { t } = useI18n()
+  const count = () => props.failure.locations().length
+  return (
+    <nav aria-label={t("quorvel.compile.locate")}>
+      <Button size="compact" icon="locate" disabled={props.disabled} onClick={() => props.failure.locate(0)}>
+        {t("quorvel.compile.locate")}
+      </Button>
+      <Show when={count() > 1}>
+        <div data-slot="stepper">
+          <ToolButton
+            icon="chevron-left"
+            label={t("quorvel.compile.previous")}
+            disabled={props.disabled}
+            onClick={() => props.failure.locate(-1)}
+          />
+          <span aria-live="polite">
+            {props.failure.index() + 1}/{count()}
+          </span>
+          <ToolButton
+            icon="chevron-right"
+            label={t("quorvel.compile.next")}
+            disabled={props.disabled}
+            onClick={() => props.failure.locate(1)}
+          />
+        </div>
+      </Show>
+      <Show when={props.failure.locations()[props.failure.index()]} keyed>
+        {({ file, line }) => <span data-slot="position">{t("quorvel.compile.position", { file, line })}</span>}
+      </Show>
+    </nav>
+  )
+}
+
+function Finding(props: { finding: LatexCompileFinding }) {
+  const { t } = useI18n()
+  const copy = (part: "title" | "detail" | "steps") => t(`quorvel.diagnosis.${props.finding.key}.${part}`)
+  return (
+    <article>
+      <h4>{copy("title")}</h4>
+      <p>{copy("detail")}</p>
+      <pre>{props.finding.evidence}</pre>
+      <h5>{t("quorvel.compile.steps")}</h5>
+      <ol>
+        <For each={copy("steps").split("\n")}>{(step) => <li>{step}</li>}</For>
+      </ol>
+    </article>
+  )
+}

@@ -1,0 +1,63 @@
+// The compiled PDF beside its source.
+
+import { onMount, Show } from "solid-js"
+import type { PdfBox } from "#common/latex/records.ts"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { createPdfView, type LatexPdfViewProps } from "#renderer/latex/pdf/pdf-controller.ts"
+import { PdfScroller } from "#renderer/review/pdf/pages.tsx"
+import "./pdf-view.css"
+
+/** In PDF units, for boxes that come without a size. */
+const SMALLEST_MARK = { width: 40, height: 12 }
+
+export function LatexPdfView(props: LatexPdfViewProps) {
+  const { t } = useI18n()
+  const view = createPdfView(props)
+  const isSlow = createDelayedPending(view.isOpening)
+  let root!: HTMLDivElement
+
+  function change(percent: number) {
+    const { left, top, width, height } = root.getBoundingClientRect()
+    view.zoomAt({ clientX: left + width / 2, clientY: top + height / 2 }, percent)
+  }
+  onMount(() => props.registerZoom?.({ percent: view.percent, change }))
+
+  return (
+    <div ref={root} data-component="latex-pdf" on:wheel={{ handleEvent: view.zoomByWheel, passive: false }}>
+      <PdfScroller
+        column={view.column}
+        role="region"
+        aria-label={props.label ?? t("quorvel.latex.preview")}
+        title={props.onReverseSearch && t("quorvel.latex.syncHint")}
+        hidden={view.hasFailed()}
+        onDblClick={(event) => view.searchSource(view.column.pointAt(event))}
+        onKeyDown={(event) => event.key === "Enter" && view.searchSource(view.column.pointInView())}
+        overlay={(page) => (
+          <Show when={view.markOn(page)} keyed>
+            {(box) => (
+              <div data-slot="mark" style={placeMark(box, view.column.scaleOf(page))} onAnimationEnd={view.clearMark} />
+            )}
+          </Show>
+        )}
+      />
+      <Show when={isSlow()}>
+        <LoadingStatusV2>{t("common.loading")}</LoadingStatusV2>
+      </Show>
+      <Show when={view.hasFailed()}>
+        <p data-slot="failure" role="alert">
+          <Icon name="circle-alert" />
+          {props.failedMessage ?? t("quorvel.latex.pdfFailed")}
+        </p>
+      </Show>
+    </div>
+  )
+}
+
+const placeMark = ({ x, y, width, height }: PdfBox, scale: number) => ({
+  left: `${x * scale - 4}px`,
+  top: `${(y - (height || SMALLEST_MARK.height)) * scale - 3}px`,
+  width: `${Math.max(width, SMALLEST_MARK.width) * scale + 8}px`,
+  height: `${Math.max(height, SMALLEST_MARK.height) * scale + 6}px`
+})

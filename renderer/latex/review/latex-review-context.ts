@@ -1,0 +1,37 @@
+// What the parts of one tab's review work on.
+
+import { createMemo } from "solid-js"
+import { createState } from "#renderer/kit/state.ts"
+import type { LatexTabProps } from "#renderer/latex/source/props.ts"
+import type { LatexController } from "#renderer/latex/source/source-controller.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+
+export type ReviewProps = Pick<LatexTabProps, "bridge" | "accountID" | "active" | "deleting" | "reviewing" | "revision">
+
+export interface ReviewedTab extends Pick<
+  LatexController,
+  "state" | "setState" | "writable" | "dirty" | "save" | "openFile" | "refreshFiles" | "collaboration"
+> {
+  compilation: { compileReviewed(mainFile?: string): Promise<unknown> }
+}
+
+export type ReviewContext = ReturnType<typeof createReviewContext>
+
+export const IDLE = {
+  /** A listing is in flight. */
+  loading: false,
+  /** A decision is. */
+  busy: false,
+  error: "",
+  /** The proposal that she has moved to. */
+  focusID: "",
+  /** The proposed new file that the editor shows in place of the open one. */
+  previewID: ""
+}
+
+export function createReviewContext(props: ReviewProps, tab: ReviewedTab) {
+  const [state, update] = createState(IDLE)
+  const set = (change: Partial<typeof IDLE>) => update((draft) => Object.assign(draft, change))
+  const scope = createMemo(() => JSON.stringify([props.accountID, tab.state.projectID]))
+  return { props, tab, state, set, scope, t: useLanguage().t }
+}

@@ -1,0 +1,82 @@
+// Joins what the classic layout keeps and does. It belongs to the server in scope when it is mounted.
+
+import { createSignal } from "solid-js"
+import type { Session } from "#common/session.ts"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
+import { createPlace } from "#renderer/layout/classic/place.ts"
+import { createFlyout } from "#renderer/layout/classic/project/flyout.ts"
+import { createProjectNavigation } from "#renderer/layout/classic/project/navigation.ts"
+import { createClassicRecord } from "#renderer/layout/classic/record.ts"
+import { followOpenSession } from "#renderer/layout/classic/session/follow.ts"
+import { createSessionNavigation } from "#renderer/layout/classic/session/navigation.ts"
+import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
+import { createInlineEditorController } from "#renderer/layout/classic/sidebar/inline-editor.tsx"
+import { createWorkspaceChanges } from "#renderer/layout/classic/workspace/changes.ts"
+import { createWorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { useSessionRemoval } from "#renderer/state/session/archive.ts"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
+
+export type ClassicLayout = ReturnType<typeof createClassicLayout>
+
+export const { provider: ClassicLayoutProvider, use: useClassicLayout } = createSimpleContext({
+  name: "ClassicLayout",
+  init: createClassicLayout
+})
+
+/** What the user is asked about before it happens to a workspace. */
+export interface WorkspaceQuestion {
+  change: "delete" | "reset"
+  root: string
+  directory: string
+}
+
+function createClassicLayout() {
+  const [sdk, sync, layout, removal] = [useServerSDK(), useServerSync(), useLayout(), useSessionRemoval()]
+  const [record, update, ready] = createClassicRecord(sdk().scope)
+  const place = createPlace(record)
+  const workspaces = createWorkspaceList([record, update], place)
+  const projects = createProjectNavigation([record, update], place, workspaces)
+  const sessions = createSessionNavigation(place, workspaces)
+  const changes = createWorkspaceChanges([record, update], place, workspaces)
+  const flyout = createFlyout()
+  const [question, ask] = createSignal<WorkspaceQuestion>()
+
+  /** What the parts of the sidebar are lent. */
+  const sidebar: WorkspaceSidebarContext = {
+    sidebarExpanded: layout.sidebar.opened,
+    sidebarHovering: () => !layout.sidebar.opened() && !layout.mobileSidebar.opened(),
+    clearHoverProjectSoon: flyout.closeSoon,
+    navList: sessions.navList,
+    prefetchSession: sessions.prefetchSession,
+    archiveSession: ({ id, directory }: Session) => removal.archive(sync().ensureDirSyncContext(directory), id),
+    ...followOpenSession([record, update], place, workspaces, sessions.navList),
+    currentDirectory: place.directory,
+    editor: createInlineEditorController(),
+    workspaceLabel: workspaces.workspaceLabel,
+    renameWorkspace: workspaces.setWorkspaceName,
+    isBusy: (directory) => sdk().worktrees.busy(directory),
+    isExpanded: workspaces.isExpanded,
+    setExpanded: workspaces.setExpanded,
+    showResetWorkspaceDialog: (root, directory) => void ask({ change: "reset", root, directory }),
+    showDeleteWorkspaceDialog: (root, directory) => void ask({ change: "delete", root, directory })
+  }
+
+  return {
+    ready,
+    place,
+    workspaces,
+    projects,
+    sessions,
+    changes,
+    flyout,
+    sidebar,
+    question,
+    closeQuestion: () => void ask(),
+    gettingStarted: {
+      dismissed: () => record.gettingStartedDismissed,
+      dismiss: () => update((draft) => (draft.gettingStartedDismissed = true))
+    }
+  }
+}

@@ -1,0 +1,132 @@
+// One line of the sidebar that leads to a session.
+
+import { useLocation } from "@solidjs/router"
+import { Match, type ParentProps, Show, Switch } from "solid-js"
+import type { Session } from "#common/session.ts"
+import { Spinner } from "#renderer/kit/display/spinner.tsx"
+import { NumberedName } from "#renderer/kit/display/text/numbered.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { sessionTitle } from "#renderer/sync/session/title.ts"
+import "./classic-session-row.css"
+
+interface SessionRowProps {
+  session: Session
+  /** The directory as it stands in an address. */
+  slug: string
+  dense?: boolean | undefined
+  /** Start loading the session ahead of the click. */
+  warmPress: () => void
+  warmFocus: () => void
+  sidebarOpened: () => boolean
+  clearHoverProjectSoon: () => void
+  isWorking: () => boolean
+  hasPermissions: () => boolean
+  hasError: () => boolean
+  unseenCount: () => number
+  tint: () => string | undefined
+}
+
+export function SessionRow(props: SessionRowProps) {
+  const { t } = useLanguage()
+  const href = () => `/${props.slug}/session/${props.session.id}`
+  const isShown = useIsShown(href)
+  const title = () => sessionTitle(props.session.title) ?? t("command.session.new")
+  return (
+    <a
+      data-component="classic-row"
+      data-dense={flag(props.dense)}
+      href={href()}
+      aria-current={isShown() ? "page" : undefined}
+      title={title()}
+      draggable={false}
+      onPointerDown={() => props.warmPress()}
+      onFocus={() => props.warmFocus()}
+      onClick={() => props.sidebarOpened() || props.clearHoverProjectSoon()}
+    >
+      <Switch>
+        <Match when={props.isWorking()}>
+          <Status kind="working" tint={props.tint()}>
+            <Spinner />
+          </Status>
+        </Match>
+        <Match when={props.hasPermissions()}>
+          <Status kind="asks" tint={props.tint()}>
+            <Icon name="hand-stop" size="small" />
+          </Status>
+        </Match>
+        <Match when={props.hasError()}>
+          <Status kind="error" tint={props.tint()}>
+            <Icon name="circle-alert" size="small" />
+          </Status>
+        </Match>
+        <Match when={props.unseenCount() > 0}>
+          <Status kind="unseen" tint={props.tint()} />
+        </Match>
+      </Switch>
+      <span data-slot="title">
+        <NumberedName name={title()} />
+      </span>
+    </a>
+  )
+}
+
+function Status(props: ParentProps<{ kind: "working" | "asks" | "error" | "unseen"; tint: string | undefined }>) {
+  const { t } = useLanguage()
+  const label = () => t(`sidebar.session.${props.kind}`)
+  return (
+    <span
+      data-slot="status"
+      data-status={props.kind}
+      role="img"
+      aria-label={label()}
+      title={label()}
+      style={{ color: props.tint }}
+    >
+      {props.children}
+    </span>
+  )
+}
+
+interface NewSessionItemProps {
+  slug: string
+  mobile?: boolean | undefined
+  sidebarExpanded: () => boolean
+  clearHoverProjectSoon: () => void
+  dense?: boolean
+}
+
+export function NewSessionItem(props: NewSessionItemProps) {
+  const [{ sidebar }, { t }] = [useLayout(), useLanguage()]
+  const href = () => `/${props.slug}/session`
+  const isShown = useIsShown(href)
+  const Label = () => (
+    <a
+      data-component="classic-row"
+      data-dense={flag(props.dense)}
+      href={href()}
+      aria-current={isShown() ? "page" : undefined}
+      draggable={false}
+      onClick={() => sidebar.opened() || props.clearHoverProjectSoon()}
+    >
+      <Icon name="edit" size="small" />
+      <span data-slot="title">{t("command.session.new")}</span>
+    </a>
+  )
+  return (
+    <Show when={props.mobile || !props.sidebarExpanded()} fallback={<Label />}>
+      <Tooltip placement={props.mobile ? "bottom" : "right"} gutter={10} value={t("command.session.new")}>
+        <Label />
+      </Tooltip>
+    </Show>
+  )
+}
+
+/** Whatever its address asks for beside the path, such as a draft. */
+function useIsShown(href: () => string) {
+  const location = useLocation()
+  return () => location.pathname === href()
+}

@@ -1,0 +1,109 @@
+import { Show } from "solid-js"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
+import type { InlineEditorController } from "#renderer/layout/classic/sidebar/inline-editor.tsx"
+import { workspaceEditorID } from "#renderer/layout/classic/sidebar/workspace/header.tsx"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+
+interface WorkspaceActionsProps {
+  directory: string
+  /** Of the project. */
+  root: string
+  local: () => boolean
+  busy: () => boolean
+  touch: () => boolean
+  sidebarHovering: () => boolean
+  menuOpen: () => boolean
+  setMenuOpen: (open: boolean) => void
+  /** Set from the choice of "rename" until the menu has gone: it would take the focus from the name's field. */
+  pendingRename: () => boolean
+  setPendingRename: (pending: boolean) => void
+  openEditor: InlineEditorController["openEditor"]
+  workspaceValue: () => string
+  showResetWorkspaceDialog: WorkspaceSidebarContext["showResetWorkspaceDialog"]
+  showDeleteWorkspaceDialog: WorkspaceSidebarContext["showDeleteWorkspaceDialog"]
+  clearHoverProjectSoon: () => void
+  navigateToNewSession: () => void
+}
+
+/** They show while the pointer or the focus is in their row. */
+export function WorkspaceActions(props: WorkspaceActionsProps) {
+  const { t } = useLanguage()
+  const slug = () => base64Encode(props.directory)
+
+  function finishClosing(event: Event) {
+    if (!props.pendingRename()) return
+    event.preventDefault()
+    props.setPendingRename(false)
+    props.openEditor(workspaceEditorID(props.directory), props.workspaceValue())
+  }
+
+  function startSession(event: MouseEvent) {
+    event.preventDefault()
+    event.stopPropagation()
+    props.clearHoverProjectSoon()
+    props.navigateToNewSession()
+  }
+
+  return (
+    <div data-slot="actions" data-menu-open={flag(props.menuOpen())}>
+      <MenuV2
+        placement="bottom-end"
+        modal={!props.sidebarHovering()}
+        open={props.menuOpen()}
+        onOpenChange={props.setMenuOpen}
+      >
+        <Tooltip placement="top" value={t("common.moreOptions")}>
+          <MenuV2.Trigger
+            as={IconButton}
+            variant="ghost-muted"
+            size="small"
+            icon="dot-grid"
+            aria-label={t("common.moreOptions")}
+            data-action="workspace-menu"
+            data-workspace={slug()}
+          />
+        </Tooltip>
+        <MenuV2.Portal>
+          <MenuV2.Content onCloseAutoFocus={finishClosing}>
+            <MenuV2.Item disabled={props.local()} onSelect={() => props.setPendingRename(true)}>
+              {t("common.rename")}
+            </MenuV2.Item>
+            <MenuV2.Item
+              deferSelect
+              disabled={props.local() || props.busy()}
+              onSelect={() => props.showResetWorkspaceDialog(props.root, props.directory)}
+            >
+              {t("common.reset")}
+            </MenuV2.Item>
+            <MenuV2.Item
+              deferSelect
+              variant="danger"
+              disabled={props.local() || props.busy()}
+              onSelect={() => props.showDeleteWorkspaceDialog(props.root, props.directory)}
+            >
+              {t("common.delete")}
+            </MenuV2.Item>
+          </MenuV2.Content>
+        </MenuV2.Portal>
+      </MenuV2>
+      <Show when={!props.touch()}>
+        <Tooltip placement="top" value={t("command.session.new")}>
+          <IconButton
+            variant="ghost-muted"
+            size="small"
+            icon="edit"
+            aria-label={t("command.session.new")}
+            data-action="workspace-new-session"
+            data-workspace={slug()}
+            onClick={startSession}
+          />
+        </Tooltip>
+      </Show>
+    </div>
+  )
+}

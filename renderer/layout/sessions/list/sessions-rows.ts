@@ -1,0 +1,97 @@
+// The sidebar as one flat list, which is what a virtual list draws.
+
+import { NO_PROJECT, projectOf, type SidebarProject, sidebarProjects } from "#renderer/layout/sessions/list/projects.ts"
+import type { SidebarOrganizationRecord } from "#renderer/layout/sessions/organization.ts"
+import type { DraftTab } from "#renderer/state/tabs/window-tab.ts"
+import { compareSessionTime, type ListedSession } from "#renderer/sync/mirror/home.ts"
+
+export type SidebarGroup =
+  | { key: string; kind: "pinned" | "projects" | "archived" }
+  | { key: string; kind: "section"; name: string }
+  | { key: string; kind: "project"; project: SidebarProject }
+
+/** A session's key is its id. */
+export type SidebarRow = { key: string; group: SidebarGroup } & (
+  | { kind: "heading" }
+  | { kind: "project"; project: SidebarProject }
+  | { kind: "empty" | "more"; project: SidebarProject }
+  | { kind: "session"; session: ListedSession }
+  | { kind: "draft"; draft: DraftTab }
+)
+
+export interface RowsInput {
+  /** The latest first. */
+  sessions: readonly ListedSession[]
+  /** On the server, as from the head of a conversation. */
+  archived: readonly ListedSession[]
+  opened: Parameters<typeof sidebarProjects>[1]
+  organization: Omit<SidebarOrganizationRecord, "unread">
+  draft: DraftTab | undefined
+  expanded: (directory: string) => boolean
+  limit: (directory: string) => number
+  showsArchive: boolean
+  /** Until the sessions have been read, no project is called empty, and no archived session missing. */
+  loaded: boolean
+}
+
+/** A session has one row: in the archive, else among the pinned, else in its section, else in its project. */
+export function sidebarRows(input: RowsInput): SidebarRow[] {
+  const { sessions, organization, draft } = input
+  const known = new Map([...sessions, ...input.archived].map((session) => [session.id, session]))
+  const placed = new Set<string>()
+  const take = (candidates: readonly ListedSession[]) =>
+    candidates.filter(({ id }) => !placed.has(id) && placed.add(id))
+
+  // The server lists all its sessions. One that is missing there was deleted while no window heard of it.
+  const arranged = Object.values(organization.archived).flatMap(
+    (stored) => known.get(stored.id) ?? (input.loaded ? [] : stored)
+  )
+  const archived = take([...arranged, ...input.archived])
+  const pinned = take(organization.pinned.flatMap((id) => known.get(id) ?? []))
+  const bySection = Map.groupBy(sessions, ({ id }) => organization.placements[id])
+  const sections = organization.sections.flatMap(({ id, name }) =>
+    headed({ key: `section:${id}`, kind: "section", name }, take(bySection.get(id) ?? []))
+  )
+  const projects = sidebarProjects(sessions, [...input.opened, ...(draft ? [{ worktree: draft.directory }] : [])])
+  const archive = headed({ key: "archived", kind: "archived" }, archived.sort(compareSessionTime))
+
+  return [
+    ...headed({ key: "pinned", kind: "pinned" }, pinned),
+    ...sections,
+    heading({ key: "projects", kind: "projects" }),
+    ...projects.flatMap((project) => projectRows(project, take(project.sessions), input)),
+    ...(input.showsArchive ? archive : archive.slice(0, 1))
+  ]
+}
+
+/** The session to show when this one goes: the one below it, else the one above. Never an archived one. */
+export function sessionAfter(rows: readonly SidebarRow[], sessionID: string) {
+  const listed = rows.flatMap((row) => (row.kind === "session" && row.group.kind !== "archived" ? row.session : []))
+  const index = listed.findIndex(({ id }) => id === sessionID)
+  return listed[index + 1] ?? listed[index - 1]
+}
+
+function projectRows(project: SidebarProject, ordinary: readonly ListedSession[], input: RowsInput): SidebarRow[] {
+  const { directory } = project
+  const group: SidebarGroup = { key: `project:${directory}`, kind: "project", project }
+  const draft = input.draft && projectOf(input.draft.directory) === directory ? input.draft : undefined
+  const isEmpty = !draft && ordinary.length === 0
+  if (isEmpty && directory === NO_PROJECT) return []
+
+  const rows: SidebarRow[] = [{ key: group.key, group, kind: "project", project }]
+  if (!input.expanded(directory)) return rows
+  const limit = input.limit(directory)
+  if (draft) rows.push({ key: `draft:${draft.draftID}`, group, kind: "draft", draft })
+  rows.push(...sessionRows(group, ordinary.slice(0, limit)))
+  if (isEmpty && input.loaded) rows.push({ key: `empty:${directory}`, group, kind: "empty", project })
+  if (ordinary.length > limit) rows.push({ key: `more:${directory}`, group, kind: "more", project })
+  return rows
+}
+
+const headed = (group: SidebarGroup, sessions: readonly ListedSession[]) =>
+  sessions.length > 0 ? [heading(group), ...sessionRows(group, sessions)] : []
+
+const heading = (group: SidebarGroup): SidebarRow => ({ key: group.key, group, kind: "heading" })
+
+const sessionRows = (group: SidebarGroup, sessions: readonly ListedSession[]) =>
+  sessions.map((session): SidebarRow => ({ key: session.id, group, kind: "session", session }))

@@ -1,0 +1,213 @@
+// Joins the sidebar's list, marks and actions to the window's tabs and to the workbench around it.
+
+import { useNavigate } from "@solidjs/router"
+import { batch, createEffect, createMemo, createSignal, on, startTransition, untrack } from "solid-js"
+import type { Session } from "#common/session.ts"
+import { useProjectDialog } from "#renderer/dialogs/project/open.tsx"
+import { createSidebarSessionActivity } from "#renderer/layout/sessions/activity.ts"
+import { createSidebarDraftSession } from "#renderer/layout/sessions/draft.ts"
+import { createSidebarProjectState } from "#renderer/layout/sessions/list/project-state.ts"
+import { projectOf } from "#renderer/layout/sessions/list/projects.ts"
+import { sessionAfter, sidebarRows } from "#renderer/layout/sessions/list/sessions-rows.ts"
+import { createSidebarOrganization } from "#renderer/layout/sessions/organization.ts"
+import { createSidebarActions } from "#renderer/layout/sessions/sessions-actions.ts"
+import { createSessionStart } from "#renderer/layout/sessions/start.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { isStillDraft } from "#renderer/prompt/send/promote.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { useNotification } from "#renderer/state/notification/notification.ts"
+import { isManagedFolder } from "#renderer/state/project/workspace.ts"
+import { legacySessionHref, sessionHref } from "#renderer/state/route/address.ts"
+import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import type { DraftTab } from "#renderer/state/tabs/window-tab.ts"
+import type { ListedSession } from "#renderer/sync/mirror/home.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
+import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
+
+export type SessionSidebarController = ReturnType<typeof createSessionSidebarController>
+
+export function createSessionSidebarController(sidebar: ShellSidebar) {
+  const [server, bundle, tabs] = [useServer(), useServerBundle({}), useTabs()]
+  const [platform, notification, navigate] = [usePlatform(), useNotification(), useNavigate()]
+  const [layout, hasTabs] = [useLayout(), useSettings().general.newLayoutDesigns]
+  const scope = createMemo(() => JSON.stringify([sidebar.identity(), server.scope()]))
+  const authorized = createMemo(() => sidebar.authorized())
+  const index = () => bundle().sync.homeSessions
+  const organization = createSidebarOrganization(scope)
+  const projectState = createSidebarProjectState(scope)
+  const showProjectDialog = useProjectDialog()
+  const [showsArchive, setShowsArchive] = createSignal(false)
+
+  const shown = createMemo(() => (tabs.current()?.server === server.key() ? tabs.current() : undefined))
+  const activeDraft = createMemo(() => {
+    const tab = shown()
+    return tab?.type === "draft" ? tab : undefined
+  })
+  const activeID = createMemo(() => {
+    const [tab, route] = [shown(), tabs.route()]
+    if (hasTabs()) return tab?.type === "session" ? tab.sessionId : undefined
+    if (route.type !== "session") return undefined
+    return bundle().sync.session.lineage.peek(route.sessionId)?.root.id ?? route.sessionId
+  })
+  const shownDirectory = createMemo(() => {
+    const route = tabs.route()
+    if (route.type === "dir-new-sesssion") return route.dir
+    return activeDraft()?.directory ?? bundle().sync.session.get(activeID() ?? "")?.directory
+  })
+
+  const rows = createMemo(() => {
+    if (!authorized() || !organization.ready()) return []
+    return sidebarRows({
+      sessions: index()
+        .sessions()
+        .filter(({ id }) => !isStillDraft(id)),
+      archived: index().archived(),
+      opened: bundle().projects.list(),
+      organization: organization.arrangement(),
+      draft: activeDraft(),
+      expanded: projectState.expanded,
+      limit: projectState.limit,
+      showsArchive: showsArchive(),
+      loaded: index().status() === "loaded"
+    })
+  })
+
+  const turns = createSidebarSessionActivity({
+    statuses: () => bundle().sync.session.data.session_status,
+    selected: activeID,
+    events: () => bundle().sdk.event
+  })
+  const notices = () => notification.ensureServerState(server.key()).session
+  const activity = {
+    working: turns.working,
+    unread: (id: string) =>
+      organization.unread(id) || (id !== activeID() && (turns.unread(id) || notices().unseenCount(id) > 0)),
+    markViewed(id: string) {
+      turns.markViewed(id)
+      notices().markViewed(id)
+      organization.markUnread(id, false)
+    }
+  }
+
+  const starting = createSessionStart({
+    sidebar,
+    scope,
+    bundle,
+    shownDirectory,
+    onStarted(directory) {
+      useProject(directory)
+      projectState.expand(projectOf(directory))
+    }
+  })
+  const menu = createSidebarActions({
+    organization,
+    scope,
+    sdk: () => bundle().sdk,
+    openWindow,
+    remember,
+    open,
+    removing
+  })
+  const draftMenu = createSidebarDraftSession({ scope, server: bundle, tabs, remember })
+
+  createEffect(() => authorized() && index().watch())
+  createEffect(on(activeID, (id) => id && activity.markViewed(id), { defer: true }))
+  createEffect(() =>
+    bundle().sdk.event.listen(({ details: { type, properties } }) => {
+      if (type === "session.deleted") organization.remove(properties.info.id)
+    })
+  )
+
+  const href = ({ id }: ListedSession) => sessionHref(server.key(), id)
+
+  function open(session: ListedSession) {
+    sidebar.showConversation({ sessionID: session.id })
+    starting.preparation.cancel()
+    activity.markViewed(session.id)
+    sidebar.reveal()
+    useProject(session.directory)
+    return select(session)
+  }
+
+  function select({ id, directory }: ListedSession) {
+    if (hasTabs())
+      return startTransition(() => tabs.select(tabs.addSessionTab({ server: server.key(), sessionId: id })))
+    layout.mobileSidebar.hide()
+    return startTransition(() => navigate(legacySessionHref(directory, id)))
+  }
+
+  function openDraft(draft: DraftTab) {
+    sidebar.showConversation({ draftID: draft.draftID })
+    tabs.select(draft)
+    sidebar.reveal()
+  }
+
+  async function openWindow(session: ListedSession) {
+    if (platform.openSessionWindow) await platform.openSessionWindow(href(session))
+    else window.open(href(session), "_blank", "noopener")
+  }
+
+  /** A folder that the app has made is no project: the list of projects would grow with every conversation. */
+  function useProject(directory: string) {
+    if (isManagedFolder(directory)) return
+    const { projects } = bundle()
+    const listed = projects.list().find(({ worktree }) => projectOf(worktree) === projectOf(directory))
+    if (!listed) projects.open(directory)
+    projects.touch(listed?.worktree ?? directory)
+  }
+
+  /** Opens it first: the list of opened projects is what carries a folder's name and icon. */
+  function editProject(directory: string) {
+    const { projects, sdk } = bundle()
+    const find = () => projects.list().find(({ worktree }) => projectOf(worktree) === directory)
+    if (!find()) projects.open(directory)
+    return showProjectDialog(sdk.server, find)
+  }
+
+  function remember(session: Session) {
+    batch(() => {
+      index().remember(session)
+      bundle().sync.session.remember(session)
+    })
+  }
+
+  // The server's event may take the row away before its answer comes, so the neighbour is found beforehand.
+  function removing({ id }: ListedSession) {
+    const [wasActive, next] = untrack(() => [activeID() === id, sessionAfter(rows(), id)] as const)
+    return async (deleted: boolean) => {
+      if (deleted) {
+        index().remove(id)
+        bundle().sync.session.evict(id)
+      }
+      // Before its tab closes, or the neighbouring tab would show for a moment.
+      if (wasActive) await (next ? open(next) : startTransition(() => navigate("/")))
+      await tabs.removeSessions({ server: server.key(), sessionIDs: [id] })
+    }
+  }
+
+  return {
+    ...starting,
+    sidebar,
+    organization,
+    projectState,
+    activity,
+    menu,
+    draftMenu,
+    rows,
+    showsArchive,
+    toggleArchive: () => void setShowsArchive(!showsArchive()),
+    loading: () => index().status() === "loading" && index().sessions().length === 0,
+    error: () => index().status() === "failed",
+    retry: () => void index().refresh(),
+    menuDisabled: () => menu.state.busy || draftMenu.busy() || !organization.ready() || !authorized(),
+    /** Nothing while the documents take the conversation's place. */
+    currentID: () => (sidebar.documentsActive() ? undefined : activeID()),
+    shownDirectory,
+    href,
+    open,
+    openDraft,
+    editProject
+  }
+}

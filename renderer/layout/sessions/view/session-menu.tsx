@@ -1,0 +1,172 @@
+// The menu of a row. The list has one for all rows: one each would cost more than the rows themselves.
+
+import { For, type ParentProps, untrack } from "solid-js"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import type { SidebarRow } from "#renderer/layout/sessions/list/sessions-rows.ts"
+import { DEFAULT_SECTION } from "#renderer/layout/sessions/organization.ts"
+import type { SessionSidebarController } from "#renderer/layout/sessions/sessions-controller.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { ListedSession } from "#renderer/sync/mirror/home.ts"
+
+export type MenuKind = "session" | "draft" | "project"
+
+export interface MenuRequest {
+  row: SidebarRow & { kind: MenuKind }
+  anchor: { x: number; y: number; width?: number; height?: number }
+  placement: "right-start" | "bottom-end"
+  /** Gets the focus back. */
+  opener: HTMLElement | null
+}
+
+type Action = (session: ListedSession) => unknown
+
+export function SidebarMenu(props: MenuRequest & { controller: SessionSidebarController; onClose: () => void }) {
+  const { t } = useLanguage()
+  // Read once: the items act after the menu has gone.
+  const { row, opener, controller } = untrack(() => ({ ...props }))
+  const isOpenedByKey = opener?.matches(":focus-visible")
+
+  function close() {
+    props.onClose()
+    opener?.focus({ preventScroll: true })
+  }
+
+  /** As a menu does that its own trigger opens. */
+  const markFirst = (menu: EventTarget) =>
+    setTimeout(() => menu.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown", bubbles: true })))
+
+  return (
+    <MenuV2 open onOpenChange={close} placement={props.placement} getAnchorRect={() => props.anchor}>
+      <MenuV2.Portal>
+        <MenuV2.Content
+          actionKeys
+          class="qv-session-menu"
+          aria-label={t(row.kind === "project" ? "quorvel.projectMenu.actions" : "quorvel.sessionMenu.actions")}
+          on:focus={{ once: true, handleEvent: ({ currentTarget }) => isOpenedByKey && markFirst(currentTarget) }}
+          onCloseAutoFocus={(event) => event.preventDefault()}
+        >
+          {row.kind === "project" ? (
+            <ProjectItems directory={row.project.directory} controller={controller} />
+          ) : (
+            <SessionItems row={row} controller={controller} />
+          )}
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}
+
+function ProjectItems(props: { directory: string; controller: SessionSidebarController }) {
+  const { t } = useLanguage()
+  return (
+    <>
+      <MenuV2.Item deferSelect shortcut="N" onSelect={() => void props.controller.start(props.directory)}>
+        {t("quorvel.sessions.start")}
+      </MenuV2.Item>
+      <MenuV2.Item deferSelect shortcut="E" onSelect={() => void props.controller.editProject(props.directory)}>
+        {t("dialog.project.edit.title")}
+      </MenuV2.Item>
+    </>
+  )
+}
+
+function SessionItems(props: {
+  row: SidebarRow & { kind: "session" | "draft" }
+  controller: SessionSidebarController
+}) {
+  const { t } = useLanguage()
+  const { row, controller } = untrack(() => ({ ...props }))
+  const { organization, activity, menu } = controller
+
+  async function perform(action: Action) {
+    if (controller.menuDisabled()) return
+    const session = row.kind === "session" ? row.session : await controller.draftMenu.resolve(row.draft)
+    if (session) await action(session)
+    focusRow(row.key)
+  }
+
+  function toggleUnread({ id }: ListedSession) {
+    if (activity.unread(id)) activity.markViewed(id)
+    else organization.markUnread(id, true)
+  }
+
+  const isArchived = row.group.kind === "archived"
+
+  const Item = (item: ParentProps<{ action: Action; shortcut?: string; danger?: boolean; title?: string }>) => (
+    <MenuV2.Item
+      deferSelect
+      shortcut={item.shortcut}
+      title={item.title}
+      {...(item.danger && { variant: "danger" })}
+      disabled={controller.menuDisabled()}
+      onSelect={() => void perform(item.action)}
+    >
+      {item.children}
+    </MenuV2.Item>
+  )
+
+  const Submenu = (submenu: ParentProps<{ label: string }>) => (
+    <MenuV2.Sub overlap>
+      <MenuV2.SubTrigger disabled={controller.menuDisabled()}>{submenu.label}</MenuV2.SubTrigger>
+      <MenuV2.Portal>
+        <MenuV2.SubContent class="qv-session-submenu">{submenu.children}</MenuV2.SubContent>
+      </MenuV2.Portal>
+    </MenuV2.Sub>
+  )
+
+  return (
+    <>
+      <Submenu label={t("quorvel.sessionMenu.openIn")}>
+        <MenuV2.Item
+          onSelect={() => (row.kind === "session" ? controller.open(row.session) : controller.openDraft(row.draft))}
+        >
+          {t("quorvel.sessionMenu.currentWindow")}
+        </MenuV2.Item>
+        <Item action={menu.openWindow}>{t("quorvel.sessionMenu.newWindow")}</Item>
+      </Submenu>
+      <MenuV2.Separator />
+      <Item shortcut="P" action={({ id }) => organization.togglePin(id)}>
+        {t(organization.pinned(row.key) ? "quorvel.sessionMenu.unpin" : "quorvel.sessionMenu.pin")}
+      </Item>
+      <Item shortcut="U" action={toggleUnread}>
+        {t(activity.unread(row.key) ? "quorvel.sessionMenu.read" : "quorvel.sessionMenu.unread")}
+      </Item>
+      <Item shortcut="R" action={(session) => menu.request("rename", session)}>
+        {t("common.rename")}
+      </Item>
+      <Item shortcut="F" action={menu.fork}>
+        {t("quorvel.sessionMenu.fork")}
+      </Item>
+      <MenuV2.Separator />
+      <Submenu label={t("quorvel.sessionMenu.move")}>
+        <Item action={({ id }) => organization.move(id, DEFAULT_SECTION)}>
+          {t("quorvel.sessionMenu.defaultSection")}
+        </Item>
+        <For each={organization.sections()}>
+          {(section) => (
+            <Item title={section.name} action={({ id }) => organization.move(id, section.id)}>
+              {section.name}
+            </Item>
+          )}
+        </For>
+        <MenuV2.Separator />
+        <Item action={(session) => menu.request("section", session)}>{t("quorvel.sessionMenu.newSection")}</Item>
+      </Submenu>
+      <MenuV2.Separator />
+      <Item shortcut="A" action={isArchived ? menu.restore : menu.archive}>
+        {t(isArchived ? "quorvel.sessionMenu.restore" : "common.archive")}
+      </Item>
+      <Item shortcut="D" danger action={(session) => menu.request("delete", session)}>
+        {t("common.delete")}
+      </Item>
+    </>
+  )
+}
+
+/** Unless the focus has gone elsewhere: the row's button was disabled meanwhile, or the row is in another group now. */
+function focusRow(key: string) {
+  if (document.activeElement !== document.body) return
+  const rows = [...document.querySelectorAll<HTMLElement>("[data-session-row]")]
+  const row = rows.find(({ dataset }) => dataset["sessionRow"] === key)
+  row?.querySelector<HTMLElement>('[data-slot="item"]')?.focus()
+}

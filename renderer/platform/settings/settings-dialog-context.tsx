@@ -1,0 +1,78 @@
+// Opens the settings dialog from anywhere. The dialog stands far above this folder, so it is handed in.
+
+import { useParams } from "@solidjs/router"
+import { type Component, onMount } from "solid-js"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+
+export type SettingsTab = "general" | "shortcuts" | "about" | "providers" | "models" | "servers"
+
+export interface SettingsDialogProps {
+  sessionID: string | undefined
+  defaultTab: SettingsTab | undefined
+}
+
+const Slot = createSimpleContext({
+  name: "SettingsDialog",
+  init: (props: { load: () => Promise<{ DialogSettings: Component<SettingsDialogProps> }> }) => ({
+    load: () => props.load(),
+    /** The design has been switched, and the next layout owes the user her dialog. */
+    reopens: false
+  })
+})
+export const SettingsDialogProvider = Slot.provider
+
+/** The opener; nothing while no dialog has been handed in, so that no control is drawn for it. */
+export function useSettingsDialog(defaultTab?: SettingsTab) {
+  const slot = Slot.useOptional()
+  if (!slot) return undefined
+  const [dialog, params, { t }] = [useDialog(), useParams(), useLanguage()]
+  const requests = createFreshness()
+
+  return async () => {
+    const [isNewest, sessionID] = [requests.supersede(), params["id"]]
+    try {
+      const { DialogSettings } = await slot.load()
+      if (isNewest()) await dialog.show(() => <DialogSettings sessionID={sessionID} defaultTab={defaultTab} />)
+    } catch (error) {
+      console.error("Could not load the settings dialog", error)
+      showToast({ variant: "error", title: t("common.requestFailed") })
+    }
+  }
+}
+
+export function useSettingsCommand() {
+  const [slot, open] = [Slot.useOptional(), useSettingsDialog()]
+  if (!slot || !open) return undefined
+  onMount(() => {
+    if (!slot.reopens) return
+    slot.reopens = false
+    void open()
+  })
+  const { t } = useLanguage()
+  useCommand().register("settings", () => [
+    {
+      id: "settings.open",
+      title: t("command.settings.open"),
+      category: t("command.category.settings"),
+      keybind: "mod+comma",
+      onSelect: open
+    }
+  ])
+  return open
+}
+
+/** The window changes once no dialog is open any more: one that stayed would work on the contexts of the old pages. */
+export function useDesignSwitch() {
+  const [slot, dialog, { general }] = [Slot.useOptional(), useDialog(), useSettings()]
+  return (newLayoutDesigns: boolean) => {
+    if (slot) slot.reopens = true
+    general.setNewLayoutDesigns(newLayoutDesigns)
+    dialog.clear()
+  }
+}

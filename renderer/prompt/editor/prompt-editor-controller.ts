@@ -1,0 +1,297 @@
+// The editor's logic: it runs events through the state machine, and decides what each key does.
+
+import { batch, createEffect, createSignal, on, onCleanup, untrack } from "solid-js"
+import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
+import { createPromptInputV2Attachments } from "#renderer/prompt/attachment/attachments.ts"
+import { registerEditor } from "#renderer/prompt/composer/handle.ts"
+import {
+  activeSuggestionID,
+  initialState,
+  mentionQuery,
+  transitionPromptInputV2
+} from "#renderer/prompt/editor/machine.ts"
+import type { PromptInputV2Command, PromptInputV2Event, PromptInputV2State } from "#renderer/prompt/editor/machine.ts"
+import { createPromptInputV2Store } from "#renderer/prompt/editor/prompt-editor-store.ts"
+import { createSuggestionList, type SuggestionSources } from "#renderer/prompt/editor/suggestion/suggestion-list.ts"
+import { createSurface, type Surface } from "#renderer/prompt/editor/surface/surface.ts"
+import {
+  cloneHistoryEntry,
+  isBlankEntry,
+  isPromptEqual,
+  normalizePromptHistoryEntry,
+  type PromptHistoryComment,
+  type PromptHistoryEntry
+} from "#renderer/prompt/history/entries.ts"
+import {
+  type Browsing,
+  canNavigateHistoryAtCursor,
+  type HistoryStep,
+  navigatePromptHistory
+} from "#renderer/prompt/history/navigation.ts"
+import type { PromptHistory } from "#renderer/prompt/history/prompt-history-store.ts"
+import {
+  type InlinePart,
+  isImage,
+  type Prompt,
+  promptLength,
+  promptText,
+  textPart
+} from "#renderer/prompt/state/parts.ts"
+import type { PromptSession } from "#renderer/prompt/state/stored.ts"
+
+interface ControllerInput {
+  prompt: PromptSession
+  directory: () => string
+  sources: SuggestionSources
+  history: Pick<PromptHistory, "entries" | "open">
+  /** Puts what was never sent into the history. */
+  keepTyped: (prompt: Prompt, comments: readonly PromptHistoryComment[]) => void
+  /** The comments that go into the history with a prompt, and come back with it. */
+  comments: { capture: () => PromptHistoryComment[]; restore: (comments: readonly PromptHistoryComment[]) => void }
+  /** Follows the habits of the classic design. */
+  classic: boolean
+  working: () => boolean
+  onSubmit: () => void
+  onStop: () => void
+}
+
+const MAX_CLASSIC_MENTIONS = 10
+
+export function createPromptInputV2Controller(input: ControllerInput) {
+  const { prompt } = input
+  const store = createPromptInputV2Store(prompt)
+  const [view, setView] = createSignal(initialState)
+  const state = (): PromptInputV2State => ({ ...view(), mode: prompt.mode() })
+  const [surface, setSurface] = createSignal<Surface>()
+  const list = createSuggestionList(
+    () => state().popover,
+    input.sources,
+    input.classic ? MAX_CLASSIC_MENTIONS : undefined
+  )
+  const isShell = () => state().mode === "shell"
+  const ids = () => list.rows().map(({ id }) => id)
+  const attachments = createPromptInputV2Attachments({
+    capture: prompt.capture,
+    addPart,
+    directory: input.directory,
+    allowRepeats: input.classic,
+    setDraggingType: (kind) =>
+      kind === state().drag || dispatch(kind ? { type: "drag.enter", kind } : { type: "drag.leave" })
+  })
+  let own = prompt.capture()
+  let browsing: Browsing | undefined
+  let recalling: HistoryStep | undefined
+  /** What the last arrow key has left in the editor. */
+  let shown: PromptHistoryEntry | undefined
+  /** Tab or Enter came before the search had answered, and counts for its best row. */
+  let isChoiceWaiting = false
+
+  createEffect(
+    on([prompt.capture, prompt.ready], ([next]) => {
+      // List and history position belong to the prompt that was shown.
+      if (next !== own) reset(next)
+      // The program may have ended while a recalled prompt was shown.
+      endBrowsing()
+    })
+  )
+
+  // Two windows have changed the text at the same time, or it was typed before the stored one could be read.
+  createEffect(() => {
+    const displaced = prompt.ready() && prompt.store[0].displaced
+    if (displaced) untrack(() => keepDisplaced(displaced))
+  })
+
+  createEffect(() => {
+    if (state().popover.type === "closed" || list.loading()) return
+    const listed = ids()
+    untrack(() => {
+      const active = activeSuggestionID(state())
+      if (active ? !listed.includes(active) : listed.length > 0) dispatch({ type: "popover.results", ids: listed })
+      if (isChoiceWaiting && listed[0]) execute({ type: "suggestion.select", id: listed[0] })
+      isChoiceWaiting = false
+    })
+  })
+
+  onCleanup(endBrowsing)
+
+  function reset(next: PromptSession) {
+    endBrowsing()
+    own = next
+    setView(initialState)
+  }
+
+  /** The recalled prompt stays. The attachments and comments that it took the place of would be nowhere any more. */
+  function endBrowsing() {
+    const replaced = normalizePromptHistoryEntry(own.store[0].replaced)
+    browsing = undefined
+    if (!replaced) return
+    setReplaced(undefined)
+    input.keepTyped(replaced.prompt, replaced.comments)
+  }
+
+  function keepDisplaced(texts: readonly Prompt[]) {
+    for (const text of texts) input.keepTyped(text, [])
+    prompt.store[1]((draft) => (draft.displaced = undefined))
+  }
+
+  const setReplaced = (entry: PromptHistoryEntry | undefined) => own.store[1]((draft) => (draft.replaced = entry))
+
+  /** True when the event was a key, and is used up. */
+  function dispatch(event: PromptInputV2Event) {
+    const before = untrack(state)
+    const { state: next, commands, handled } = transitionPromptInputV2(before, event, prompt.store[0], input.classic)
+    if (event.type !== "popover.results") isChoiceWaiting = false
+    if (next.mode !== before.mode) endBrowsing()
+    batch(() => {
+      setView(next)
+      if (next.mode !== before.mode) prompt.setMode(next.mode)
+    })
+    const action = event.type === "popover.select" && event.item.action
+    if (!action) {
+      commands.forEach(execute)
+      return handled
+    }
+    if (before.popover.type !== "command-menu") store.setInline([textPart("")], 0)
+    surface()?.focus()
+    action()
+    return handled
+  }
+
+  function execute(command: PromptInputV2Command) {
+    switch (command.type) {
+      case "draft.setText":
+        return store.setText(command.value)
+      case "draft.prependText":
+        surface()?.focus()
+        surface()?.setCaret(0)
+        addPart(textPart(command.value))
+        return surface()?.setCaret(promptLength(prompt.current()))
+      case "draft.addText":
+        return addPart(textPart(command.value))
+      case "mention.add":
+        return (
+          command.item.mention && addPart(command.item.mention, mentionQuery(prompt.store[0], input.classic)?.start)
+        )
+      case "focus.editor":
+        return surface()?.focus()
+      case "suggestion.select": {
+        const item = list.rows().find(({ id }) => id === command.id)
+        return void (item && dispatch({ type: "popover.select", item }))
+      }
+    }
+  }
+
+  /** Through the element where that is possible, because only then can the user undo it. */
+  function addPart(part: InlinePart, start?: number) {
+    if (surface()?.insert(part.type === "text" ? [part] : [part, textPart(" ")], start)) return
+    if (part.type === "text") store.addText(part.content)
+    else store.addMention(part, start)
+    onInput()
+  }
+
+  function onInput() {
+    endBrowsing()
+    dispatch({ type: "input.changed" })
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (!isComposing(event) && !surface()?.composing() && useKey(event)) event.preventDefault()
+  }
+
+  function useKey(event: KeyboardEvent) {
+    const { ctrlKey, metaKey, altKey, shiftKey, repeat } = event
+    const [key, ctrl] = [latinKey(event), ctrlKey && !metaKey && !altKey && !shiftKey]
+    if (input.classic && key === "enter" && shiftKey) return false
+    const isEarly = list.loading() && !activeSuggestionID(state()) && (key === "tab" || key === "enter")
+    if (dispatch({ type: "key.down", key, ctrl, ids: ids() })) {
+      isChoiceWaiting = isEarly
+      return true
+    }
+    if (input.working() && (key === "escape" || (ctrl && key === "g"))) {
+      if (!repeat) input.onStop()
+      return true
+    }
+    if (key === "enter" && !shiftKey) {
+      if (!repeat) input.onSubmit()
+      return true
+    }
+    const direction = key === "arrowup" ? "up" : key === "arrowdown" ? "down" : undefined
+    return direction !== undefined && !ctrlKey && !metaKey && !altKey && browse(direction)
+  }
+
+  function browse(direction: "up" | "down") {
+    const selection = surface()?.selection()
+    if (!selection || selection.start !== selection.end) return false
+    const current = written()
+    // An attachment or a comment was added since, which the next entry would take the place of.
+    if (browsing && shown && !isPromptEqual(shown, current)) endBrowsing()
+    if (!canNavigateHistoryAtCursor(direction, promptText(prompt.current()), selection.end, !!browsing)) return false
+    const step = navigatePromptHistory({ direction, entries: input.history.entries(state().mode), browsing, current })
+    if (!step) return false
+    if (!browsing && !isBlankEntry(current)) setReplaced(cloneHistoryEntry(current))
+    if (!step.browsing) setReplaced(undefined)
+    browsing = step.browsing
+    shown = cloneHistoryEntry(current)
+    void recall(step)
+    return true
+  }
+
+  const written = (): PromptHistoryEntry =>
+    isShell()
+      ? { prompt: withoutAttachments(prompt.current()), comments: [] }
+      : { prompt: prompt.current(), comments: input.comments.capture() }
+
+  /** Attachments are read only now. Another step, typing or another session meanwhile wins over the entry. */
+  async function recall(step: HistoryStep) {
+    const before = prompt.current()
+    recalling = step
+    const entry = step.entry.prompt.some(isImage) ? await input.history.open(step.entry) : step.entry
+    if (recalling !== step || prompt.current() !== before) return
+    const cursor = step.cursor === "start" ? 0 : promptLength(entry.prompt)
+    batch(() => {
+      // Attachments and comments wait for the next prompt.
+      if (isShell()) return store.setInline(withoutAttachments(entry.prompt), cursor)
+      input.comments.restore(entry.comments)
+      prompt.set(entry.prompt, cursor)
+    })
+    shown = cloneHistoryEntry(written())
+    surface()?.setCaret(cursor)
+  }
+
+  /** Lasts as long as the view that calls it. */
+  function attach(element: HTMLElement) {
+    const onCaretMove = () => state().popover.type === "context" && dispatch({ type: "input.changed" })
+    const attached = createSurface(element, { prompt, onInput, onCaretMove })
+    setSurface(attached)
+    registerEditor(attached)
+    attachments.listenForDrops()
+    onCleanup(() => setSurface((current) => (current === attached ? undefined : current)))
+  }
+
+  return {
+    get state() {
+      return state()
+    },
+    dispatch,
+    attach,
+    surface,
+    onKeyDown,
+    onPaste: (event: ClipboardEvent) => void attachments.handlePaste(event),
+    /** The prompt has been sent. */
+    endBrowsing,
+    restoreFocus: () => surface()?.focus(),
+    suggestions: list.rows,
+    searching: list.loading,
+    parts: prompt.current,
+    attachments: store.attachments,
+    removeAttachment(id: string) {
+      store.removeAttachment(id)
+      surface()?.focus()
+    },
+    pendingAttachments: attachments.pending,
+    readingAttachments: attachments.reading,
+    pick: attachments.pick
+  }
+}
+
+const withoutAttachments = (prompt: Prompt) => prompt.filter((part) => !isImage(part))

@@ -1,0 +1,55 @@
+import { type Accessor, createComputed, createEffect, createMemo } from "solid-js"
+import { useFilteredList } from "#renderer/kit/list/filtered.ts"
+import type { PromptInputV2State } from "#renderer/prompt/editor/machine.ts"
+import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
+
+type Rows = readonly PromptInputV2Suggestion[]
+
+export interface SuggestionSources {
+  /** The "@" list has been opened. */
+  prepareContext: () => void
+  /** What "@" offers without a search: references, agents, resources and open files. */
+  context: Accessor<Rows>
+  searchContextFiles: (query: string) => Promise<Rows>
+  commands: Accessor<Rows>
+}
+
+/** The rows of whichever list is open, ranked by its query. While both are closed nothing is read or searched. */
+export function createSuggestionList(
+  popover: Accessor<PromptInputV2State["popover"]>,
+  sources: SuggestionSources,
+  maxMentions?: number
+) {
+  const type = createMemo(() => popover().type)
+  const query = () => {
+    const list = popover()
+    return list.type === "closed" ? "" : list.query
+  }
+
+  function contextRows(query: string) {
+    const fixed = sources.context()
+    if (!query.trim()) return fixed
+    const isNew = (row: PromptInputV2Suggestion) => !fixed.some(({ id }) => id === row.id)
+    return sources.searchContextFiles(query).then((found) => [...fixed, ...found.filter(isNew)])
+  }
+
+  const list = useFilteredList<PromptInputV2Suggestion>({
+    items: (query) => (type() === "closed" ? [] : type() === "context" ? contextRows(query) : sources.commands()),
+    key: (row) => row.id,
+    get filterKeys() {
+      return type() === "context" ? ["label"] : ["label", "description"]
+    }
+  })
+
+  // Not an effect: other effects would take the rows of the last query for those of this one.
+  createComputed(() => list.onInput(query()))
+  createEffect(() => type() === "context" && sources.prepareContext())
+
+  const rows = createMemo(() => (type() === "context" ? list.flat().slice(0, maxMentions) : list.flat()))
+
+  return {
+    rows,
+    /** The rows are still those of an earlier query. */
+    loading: () => list.grouped.loading || list.filter() !== query()
+  }
+}

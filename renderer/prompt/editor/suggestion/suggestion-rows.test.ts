@@ -1,0 +1,15 @@
+import { expect, test } from "vitest"
+import { createTranslator } from "#renderer/kit/language/texts.ts"
+import { serverCommandRow, translated } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
+import chinese from "#renderer/prompt/editor/texts/zh.ts"
+import skill from "../../../../desktop/plugin/skills/academic-browser/SKILL.md?raw"
+
+test("the product's own skill is described in the user's language", () => {
+  const description = /^description: (.*)$/m.exec(skill)?.[1]
+  const row = serverCommandRow({ name: "academic-browser", description, source: "skill", template: "", hints: [] })
+  const { t } = createTranslator(
+    () => chinese,
+    () => "zh"
+  )
+  expect(translated(row, t).description).toBe("查找、核对和下载学术文献")
+})

@@ -1,0 +1,91 @@
+import { batch, createComputed, createMemo, createSignal, on, onCleanup, type ParentProps } from "solid-js"
+import { createState } from "#renderer/kit/state.ts"
+import type { ArtifactContent } from "#renderer/review/artifact/artifact-content.ts"
+import { artifactKind } from "#renderer/review/artifact/kind.ts"
+import type { ReadFile } from "#renderer/review/artifact/pictures.ts"
+import { preparePreview, type Preview } from "#renderer/review/artifact/prepare.ts"
+
+const initial = { source: false, busy: false, error: "", zoom: 100, page: 0, pages: 1 }
+
+export interface ArtifactViewProps extends ParentProps {
+  path: string
+  content: ArtifactContent | undefined
+  /** The caller shows the name of the file, so the header has only the controls that do something. */
+  nameless?: boolean
+  /** The caller has its own way to the source, so the children only stand in where there is no preview. */
+  previewOnly?: boolean
+  /** Turns to the source, where the caller has something to point at. */
+  wantsSource?: boolean
+  /** Reads the pictures that a document links. */
+  readFile?: ReadFile | undefined
+}
+
+export type ArtifactPaneController = ReturnType<typeof createArtifactPane>
+
+export function createArtifactPane(props: ArtifactViewProps, prepare = preparePreview) {
+  const [state, update] = createState(initial)
+  const [preview, setPreview] = createSignal<Preview>()
+  const path = createMemo(() => props.path)
+  const kind = createMemo(() => artifactKind(path()))
+  // A file that is read again comes in a new record, mostly with the same content.
+  const content = createMemo(() => props.content && { ...props.content }, undefined, {
+    equals: (a, b) => a?.content === b?.content && a?.encoding === b?.encoding
+  })
+  const page = createMemo(() => state.page)
+
+  function show(next: Preview | undefined) {
+    const previous = preview()
+    setPreview(next)
+    previous?.[Symbol.dispose]?.()
+  }
+
+  const fail = (error: string) => update((draft) => Object.assign(draft, { busy: false, error }))
+
+  /** The last preview of the same file stays until its successor is there. */
+  function load() {
+    const [shownKind, shownContent] = [kind(), content()]
+    if (!shownKind || !shownContent) return
+    const preparation = new AbortController()
+    const { signal } = preparation
+    onCleanup(() => preparation.abort())
+    update((draft) => Object.assign(draft, { busy: true, error: "" }))
+
+    function arrive(next: Preview) {
+      if (signal.aborted) return next[Symbol.dispose]?.()
+      batch(() => {
+        show(next)
+        update((draft) => Object.assign(draft, { busy: false, pages: (next.type === "image" && next.pages) || 1 }))
+      })
+    }
+
+    function refuse(error: unknown) {
+      if (signal.aborted) return
+      console.warn(`Could not preview ${path()}`, error)
+      show(undefined)
+      fail((error instanceof Error && error.message) || "preview")
+    }
+
+    const request = { path: path(), content: shownContent, page: state.page, readFile: props.readFile, signal }
+    prepare(shownKind, request).then(arrive, refuse)
+  }
+
+  createComputed(
+    on(path, () => {
+      show(undefined)
+      update((draft) => Object.assign(draft, initial))
+    })
+  )
+  createComputed(() => props.wantsSource && update((draft) => (draft.source = true)))
+  createComputed(on([path, content, page], load))
+  onCleanup(() => show(undefined))
+
+  return {
+    state,
+    kind,
+    preview,
+    fail,
+    showSource: (source: boolean) => update((draft) => (draft.source = source)),
+    turnPage: (direction: 1 | -1) => update((draft) => (draft.page += direction)),
+    zoom: (percent: number) => update((draft) => (draft.zoom = percent))
+  }
+}

@@ -1,0 +1,180 @@
+// Commenting on the lines of one file or diff. It stores nothing: the owner keeps the comments and passes them back.
+
+import { type Accessor, batch, Show } from "solid-js"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import {
+  createLineCommentAnnotationRenderer,
+  createLineCommentAnnotations,
+  DRAFT,
+  type LineComment
+} from "#renderer/review/comment/annotations.ts"
+import type { LineCommentState } from "#renderer/review/comment/comment-state.ts"
+import { LineCommentV2, ReviewCommentMenu } from "#renderer/review/comment/comment.tsx"
+import { LineCommentEditorV2 } from "#renderer/review/comment/editor.tsx"
+import { createHoverCommentUtility } from "#renderer/review/comment/gutter.ts"
+import { formatSelectedLineLabel } from "#renderer/review/comment/label.ts"
+import type { MentionSource } from "#renderer/review/comment/mention.ts"
+import type { Quote } from "#renderer/review/comment/quote.ts"
+import type { FileOptions, LinePlace } from "#renderer/review/file/props.ts"
+import { lineInSelectedRange, rangeBetween } from "#renderer/review/file/selection/range.ts"
+import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
+
+export interface NewLineComment extends Pick<LineComment, "comment" | "selection"> {
+  /** What the lines said when the user began to write. */
+  quote: Quote
+}
+
+interface LineCommentOwner {
+  note: LineCommentState
+  comments: Accessor<readonly LineComment[]>
+  mention?: MentionSource | undefined
+  quote: (range: SelectedLineRange) => Quote
+  onSubmit: (comment: NewLineComment) => void
+  onUpdate: (comment: LineComment) => void
+  onDelete: (comment: LineComment) => void
+}
+
+/** Answers the props that the viewer takes. */
+export function createLineCommentControllerV2(owner: LineCommentOwner) {
+  const [{ note }, { t }] = [owner, useI18n()]
+  const annotations = createLineCommentAnnotations(owner.comments, note.commenting)
+  const renderAnnotation = createLineCommentAnnotationRenderer(annotations, (key) =>
+    key === DRAFT ? <Draft {...owner} /> : <Saved {...owner} id={key} />
+  )
+
+  function commentOn(line: LinePlace) {
+    const selected = note.opened() ? null : note.selected()
+    const isInside = selected && lineInSelectedRange(selected, line.lineNumber, line.side)
+    openDraft(isInside ? selected : rangeBetween(line, line))
+  }
+
+  // A stray click on a line number, or selecting words to copy them, must not take away what was typed.
+  const openDraft = (range: SelectedLineRange) =>
+    note.editing() && hasUnsavedText(owner) ? letGo() : note.openDraft(range, owner.quote(range))
+
+  function letGo() {
+    if (!note.draft().trim()) note.cancelDraft()
+    note.select(note.commenting())
+  }
+
+  return {
+    enableLineSelection: true,
+    enableGutterUtility: true,
+    get annotations() {
+      return annotations()
+    },
+    get selectedLines() {
+      return note.selected()
+    },
+    get commentedLines() {
+      return owner.comments().map(({ selection }) => selection)
+    },
+    renderAnnotation,
+    renderGutterUtility: (getHoveredLine) =>
+      createHoverCommentUtility({ label: t("ui.lineComment.add"), getHoveredLine, onSelect: commentOn }),
+    onLineSelected: (range) => (range ? note.select(range) : letGo()),
+    onLineSelectionEnd: (range) => (range ? openDraft(range) : letGo())
+  } satisfies FileOptions<string>
+}
+
+function hasUnsavedText({ note, comments }: LineCommentOwner) {
+  const saved = comments().find(({ id }) => id === note.editing())
+  return Boolean(saved ?? note.commenting()) && note.draft().trim() !== (saved?.comment ?? "")
+}
+
+function Draft(props: LineCommentOwner) {
+  const { t } = useI18n()
+  const submit = (comment: string, range: SelectedLineRange) =>
+    batch(() => {
+      const quote = props.note.quote() ?? props.quote(range)
+      props.note.reset()
+      props.onSubmit({ comment, selection: { ...range }, quote })
+    })
+  return (
+    <Show when={props.note.commenting()}>
+      {(range) => (
+        <LineCommentEditorV2
+          value={props.note.draft()}
+          calls={props.note.calls()}
+          selection={formatSelectedLineLabel(range(), t)}
+          mention={props.mention}
+          submitLabel={t("ui.lineComment.submit")}
+          onInput={props.note.setDraft}
+          onCancel={props.note.reset}
+          onSubmit={(comment) => submit(comment, range())}
+        />
+      )}
+    </Show>
+  )
+}
+
+function Saved(props: LineCommentOwner & { id: string }) {
+  const { t } = useI18n()
+  let card!: HTMLDivElement
+
+  const label = ({ selection, isLost }: LineComment) =>
+    isLost ? t("ui.lineComment.lost") : formatSelectedLineLabel(selection, t)
+
+  const isWriting = () => props.note.commenting() ?? props.note.editing()
+
+  /** An opened comment keeps its lines selected when the pointer leaves. */
+  function hover(range: SelectedLineRange | null) {
+    const opened = props.comments().find(({ id }) => id === props.note.opened())
+    if (!isWriting()) props.note.select(range ?? opened?.selection ?? null)
+  }
+
+  const update = ({ id, selection }: LineComment, comment: string) =>
+    batch(() => {
+      props.onUpdate({ id, comment, selection: { ...selection } })
+      props.note.reset()
+    })
+
+  /** The menu's button has the focus, and goes with the comment. */
+  function remove(comment: LineComment) {
+    card.closest<HTMLElement>('[data-component="file"]')?.focus({ preventScroll: true })
+    batch(() => {
+      if (!isWriting()) props.note.reset()
+      props.onDelete(comment)
+    })
+  }
+
+  return (
+    <Show when={props.comments().find(({ id }) => id === props.id)}>
+      {(saved) => (
+        <div ref={card} data-comment-id={props.id}>
+          <Show
+            when={props.note.editing() === props.id}
+            fallback={
+              <LineCommentV2
+                comment={saved().comment}
+                selection={label(saved())}
+                opened={props.note.opened() === props.id}
+                onHover={(isOver) => hover(isOver ? saved().selection : null)}
+                onClick={() => props.note.toggleComment(props.id, saved().selection)}
+                actions={
+                  <ReviewCommentMenu
+                    canEdit={!hasUnsavedText(props)}
+                    onEdit={() => props.note.openEditor(props.id, saved().selection, saved().comment)}
+                    onDelete={() => remove(saved())}
+                  />
+                }
+              />
+            }
+          >
+            <LineCommentEditorV2
+              value={props.note.draft()}
+              calls={props.note.calls()}
+              selection={label(saved())}
+              mention={props.mention}
+              saved={saved().comment}
+              submitLabel={t("common.save")}
+              onInput={props.note.setDraft}
+              onCancel={props.note.reset}
+              onSubmit={(comment) => update(saved(), comment)}
+            />
+          </Show>
+        </div>
+      )}
+    </Show>
+  )
+}

@@ -1,0 +1,137 @@
+// One face for the library's four views: of a text or a diff, drawn whole or in a window of rows.
+
+import { DIFFS_TAG_NAME, File, FileDiff, VirtualizedFile, VirtualizedFileDiff } from "@pierre/diffs"
+import { type Content, diffHasLine, linesOf } from "#renderer/review/file/code/code-content.ts"
+import { defaultOptions, getWorkerPool, metrics } from "#renderer/review/file/code/setup.ts"
+import { acquireVirtualizer } from "#renderer/review/file/code/virtualizer.ts"
+import type { FileProps, LineAnnotation, LinePlace } from "#renderer/review/file/props.ts"
+import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
+
+export type CodeView = ReturnType<typeof createCodeView>
+
+interface CodeViewOptions extends Required<Pick<FileProps, "mode" | "renderAnnotation" | "renderGutterUtility">> {
+  diffStyle: "unified" | "split"
+  hunkSeparators: "line-info-basic" | "simple"
+  expandUnchanged: boolean
+  virtualize: boolean
+  enableLineSelection: boolean
+  enableGutterUtility: boolean
+  onLineSelectionStart(range: SelectedLineRange | null): void
+  onLineSelectionChange(range: SelectedLineRange | null): void
+  onLineSelectionEnd(range: SelectedLineRange | null): void
+  /** Rows were drawn or replaced. */
+  onRows(): void
+}
+
+/** It carries ours as its metadata. */
+type LibraryAnnotation = Parameters<File<LineAnnotation>["getAnnotationSlotName"]>[0]
+
+export function createCodeView(container: HTMLElement, { mode, virtualize, onRows, ...given }: CodeViewOptions) {
+  const host = container.appendChild(document.createElement(DIFFS_TAG_NAME))
+  const lease = virtualize ? acquireVirtualizer(container) : undefined
+  const split = mode === "diff" && given.diffStyle === "split"
+  const options = {
+    ...defaultOptions,
+    ...given,
+    renderAnnotation,
+    onPostRender(_host: HTMLElement, _view: unknown, phase: string) {
+      if (phase === "unmount") return
+      removeLeftAnnotations()
+      onRows()
+    }
+  }
+  const [Whole, Windowed] =
+    mode === "text"
+      ? [File<LineAnnotation>, VirtualizedFile<LineAnnotation>]
+      : [FileDiff<LineAnnotation>, VirtualizedFileDiff<LineAnnotation>]
+  const view = lease
+    ? new Windowed(options, lease.virtualizer, metrics, getWorkerPool())
+    : new Whole(options, getWorkerPool())
+  let content: Content | undefined
+  /** The elements of the annotations, each with the library's own. */
+  const annotated = new Map<HTMLElement, HTMLElement>()
+
+  /**
+   * The library takes its elements out of the page whenever the lines change, which would end all writing in them. So
+   * its own are empty, and ours stay beside them in the same slot.
+   */
+  function renderAnnotation(annotation: LibraryAnnotation) {
+    const element = given.renderAnnotation(annotation.metadata)
+    if (!element) return undefined
+    element.slot = view.getAnnotationSlotName(annotation)
+    element.style.whiteSpace = "normal"
+    if (element.parentNode !== host) host.append(element)
+    const holder = document.createElement("div")
+    annotated.set(element, holder)
+    return holder
+  }
+
+  function removeLeftAnnotations() {
+    for (const [element, holder] of annotated) {
+      if (host.contains(holder)) continue
+      annotated.delete(element)
+      // A view that has taken this one's place may have it already.
+      if (element.parentNode === host) element.remove()
+    }
+  }
+
+  function draw(next: Content, annotations: readonly LineAnnotation[]) {
+    content = next
+    const lineAnnotations = annotations.map((metadata) => ({
+      lineNumber: metadata.lineNumber,
+      side: metadata.side ?? "additions",
+      metadata
+    }))
+    const place = { fileContainer: host, lineAnnotations, forceRender: true }
+    if (view.type === "file" && !("hunks" in next)) view.render({ ...place, file: next })
+    if (view.type !== "file" && "hunks" in next) view.render({ ...place, fileDiff: next })
+  }
+
+  /** The place of a line among all rows, drawn or not; nothing for a line that the diff doesn't have. */
+  function rowIndex(line: LinePlace) {
+    if (view.type === "file") return line.lineNumber - 1
+    if (!content || !("hunks" in content) || !diffHasLine(content, line)) return undefined
+    return view.getLineIndex(line.lineNumber, line.side)?.[split ? 1 : 0]
+  }
+
+  function unfold({ lineNumber, side }: LinePlace) {
+    if (view.type !== "file" && content && "hunks" in content && !content.isPartial) view.revealLine(lineNumber, side)
+  }
+
+  /** Scrolls until the line is drawn. `then` is not called when the user scrolls elsewhere meanwhile. */
+  function reach({ lineNumber, side }: LinePlace, then: () => void, align: ScrollLogicalPosition = "center") {
+    if (!lease || !(view instanceof VirtualizedFile || view instanceof VirtualizedFileDiff)) return then()
+    lease.virtualizer.scrollSpanIntoView({
+      align,
+      onDone: (result) => result === "settled" && then(),
+      resolveSpan() {
+        const span = view.getLinePosition(lineNumber, side)
+        if (!span) return undefined
+        // A paragraph higher than the view is shown from its beginning.
+        const height = Math.min(span.height, lease.viewHeight())
+        return { top: span.top + lease.virtualizer.getOffsetInScrollContainer(host), height }
+      }
+    })
+  }
+
+  return {
+    split,
+    isDiff: mode === "diff",
+    root: () => host.shadowRoot ?? undefined,
+    isReady: () => Boolean(host.shadowRoot?.querySelector(mode === "text" ? "pre" : "[data-line]")),
+    content: () => content,
+    lines: () => (content ? linesOf(content, split) : []),
+    isFolded: ({ lineNumber, side }: LinePlace) =>
+      view.type !== "file" && view.isLineInCollapsedContext(lineNumber, side),
+    unfold,
+    draw,
+    rowIndex,
+    reach,
+    select: (range: SelectedLineRange | null) => view.setSelectedLines(range, { notify: false }),
+    dispose() {
+      view.cleanUp()
+      host.remove()
+      lease?.release()
+    }
+  }
+}

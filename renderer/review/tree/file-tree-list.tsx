@@ -1,0 +1,55 @@
+import { createMemo } from "solid-js"
+import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { getDirectory, getFilename } from "#renderer/kit/path.ts"
+import { type ChangeKind, normalizePath } from "#renderer/review/panel/kinds.ts"
+import { FileTreeNodeV2 } from "#renderer/review/tree/file-tree-row.tsx"
+import { RowWindow } from "#renderer/review/tree/window.tsx"
+
+interface FileListProps {
+  files: readonly string[]
+  kinds?: ReadonlyMap<string, ChangeKind> | undefined
+  active?: string | undefined
+  /** Kept in view. */
+  highlighted?: string | undefined
+  id?: string
+  optionID?: (path: string) => string
+  onFileClick: (path: string) => void
+  onFileDoubleClick?: (path: string) => void
+}
+
+/** What a filter has found. The keys belong to the filter's field. Fills its parent and scrolls by itself. */
+export function SessionFileListV2(props: FileListProps) {
+  const { t } = useI18n()
+  const highlighted = createMemo(() => props.highlighted)
+  const target = createMemo(() => {
+    const key = highlighted()
+    return key === undefined ? undefined : { key }
+  })
+  return (
+    <RowWindow
+      id={props.id}
+      role="listbox"
+      aria-label={t("ui.fileTree.label")}
+      items={props.files}
+      keyOf={(path) => path}
+      target={target()}
+    >
+      {(path) => (
+        <FileTreeNodeV2
+          id={props.optionID?.(path())}
+          path={path()}
+          name={getFilename(path())}
+          note={getDirectory(path()).slice(0, -1)}
+          kind={props.kinds?.get(normalizePath(path()))}
+          selected={path() === props.active}
+          highlighted={path() === highlighted()}
+          onClick={() => props.onFileClick(path())}
+          onDoubleClick={() => props.onFileDoubleClick?.(path())}
+        >
+          <FileIcon node={{ path: path(), type: "file" }} />
+        </FileTreeNodeV2>
+      )}
+    </RowWindow>
+  )
+}

@@ -1,0 +1,146 @@
+// The side panel's tab that explains what the model saw.
+
+import { createEffect, createMemo, For, Index, on, onCleanup, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Accordion } from "#renderer/kit/panel/accordion.tsx"
+import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { Markdown } from "#renderer/review/markdown/markdown.tsx"
+import { estimateSessionContextBreakdown } from "#renderer/session/context/breakdown.ts"
+import { createSessionContextFormatter, useSessionContext } from "#renderer/session/context/metrics.ts"
+import { RawMessage } from "#renderer/session/context/raw-message.tsx"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { useSessionExport } from "#renderer/state/session/export.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import "./context-tab.css"
+
+export function SessionContextTab() {
+  const [{ params }, sync, { t, intl }] = [useSessionLayout(), useSync(), useLanguage()]
+  const [{ messages, metrics }, exportSession, scroll] = [useSessionContext(), useSessionExport(), useKeptScroll()]
+  const format = createMemo(() => createSessionContextFormatter(intl()))
+  const systemPrompt = () =>
+    messages()
+      .filter((each) => each.role === "user")
+      .findLast((each) => each.system)?.system
+
+  // The figures change once a model call; reading the parts untracked keeps streaming from counting them again.
+  const given = createMemo(() => metrics()?.given)
+  const breakdown = createMemo(
+    on([given, systemPrompt], ([input, systemPrompt]) =>
+      estimateSessionContextBreakdown({ messages: messages(), parts: sync().data.part, input, systemPrompt })
+    )
+  )
+
+  function figures() {
+    const [{ number, percent, time }, last, session] = [format(), metrics(), sync().session.get(params.id ?? "")]
+    const tokens = last?.tokens
+    return [
+      ["provider", last?.providerLabel ?? "—"],
+      ["model", last?.modelLabel ?? "—"],
+      ["limit", number(last?.limit)],
+      ["usage", percent(last?.usage)],
+      ["totalTokens", number(last?.total)],
+      ["inputTokens", number(tokens?.input)],
+      ["outputTokens", number(tokens?.output)],
+      ["reasoningTokens", number(tokens?.reasoning)],
+      ["cacheTokens", `${number(tokens?.cache.read)} / ${number(tokens?.cache.write)}`],
+      ["created", time(session?.time.created)],
+      ["lastActivity", time(session?.time.updated)]
+    ] as const
+  }
+
+  return (
+    <ScrollView style={{ height: "100%" }} viewportRef={scroll.attach} onScroll={scroll.handleScroll}>
+      <div data-component="session-context-tab">
+        <dl data-slot="context-figures">
+          <Index each={figures()}>
+            {(figure) => (
+              <div>
+                <dt>{t(`context.stats.${figure()[0]}`)}</dt>
+                <dd>{figure()[1]}</dd>
+              </div>
+            )}
+          </Index>
+        </dl>
+        <Show when={breakdown().length > 0}>
+          <section>
+            <h3 data-slot="context-title">{t("context.breakdown.title")}</h3>
+            <div data-slot="context-bar" aria-hidden="true">
+              <For each={breakdown()}>
+                {({ key, width }) => <span data-share={key} style={{ width: `${width}%` }} />}
+              </For>
+            </div>
+            <div data-slot="context-legend">
+              <For each={breakdown()}>
+                {({ key, percent }) => (
+                  <span data-share={key}>
+                    {t(`context.breakdown.${key}`)} {format().percent(percent)}
+                  </span>
+                )}
+              </For>
+            </div>
+            <p data-slot="context-note">{t("context.breakdown.note")}</p>
+          </section>
+        </Show>
+        <Show when={systemPrompt()}>
+          {(text) => (
+            <section>
+              <h3 data-slot="context-title">{t("context.systemPrompt.title")}</h3>
+              <Markdown text={text()} />
+            </section>
+          )}
+        </Show>
+        <section>
+          <div data-slot="context-title">
+            <h3>{t("context.rawMessages.title")}</h3>
+            <Button
+              size="compact"
+              variant="ghost"
+              icon="download"
+              onClick={() => params.id && exportSession(params.id)}
+            >
+              {t("context.export.session")}
+            </Button>
+          </div>
+          <Accordion multiple>
+            <For each={messages()}>
+              {(message) => (
+                <RawMessage
+                  message={message}
+                  getParts={(id) => sync().data.part[id] ?? []}
+                  time={format().time}
+                  onRendered={scroll.restoreScroll}
+                />
+              )}
+            </For>
+          </Accordion>
+        </section>
+      </div>
+    </ScrollView>
+  )
+}
+
+function useKeptScroll() {
+  const { view, sessionKey } = useSessionLayout()
+  let viewport: HTMLElement | undefined
+  let [storing, restoring] = [0, 0]
+
+  function handleScroll() {
+    storing ||= requestAnimationFrame(() => {
+      storing = 0
+      if (viewport) view().setScroll("context", { x: viewport.scrollLeft, y: viewport.scrollTop })
+    })
+  }
+
+  function restoreScroll() {
+    cancelAnimationFrame(restoring)
+    restoring = requestAnimationFrame(() => {
+      const { x = 0, y = 0 } = view().scroll("context") ?? {}
+      if (!storing) viewport?.scrollTo(x, y)
+    })
+  }
+
+  createEffect(on(sessionKey, restoreScroll))
+  onCleanup(() => [storing, restoring].forEach(cancelAnimationFrame))
+  return { attach: (element: HTMLElement) => (viewport = element), handleScroll, restoreScroll }
+}

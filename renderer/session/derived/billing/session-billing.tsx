@@ -1,0 +1,39 @@
+import { Show } from "solid-js"
+import type { BillingAmount } from "#common/cloud/billing.ts"
+import type { AssistantMessage } from "#common/message.ts"
+import type { Translator } from "#renderer/kit/language/texts.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSessionBilling } from "#renderer/session/derived/billing/billing.ts"
+import "./session-billing.css"
+
+/** Under a finished answer: what its whole turn has cost. */
+export function TurnBilling(props: { message: AssistantMessage }) {
+  const [billing, { t }] = [useSessionBilling(), useLanguage()]
+  return (
+    <Show when={props.message.time.completed && amountText(billing?.report()?.turns[props.message.parentID], t)}>
+      {(text) => (
+        <span data-component="turn-billing" data-turn={props.message.parentID} title={t("quorvel.billing.summaryNote")}>
+          {text()}
+        </span>
+      )}
+    </Show>
+  )
+}
+
+export function SessionBillingSummary() {
+  const [billing, { t }] = [useSessionBilling(), useLanguage()]
+  return (
+    <Show when={billing}>
+      <div data-component="session-billing-summary">
+        <span>{t("quorvel.billing.sessionTotal")}</span>
+        <b>{amountText(billing?.report()?.total, t) ?? t("quorvel.billing.pending")}</b>
+        <small>{t("quorvel.billing.summaryNote")}</small>
+      </div>
+    </Show>
+  )
+}
+
+function amountText(amount: BillingAmount | undefined, t: Translator["t"]) {
+  if (!amount?.coins) return undefined
+  return (amount.incomplete ? "≥ " : "") + t("quorvel.billing.coins", { amount: amount.coins })
+}

@@ -1,0 +1,44 @@
+import { type JSX, onMount, type ParentProps } from "solid-js"
+import { DockShell, DockTray } from "#renderer/kit/panel/dock-shell.tsx"
+import "./dock-frame.css"
+
+interface DockPromptProps {
+  kind: "permission" | "question" | "latex-engine"
+  label: string
+  header: JSX.Element
+  footer: JSX.Element
+  onKeyDown?: (event: KeyboardEvent) => void
+  ref?: (root: HTMLDivElement) => void
+}
+
+/** Something that the agent waits for. */
+export function DockPrompt(props: ParentProps<DockPromptProps>) {
+  let root!: HTMLDivElement
+  // It takes the focus that the editor has lost. No button does: the user may be in the middle of typing.
+  onMount(() => document.activeElement === document.body && root.focus({ preventScroll: true }))
+  return (
+    <div
+      ref={(element) => {
+        root = element
+        props.ref?.(element)
+      }}
+      data-component="dock-prompt"
+      data-kind={props.kind}
+      role="group"
+      aria-label={props.label}
+      tabIndex={-1}
+      onKeyDown={(event) => props.onKeyDown?.(event)}
+    >
+      <DockShell data-slot={`${props.kind}-body`}>
+        <div data-slot={`${props.kind}-header`}>{props.header}</div>
+        <div data-slot={`${props.kind}-content`}>{props.children}</div>
+      </DockShell>
+      <DockTray attach="top" data-slot={`${props.kind}-footer`}>
+        {props.footer}
+      </DockTray>
+    </div>
+  )
+}
+
+/** The second click of a double click would land on the next request, which the user has not read. */
+export const onFirstClick = (action: () => unknown) => (event: MouseEvent) => event.detail <= 1 && void action()

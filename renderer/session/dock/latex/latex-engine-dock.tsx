@@ -1,0 +1,66 @@
+import { createSignal, Show } from "solid-js"
+import type { QuestionRequest } from "#common/question.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Card } from "#renderer/kit/display/card.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { DockPrompt } from "#renderer/session/dock/dock-frame.tsx"
+import { ENGINES, type LatexEngine } from "#renderer/session/dock/latex/engine.ts"
+import { LatexEngineOptions } from "#renderer/session/dock/latex/options.tsx"
+import { createQuestionReply } from "#renderer/session/dock/question/reply.ts"
+import "./latex-engine-dock.css"
+
+export function SessionLatexEngineDock(props: { request: QuestionRequest; onSubmit: () => void }) {
+  const { t } = useLanguage()
+  const [engine, setEngine] = createSignal<LatexEngine>()
+  const [hasFailed, setFailed] = createSignal(false)
+  const { sending, reply, reject } = createQuestionReply({
+    request: () => props.request,
+    onSettled: () => props.onSubmit(),
+    onError(error) {
+      console.warn("The choice of the engine was not delivered", error)
+      setFailed(true)
+    }
+  })
+  const heading = () => props.request.questions[0]?.question
+
+  function confirm(event: SubmitEvent) {
+    event.preventDefault()
+    const chosen = engine()
+    if (chosen) void reply([[ENGINES[chosen].label]])
+  }
+
+  return (
+    <form class="qv-latex-engine-dock" aria-label={heading()} aria-busy={sending()} onSubmit={confirm}>
+      <DockPrompt
+        kind="latex-engine"
+        label={t("quorvel.latex.engineCreate")}
+        header={
+          <>
+            <Icon name="latex" />
+            {t("quorvel.latex.engineCreate")}
+          </>
+        }
+        footer={
+          <>
+            <small>{t("quorvel.latex.engineHint")}</small>
+            <Button size="small" variant="ghost" disabled={sending()} onClick={reject}>
+              {t("quorvel.latex.engineCancel")}
+            </Button>
+            <Button size="small" variant="contrast" type="submit" disabled={sending() || !engine()}>
+              {t("quorvel.latex.engineConfirm")}
+            </Button>
+          </>
+        }
+      >
+        <h3>{heading()}</h3>
+        <LatexEngineOptions value={engine()} disabled={sending()} onChange={setEngine} />
+        <Show when={hasFailed() && !sending()}>
+          <Card variant="error" role="alert">
+            {t("quorvel.latex.engineReplyFailed")}
+          </Card>
+        </Show>
+      </DockPrompt>
+    </form>
+  )
+}

@@ -1,0 +1,135 @@
+import { createMemo, createSignal, For, Index, Show } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useComposerSlots } from "#renderer/prompt/editor/slots.ts"
+import { DockPrompt, onFirstClick } from "#renderer/session/dock/dock-frame.tsx"
+import { type ChangeLine, changeLines } from "#renderer/session/dock/permission/change.ts"
+import { permissionHintKey, permissionScope, permissionSubjects } from "#renderer/session/dock/permission/subject.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
+import "./permission-dock.css"
+
+const FIRST_LINES = 300
+
+const CHOICES = [
+  { reply: "reject", label: "ui.permission.deny", variant: "ghost" },
+  { reply: "always", label: "ui.permission.allowAlways", variant: "neutral" },
+  { reply: "once", label: "ui.permission.allowOnce", variant: "contrast" }
+] as const
+
+export function SessionPermissionDock(props: {
+  request: PermissionRequest
+  responding: boolean
+  onDecide: (reply: PermissionReply) => void
+}) {
+  const [{ t }, slots, sync, i18n] = [useLanguage(), useComposerSlots(), useSync(), useI18n()]
+  const lines = createMemo(() => changeLines(props.request.metadata["diff"]))
+
+  function hint() {
+    const key = permissionHintKey(props.request)
+    return key ? t(key) : t("session.permission.wants.tool", { tool: props.request.permission })
+  }
+
+  // Where nothing can be allowed for good, the same question would come again.
+  const choices = () => CHOICES.filter(({ reply }) => reply !== "always" || props.request.always.length > 0)
+
+  function title() {
+    const { messageID = "", callID } = props.request.tool ?? {}
+    const call = sync().data.part[messageID]?.find((part) => part.type === "tool" && part.callID === callID)
+    return call?.type === "tool" ? ToolRendererRegistry.find(call.tool)?.label?.(call.state.input, i18n) : undefined
+  }
+
+  return (
+    <DockPrompt
+      kind="permission"
+      label={t("notification.permission.title")}
+      header={
+        <>
+          <Icon name="warning" />
+          <span data-slot="permission-header-title">{t("notification.permission.title")}</span>
+        </>
+      }
+      footer={
+        <>
+          <Dynamic component={slots.approvalControl} />
+          <For each={choices()}>
+            {({ reply, label, variant }) => (
+              <Tooltip
+                value={t("session.permission.untilRestart")}
+                inactive={reply !== "always"}
+                // Above, it would cover what she is asked about.
+                placement="bottom"
+                flip={false}
+              >
+                <Button
+                  size="small"
+                  variant={variant}
+                  disabled={props.responding}
+                  onClick={onFirstClick(() => props.onDecide(reply))}
+                >
+                  {t(label)}
+                </Button>
+              </Tooltip>
+            )}
+          </For>
+        </>
+      }
+    >
+      <p data-slot="permission-hint">{hint()}</p>
+      <div data-slot="permission-patterns">
+        <For each={permissionSubjects(props.request, title())}>{(subject) => <code>{subject}</code>}</For>
+      </div>
+      <Show when={lines().length > 0}>
+        <Change lines={lines()} />
+      </Show>
+      <Show when={props.request.always.length > 0}>
+        <Scope {...permissionScope(props.request)} />
+      </Show>
+      <Dynamic component={slots.approvalNote} requestID={props.request.id} />
+    </DockPrompt>
+  )
+}
+
+function Scope(props: ReturnType<typeof permissionScope>) {
+  const { t } = useLanguage()
+  return (
+    <p data-slot="permission-scope">
+      {t(props.key)}
+      <For each={props.names}>{(name) => <code>{name}</code>}</For>
+    </p>
+  )
+}
+
+function Change(props: { lines: readonly ChangeLine[] }) {
+  const { t } = useLanguage()
+  const [limit, setLimit] = createSignal(FIRST_LINES)
+  return (
+    <div data-slot="permission-change" role="region" aria-label={t("session.permission.change")} tabIndex={0}>
+      <Index each={props.lines.slice(0, limit())}>{(line) => <Line {...line()} />}</Index>
+      <Show when={props.lines.length > limit()}>
+        <Button size="compact" variant="ghost-accent" onClick={() => setLimit(Infinity)}>
+          {t("session.permission.allLines", { count: props.lines.length })}
+        </Button>
+      </Show>
+    </div>
+  )
+}
+
+const Line = (props: ChangeLine) => (
+  <div data-line={props.kind}>
+    <Show when={props.differs} fallback={props.text} keyed>
+      {({ start, end }) => (
+        <>
+          {props.text.slice(0, start)}
+          <mark>{props.text.slice(start, end)}</mark>
+          {props.text.slice(end)}
+        </>
+      )}
+    </Show>
+  </div>
+)

@@ -1,0 +1,85 @@
+// The composer of a draft: its model, its project, and the gate before its first prompt.
+
+import { useSearchParams } from "@solidjs/router"
+import { createEffect, createSignal, untrack } from "solid-js"
+import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
+import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
+import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
+import { editorOf, focusEditor } from "#renderer/prompt/composer/handle.ts"
+import { createPromptProjectControls } from "#renderer/prompt/composer/project.ts"
+import type { PromptInputV2Options } from "#renderer/prompt/editor/use-controller.ts"
+import { createPromptModelSelection } from "#renderer/prompt/model/selection.ts"
+import { promptLength } from "#renderer/prompt/state/parts.ts"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
+import { useResearchExamples } from "#renderer/session/draft/intro.tsx"
+import { createNewSessionReadiness } from "#renderer/session/draft/readiness/readiness.ts"
+import { withSuggestion } from "#renderer/session/draft/suggestion.ts"
+import type { NewSessionWorkspace } from "#renderer/session/draft/workspace/draft-workspace-controller.ts"
+import { useQueryText } from "#renderer/session/route/query.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { useLocal } from "#renderer/state/model/local.ts"
+import { useSessionKey } from "#renderer/state/route/session.ts"
+
+export function createNewSessionDraftController(worktree: NewSessionWorkspace["selection"]) {
+  const [local, prompt, layout, { sessionKey }] = [useLocal(), usePrompt(), useLayout(), useSessionKey()]
+  const [query, [, setSearch]] = [useQueryText(), useSearchParams()]
+
+  const model = createPromptModelSelection({ agent: local.agent.current, selectedAgent: local.agent.selected })
+  useComposerCommands({ model })
+  const controls = createPromptInputController({ sessionKey, sessionID: () => undefined, model })
+  const projectControls = createPromptProjectControls()
+  const readiness = createNewSessionReadiness(model.current)
+  const isMoving = () => projectControls().managed?.pending ?? false
+
+  // The draft before it may still be on screen, and its editor with it.
+  const [element, setElement] = createSignal<HTMLElement>()
+  const restoreFocus = () => focusEditor(editorOf(element()))
+
+  const input: PromptInputV2Options = {
+    ref: setElement,
+    get controls() {
+      return controls()
+    },
+    get newSessionWorktree() {
+      return worktree.value()
+    },
+    onNewSessionWorktreeReset: worktree.reset,
+    onSubmit: clearView,
+    beforeSubmit: async () => !isMoving() && (await readiness.beforeSubmit()) && !isMoving()
+  }
+
+  /** In a small window, what is open beside conversations would lie over the answer. */
+  function clearView() {
+    if (innerWidth < DESKTOP_WIDTH)
+      for (const cover of [layout.view(sessionKey).reviewPanel, layout.fileTree]) cover.close()
+  }
+
+  let suggested: string | undefined
+  function suggest(text: string) {
+    const parts = withSuggestion(prompt.current(), text, suggested)
+    suggested = text
+    prompt.set(parts, promptLength(parts))
+  }
+
+  useResearchExamples((text) => {
+    if (!prompt.ready()) return
+    suggest(text)
+    restoreFocus()
+  })
+
+  createEffect(() => {
+    const text = prompt.ready() && query("prompt")
+    if (!text) return
+    untrack(() => suggest(text))
+    setSearch({ prompt: undefined }, { replace: true })
+  })
+
+  return {
+    input,
+    restoreFocus,
+    readiness,
+    projectControls,
+    ready: prompt.ready,
+    canWrite: () => prompt.ready() && element()
+  }
+}

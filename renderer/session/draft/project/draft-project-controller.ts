@@ -1,0 +1,135 @@
+// The menu in which a draft's project is searched and chosen. The focus stays in its search field.
+
+import { type Accessor, batch, createMemo, createSignal } from "solid-js"
+import { pathKey } from "#common/path-key.ts"
+import { afterMenuCloses } from "#renderer/kit/menu/menu-actions.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { PromptProject, PromptProjectControls } from "#renderer/prompt/composer/project.ts"
+import { displayName } from "#renderer/state/project/avatar.ts"
+import { isManagedFolder } from "#renderer/state/project/workspace.ts"
+import { ServerConnection, serverName } from "#renderer/sync/server/connection.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
+
+export type PromptProjectController = ReturnType<typeof createPromptProjectController>
+
+// The keys of options are their element ids too.
+export const MANAGED_KEY = "prompt-project-managed"
+export const ADD_KEY = "prompt-project-add"
+export const projectKey = ({ server, worktree }: PromptProject) =>
+  `prompt-project:${encodeURIComponent(server?.key ?? "")}:${encodeURIComponent(worktree)}`
+
+export function createPromptProjectController(input: {
+  controls: Accessor<PromptProjectControls>
+  onDone: () => void
+}) {
+  const { controls, onDone } = input
+  const [server, { t }] = [useServer(), useLanguage()]
+  const [open, setIsOpen] = createSignal(false)
+  const [search, setText] = createSignal("")
+  const [wanted, setActive] = createSignal<string>()
+  let returnsFocus = true
+  let interruptsWriting = false
+
+  const servers = createMemo(() =>
+    server.list().map((connection) => ({ key: ServerConnection.key(connection), name: serverName(connection) }))
+  )
+  const projects = createMemo(() => searchProjects(controls().available, search()))
+  const selected = createMemo(() => projectOfDraft(controls()))
+  // Without a draft there is no such folder to choose, but the page may stand in one. After a start the app is still
+  // asked about it.
+  const managedActive = () => controls().managed?.active || isManagedFolder(controls().directory)
+  const showManaged = () => controls().managed !== undefined && includesWords(t("quorvel.mode.managed"), search())
+
+  function selectedValue() {
+    const project = selected()
+    return managedActive() ? MANAGED_KEY : project ? projectKey(project) : ""
+  }
+
+  const keys = createMemo(() => [...(showManaged() ? [MANAGED_KEY] : []), ...projects().map(projectKey), ADD_KEY])
+  const active = createMemo(() => keys().find((key) => key === wanted()) ?? keys()[0] ?? ADD_KEY)
+
+  function setOpen(next: boolean) {
+    batch(() => {
+      setIsOpen(next)
+      if (!next) return
+      returnsFocus = true
+      interruptsWriting = false
+      setText("")
+      setActive(selectedValue())
+    })
+  }
+
+  /** By its shortcut, so that Escape leads back to the text. */
+  function openFromText() {
+    setOpen(true)
+    interruptsWriting = true
+  }
+
+  function setSearch(text: string) {
+    batch(() => {
+      setText(text)
+      setActive()
+    })
+  }
+
+  /** Closes without sending the focus back to the trigger, since it is going elsewhere. */
+  function leave() {
+    returnsFocus = false
+    setOpen(false)
+  }
+
+  function choose(action?: () => void) {
+    afterMenuCloses(() => {
+      onDone()
+      action?.()
+    })
+    leave()
+  }
+
+  const dismiss = () => (interruptsWriting ? choose() : setOpen(false))
+
+  return {
+    open,
+    setOpen,
+    openFromText,
+    dismiss,
+    leave,
+    returnsFocus: () => returnsFocus,
+    search,
+    setSearch,
+    active,
+    setActive: (key: string) => void setActive(key),
+    moveActive: (step: 1 | -1) => void setActive(keys().at((keys().indexOf(active()) + step) % keys().length)),
+    activeProject: () => projects().find((project) => projectKey(project) === active()),
+    servers,
+    projects,
+    selected,
+    selectedValue,
+    directory: () => controls().directory,
+    showManaged,
+    managedActive,
+    preparing: () => controls().managed?.pending ?? false,
+    empty: () => controls().available.length === 0 && !controls().managed,
+    select: ({ worktree, server }: PromptProject) => choose(() => controls().select(worktree, server?.key)),
+    add: (serverKey?: string) => choose(() => controls().add(t("session.new.project.new"), serverKey)),
+    selectManaged: () => choose(() => void controls().managed?.select())
+  }
+}
+
+/** Names are searched first: every path holds the home folder's letters, and would match them. */
+function searchProjects(projects: readonly PromptProject[], search: string) {
+  const named = projects.filter((project) => includesWords(displayName(project), search))
+  return named.length > 0 ? named : projects.filter(({ worktree }) => includesWords(worktree, search))
+}
+
+function includesWords(text: string, search: string) {
+  const fold = (value: string) => value.normalize("NFKC").toLowerCase()
+  const words = fold(search).split(/\s+/)
+  return words.every((word) => fold(text).includes(word))
+}
+
+function projectOfDraft({ available, directory, server }: PromptProjectControls) {
+  const isHere = (path: string) => pathKey(path) === pathKey(directory)
+  const projects = available.filter((project) => project.server?.key === server)
+  return projects.find(({ worktree }) => isHere(worktree)) ?? projects.find(({ sandboxes }) => sandboxes?.some(isHere))
+}

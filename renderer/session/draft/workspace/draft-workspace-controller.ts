@@ -1,0 +1,39 @@
+// In which checkout of its project a new session works: "main" (the draft's own directory), "create", or a path.
+
+import { createMemo, createSignal } from "solid-js"
+import { pathKey } from "#common/path-key.ts"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+
+export type NewSessionWorkspace = ReturnType<typeof createNewSessionWorkspaceController>
+
+export const MAIN_WORKTREE = "main"
+export const CREATE_WORKTREE = "create"
+
+export function createNewSessionWorkspaceController() {
+  const [sdk, sync, server] = [useSDK(), useSync(), useServerSync()]
+  const [chosen, setChosen] = createSignal<string>()
+
+  const git = () => sync().hasGit
+  const root = () => (git() && sync().project?.worktree) || sdk().directory
+  const workspaces = () => sync().project?.sandboxes ?? []
+  // Somebody who has never used a second checkout is not asked about one.
+  const visible = () => git() && workspaces().length > 0
+
+  const value = createMemo(() => {
+    const worktree = chosen()
+    const isOffered = worktree && visible() && [CREATE_WORKTREE, root(), ...workspaces()].includes(worktree)
+    return isOffered && pathKey(worktree) !== pathKey(sdk().directory) ? worktree : MAIN_WORKTREE
+  })
+  const branch = createMemo(() => {
+    const isHere = value() === MAIN_WORKTREE || value() === CREATE_WORKTREE
+    return (isHere ? sync().data : server().child(value())[0]).vcs.branch
+  })
+
+  return {
+    selection: { value, set: (worktree: string) => void setChosen(worktree), reset: () => void setChosen() },
+    project: { root, workspaces, git, known: () => sync().project !== undefined },
+    bar: { visible, branch }
+  }
+}

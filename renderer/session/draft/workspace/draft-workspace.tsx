@@ -1,0 +1,69 @@
+import { For, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { afterMenuCloses } from "#renderer/kit/menu/menu-actions.ts"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { getFilename } from "#renderer/kit/path.ts"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import {
+  CREATE_WORKTREE,
+  MAIN_WORKTREE,
+  type NewSessionWorkspace
+} from "#renderer/session/draft/workspace/draft-workspace-controller.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import "./draft-workspace.css"
+
+export function PromptWorkspaceSelector(props: { workspace: NewSessionWorkspace; onDone: () => void }) {
+  const [sdk, { t }] = [useSDK(), useLanguage()]
+  const choices = () => [props.workspace.project.root(), ...props.workspace.project.workspaces(), CREATE_WORKTREE]
+
+  function selected() {
+    const value = props.workspace.selection.value()
+    return value === MAIN_WORKTREE ? sdk().directory : value
+  }
+
+  function label(choice: string, branch?: string) {
+    if (choice === CREATE_WORKTREE) return t("session.new.worktree.create")
+    if (choice !== props.workspace.project.root()) return getFilename(choice)
+    return branch ? t("session.new.worktree.mainWithBranch", { branch }) : t("session.new.worktree.main")
+  }
+
+  return (
+    <MenuV2 placement="bottom-start">
+      <MenuV2.Trigger as={Button} variant="ghost" size="compact" icon="branch" data-action="prompt-workspace">
+        <span data-slot="button-label">{label(selected(), props.workspace.bar.branch())}</span>
+        <Icon name="chevron-down" size="small" />
+      </MenuV2.Trigger>
+      <MenuV2.Portal>
+        <MenuV2.Content>
+          <MenuV2.RadioGroup value={selected()} onChange={props.workspace.selection.set}>
+            <For each={choices()}>
+              {(choice) => (
+                <MenuV2.RadioItem value={choice} closeOnSelect onSelect={() => afterMenuCloses(props.onDone)}>
+                  {label(choice)}
+                </MenuV2.RadioItem>
+              )}
+            </For>
+          </MenuV2.RadioGroup>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}
+
+export function PromptGitStatus(props: { branch: string | undefined; noGit: boolean }) {
+  const { t } = useLanguage()
+  const label = () => (props.noGit ? t("session.new.git.none") : props.branch)
+  return (
+    <Show when={label()}>
+      <Tooltip placement="top" value={label()}>
+        <span data-component="prompt-git-status" data-no-git={flag(props.noGit)}>
+          <Icon name="branch" size="small" />
+          <span>{label()}</span>
+        </span>
+      </Tooltip>
+    </Show>
+  )
+}

@@ -1,0 +1,99 @@
+// Shares the window's width between the conversation and the stack of side panel and terminal.
+
+import { createComputed, createSignal, on, onCleanup, onMount, type ParentProps, Show } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { TerminalPane } from "#renderer/session/page/terminal.tsx"
+import type { SessionSlots, SidePanel } from "#renderer/session/slots.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { createSizing } from "#renderer/state/panel/sizing.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import "./panel-row.css"
+
+const SESSION_PANEL_WIDTH_MIN = 360
+const SIDE_WIDTH_MIN = 360
+const GAP = 8
+
+export interface PanelsProps {
+  sidePanel: SidePanel | undefined
+  terminal: SessionSlots["terminal"]
+}
+
+export function PanelRow(props: ParentProps<PanelsProps>) {
+  const [layout, { view }, sizing, command] = [useLayout(), useSessionLayout(), createSizing(), useCommand()]
+  const [room, setRoom] = createSignal({ row: innerWidth, width: innerWidth })
+  let row!: HTMLDivElement
+  const observer = new ResizeObserver(() => setRoom({ row: row.clientWidth, width: innerWidth }))
+  onMount(() => observer.observe(row))
+  onCleanup(() => observer.disconnect())
+
+  const workbench = useShellSidebar()
+  // Beside a panel of the workbench the row is much narrower than the window.
+  const isWide = () => (workbench?.panelOpen() ? room().row : room().width) >= DESKTOP_WIDTH
+  const fits = () => isWide() || !workbench?.panelOpen()
+  const hasPanel = () => Boolean(props.sidePanel) && fits() && (view().reviewPanel.opened() || layout.fileTree.opened())
+  const hasTerminal = () => Boolean(props.terminal) && view().terminal.opened()
+  // Beside the sidebar a small window would leave the terminal thirty columns.
+  const isCramped = () => hasTerminal() && !hasPanel() && room().row < SESSION_PANEL_WIDTH_MIN + GAP + SIDE_WIDTH_MIN
+  const isNarrow = () => !isWide() || isCramped()
+  const isSplit = () => !isNarrow() && (hasPanel() || hasTerminal())
+  const isStacked = () => hasPanel() && hasTerminal()
+  const isBelow = () => isStacked() || isNarrow()
+  const isCovered = () => isNarrow() && hasPanel()
+  const maxWidth = () => Math.max(SESSION_PANEL_WIDTH_MIN, room().row - SIDE_WIDTH_MIN)
+  const isTreeAlone = () => !view().reviewPanel.opened() && !hasTerminal()
+  const wantedWidth = () =>
+    isTreeAlone() ? room().row - GAP - layout.fileTree.width() : Math.min(layout.session.width(), maxWidth())
+  const width = () => Math.max(SESSION_PANEL_WIDTH_MIN, wantedWidth())
+
+  // The focus is lost with what had it or is covered now, and an input method can only start in a field that has it.
+  let column!: HTMLDivElement
+  let stack: HTMLDivElement | undefined
+  const isLost = () =>
+    document.activeElement === document.body || (isCovered() && column.contains(document.activeElement))
+  function reclaimFocus() {
+    if (!isLost()) return
+    if (isCovered()) stack?.focus()
+    // The command would bring the conversation back in place of the documents that she has just opened.
+    else if (!workbench?.documentsActive()) command.trigger("input.focus")
+  }
+  const shown = () => [isCovered(), view().reviewPanel.opened(), layout.fileTree.opened(), hasPanel(), hasTerminal()]
+  createComputed(on(shown, () => row.contains(document.activeElement) && queueMicrotask(reclaimFocus), { defer: true }))
+
+  return (
+    <div
+      ref={row}
+      data-component="session-row"
+      data-narrow={flag(isNarrow())}
+      data-covered={flag(isCovered())}
+      data-animated={flag(!sizing.active() && (hasPanel() || !hasTerminal()))}
+    >
+      <div ref={column} data-slot="session-column" style={{ width: isSplit() ? `${width()}px` : "100%" }}>
+        {props.children}
+        <Show when={isSplit() && !isTreeAlone()}>
+          <ResizeHandle
+            direction="horizontal"
+            size={width()}
+            min={SESSION_PANEL_WIDTH_MIN}
+            max={maxWidth()}
+            {...sizing.dragging(layout.session.resize)}
+          />
+        </Show>
+      </div>
+      <Show when={hasPanel() || hasTerminal()}>
+        <div ref={stack} data-slot="side-stack" tabIndex={-1}>
+          <Show when={hasPanel()}>
+            <Dynamic component={props.sidePanel?.View} stacked={isStacked()} sizing={sizing} />
+          </Show>
+          <Show when={hasTerminal()}>
+            <TerminalPane terminal={props.terminal} isBelow={isBelow()} sizing={sizing} />
+          </Show>
+        </div>
+      </Show>
+    </div>
+  )
+}

@@ -1,0 +1,36 @@
+import { createSignal, Show } from "solid-js"
+import { expect, test } from "vitest"
+import { SessionLoading, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
+import { type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
+import { mount } from "#renderer/test/platform.tsx"
+
+test("a loader that takes over from another one shows at once, and the first one only after a while", async () => {
+  const [isNext, setNext] = createSignal(false)
+  const { container } = await mount(() => (
+    <>
+      <Show when={isNext()}>
+        <SessionLoading />
+      </Show>
+      <Show when={!isNext()}>
+        <SessionLoading />
+      </Show>
+    </>
+  ))
+  expect(container.textContent).toBe("")
+  await expect.poll(() => container.textContent).toBe("正在加载对话…")
+  setNext(true)
+  expect(container.textContent).toBe("正在加载对话…")
+})
+
+test("while a conversation loads beside a terminal, the workbench's navigation keeps to the conversation's sheet", async () => {
+  let host: HTMLElement | undefined
+  const sidebar = { toolsHost: () => host, setToolsHost: (element?: HTMLElement) => void (host = element) }
+  await mount(() => (
+    <ShellSidebarProvider value={sidebar as ShellSidebar}>
+      <SessionPanelFrame>
+        <SessionLoading />
+      </SessionPanelFrame>
+    </ShellSidebarProvider>
+  ))
+  expect(host?.offsetParent).toBe(document.querySelector('[data-component="session-panel"]'))
+})

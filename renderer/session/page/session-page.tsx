@@ -1,0 +1,45 @@
+// One session: its conversation, and the panels that stand beside it. The classic layout also begins sessions here.
+
+import { createMemo, lazy, Show } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { useDraftID } from "#renderer/prompt/state/prompt.ts"
+import { ConversationPanel, createConversation } from "#renderer/session/page/conversation.tsx"
+import { PanelRow } from "#renderer/session/page/panel-row.tsx"
+import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
+import { useSessionSlots } from "#renderer/session/slots.ts"
+import { announceQuorvelBrowserSession } from "#renderer/state/route/announce.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+
+const ClassicPanels = lazy(() => import("#renderer/session/page/classic/panels.tsx"))
+const ClassicStart = lazy(() => import("#renderer/session/page/classic/start.tsx"))
+
+export function Page(props: { serverKey: string }) {
+  const [{ params }, draftID, sdk, slots] = [useSessionLayout(), useDraftID(), useSDK(), useSessionSlots()]
+  const isClassic = !useSettings().general.newLayoutDesigns()
+  const sessionID = createMemo(() => params.id)
+  const sidePanel = slots.createSidePanel?.()
+  const conversation = createConversation(sessionID, sidePanel)
+  announceQuorvelBrowserSession(() => ({
+    id: params.id,
+    directory: sdk().directory,
+    draftID: params.id ? undefined : draftID(),
+    serverURL: sdk().url
+  }))
+
+  return (
+    <>
+      <Dynamic component={slots.header} />
+      <Dynamic component={isClassic ? ClassicPanels : PanelRow} sidePanel={sidePanel} terminal={slots.terminal}>
+        <Show when={sessionID()} keyed fallback={isClassic && <ClassicStart />}>
+          {(sessionID) => (
+            <SessionRouteErrorBoundary sessionID={sessionID} serverKey={props.serverKey}>
+              <ConversationPanel sessionID={sessionID} conversation={conversation} />
+            </SessionRouteErrorBoundary>
+          )}
+        </Show>
+      </Dynamic>
+    </>
+  )
+}

@@ -1,0 +1,116 @@
+// One file of the project: its preview where it has one, and its text, whose lines can be commented on.
+
+import { createEffect, createMemo, Match, Show, Switch, untrack } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import type { FileContent } from "#common/file.ts"
+import { checksum } from "#renderer/kit/checksum.ts"
+import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useFileComponent } from "#renderer/platform/file-component.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { artifactKind } from "#renderer/review/artifact/kind.ts"
+import { quoteLines } from "#renderer/review/comment/quote.ts"
+import { createScrollSync } from "#renderer/session/panel/file/scroll.ts"
+import { withText } from "#renderer/session/panel/file/text.ts"
+import { Failure, Loading, Note } from "#renderer/session/panel/notices.tsx"
+import { useLineComments } from "#renderer/session/review/comments.ts"
+import type { Review } from "#renderer/session/review/session-review-controller.ts"
+import { useComments } from "#renderer/state/directory/comments.ts"
+import { useFile } from "#renderer/state/file/file.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { useInterfaceSlots } from "#renderer/state/slots.ts"
+
+interface FileViewProps {
+  path: string
+  review: Pick<Review, "noteOf">
+}
+
+/** Made for one path. While the file is read again, and when that fails, its last content stays. */
+export function SessionFileView(props: FileViewProps) {
+  const [file, slots, { t }] = [useFile(), useInterfaceSlots(), useLanguage()]
+  const comments = useComments()
+  const isPlain = () => ["code", "text"].includes(artifactKind(props.path) ?? "")
+  const content = createMemo(() => {
+    const read = file.get(props.path)?.content
+    return read && withText(props.path, read)
+  })
+  // The preview of code would be these same lines, without their comments.
+  const isOwnPreview = () => isPlain() && content()?.type === "text"
+  // Also when the content was dropped to make room for other files.
+  createEffect(() => content() || void file.load(props.path))
+
+  return (
+    <Switch fallback={<Loading />}>
+      <Match when={content()?.omittedSize !== undefined}>
+        <Note>{t("quorvel.artifact.size")}</Note>
+      </Match>
+      {/* The server reads a missing file as an empty one. */}
+      <Match when={content()?.content === ""}>
+        <Note>{t("session.files.blank")}</Note>
+      </Match>
+      <Match when={content()}>
+        {(content) => (
+          <Show
+            when={!isOwnPreview() && slots.filePresentation}
+            keyed
+            fallback={<Source {...props} content={content()} />}
+          >
+            {(Presentation) => (
+              <Presentation path={props.path} content={content()} wantsSource={comments.focus()?.file === props.path}>
+                <Source {...props} content={content()} />
+              </Presentation>
+            )}
+          </Show>
+        )}
+      </Match>
+      <Match when={file.get(props.path)?.error}>
+        {(reason) => (
+          <Failure onRetry={() => void file.load(props.path)}>
+            {t("session.files.loadFailed", { reason: reason() })}
+          </Failure>
+        )}
+      </Match>
+    </Switch>
+  )
+}
+
+function Source(props: FileViewProps & { content: FileContent }) {
+  const [file, viewer, { view }, { t }] = [useFile(), useFileComponent(), useSessionLayout(), useLanguage()]
+  const contents = createMemo(() => (props.content.type === "text" ? props.content.content : ""))
+  const text = createMemo(() => ({ name: props.path, contents: contents(), cacheKey: checksum(contents()) }))
+  const { path, review } = untrack(() => ({ ...props }))
+  const tab = file.tab(path)
+  const scroll = createScrollSync(view().scroll(tab), (position) => view().setScroll(tab, position))
+  const lines = () => contents().split(/\r?\n/)
+  const comments = useLineComments({
+    path,
+    origin: "file",
+    quote: (range) => quoteLines(lines(), range),
+    lines,
+    // Kept with the file, where the command that adds the selection to the prompt looks for it.
+    note: review.noteOf(tab, {
+      selected: () => file.selectedLines(path),
+      setSelected: (range) => file.setSelectedLines(path, range)
+    })
+  })
+
+  return (
+    <ScrollView class="file-source" viewportRef={scroll.setViewport} onScroll={scroll.handleScroll}>
+      <Dynamic
+        component={viewer}
+        mode="text"
+        file={text()}
+        {...comments}
+        wantedLine={comments.wantedLine ?? scroll.savedLine()}
+        media={{
+          mode: "auto",
+          path: props.path,
+          current: props.content,
+          onLoad: scroll.restoreOffset,
+          onError: ({ kind }) =>
+            kind === "svg" && showToast({ variant: "error", title: t("toast.file.loadFailed.title") })
+        }}
+      />
+    </ScrollView>
+  )
+}

@@ -1,0 +1,172 @@
+// What the layout remembers for each session, and for how long.
+
+import {
+  type Accessor,
+  batch,
+  createEffect,
+  createMemo,
+  createSignal,
+  getOwner,
+  on,
+  onCleanup,
+  untrack
+} from "solid-js"
+import { createState, snapshot } from "#renderer/kit/state.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { flushPersistedAtOnce, type Persisted } from "#renderer/platform/storage/persisted.ts"
+import type { LayoutRecord, SessionView } from "#renderer/state/layout/record.ts"
+import { MAX_SESSION_KEYS, pruneSessionKeys, removeSessionState } from "#renderer/state/layout/session/prune.ts"
+import { createScrollPersistence } from "#renderer/state/layout/session/scroll.ts"
+import { sessionViewOf } from "#renderer/state/layout/session/session-layout-view.ts"
+import { sessionTabsOf } from "#renderer/state/layout/session/tabs.ts"
+import { sameList, type SessionTabState } from "#renderer/state/panel/tab-list.ts"
+
+export const PENDING_MESSAGE_TTL_MS = 120_000
+const SCROLL_DEBOUNCE_MS = 250
+
+type SessionKey = string | Accessor<string>
+
+/** The state of a session for which `hasTab` holds is never dropped. */
+export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTab: (key: string) => boolean) {
+  const [layout, update, ready] = storage
+  const platform = usePlatform()
+  const [previews, updatePreviews] = createState<Record<string, string | undefined>>({})
+  const panels = createPanels(storage)
+  const scrolling = createScrollPersistence({
+    debounceMs: SCROLL_DEBOUNCE_MS,
+    getSnapshot: (key) => layout.sessionView[key]?.scroll,
+    onFlush: (key, positions) => changeView(key, (view) => (view.scroll = { ...view.scroll, ...positions }))
+  })
+  let activeKey: string | undefined
+
+  function onPageHide() {
+    scrolling.flushAll()
+    // The stores may have heard this event already.
+    flushPersistedAtOnce(platform)
+  }
+  const listeners = new AbortController()
+  addEventListener("pagehide", onPageHide, { signal: listeners.signal })
+  document.addEventListener("visibilitychange", () => document.hidden && scrolling.flushAll(), {
+    signal: listeners.signal
+  })
+  onCleanup(() => {
+    listeners.abort()
+    scrolling.flushAll()
+  })
+  createEffect(on(ready, () => activeKey && prune(activeKey)))
+
+  const views = { ...scrolling, read: (key: string) => layout.sessionView[key], change: changeView }
+  const tabLists = {
+    read: (key: string) => ({ tabs: layout.sessionTabs[key] ?? { all: [] }, preview: previews[key] }),
+    change: changeTabs
+  }
+
+  /** Reading a session's state is a use of it. */
+  function follow(given: SessionKey) {
+    const key = typeof given === "string" ? () => given : given
+    if (getOwner()) createEffect(on(createMemo(key), touch))
+    else touch(key())
+    return key
+  }
+
+  function touch(key: string) {
+    if (key === activeKey) return
+    activeKey = key
+    const now = Date.now()
+    changeView(key, (view) => (view.usedAt = now))
+  }
+
+  function changeView(key: string, change: (view: SessionView) => void) {
+    update((draft) => {
+      draft.sessionView[key] ??= { scroll: {} }
+      change(draft.sessionView[key])
+    })
+    untrack(() => prune(key))
+  }
+
+  function changeTabs(key: string, change: (state: SessionTabState) => SessionTabState) {
+    const preview = untrack(() => previews[key])
+    batch(() =>
+      update((draft) => {
+        const known = snapshot(draft.sessionTabs[key]) ?? { all: [] }
+        const next = change({ tabs: known, preview })
+        const same = next.tabs.active === known.active && sameList(next.tabs.all, known.all)
+        if (!same) draft.sessionTabs[key] = next.tabs
+        updatePreviews((previews) => (previews[key] = next.preview))
+      })
+    )
+  }
+
+  function prune(keep: string) {
+    if (!ready()) return
+    const dropped = pruneSessionKeys({
+      keys: Object.keys({ ...layout.sessionView, ...layout.sessionTabs }),
+      max: MAX_SESSION_KEYS,
+      usedAt: (key) => layout.sessionView[key]?.usedAt,
+      keep: (key) => key === keep || key === activeKey || hasTab(key)
+    })
+    batch(() => dropped.forEach(drop))
+  }
+
+  function drop(key: string) {
+    update((draft) => {
+      delete draft.sessionView[key]
+      delete draft.sessionTabs[key]
+    })
+    updatePreviews((draft) => delete draft[key])
+    scrolling.drop([key])
+    removeSessionState(key, platform)
+  }
+
+  /** A message that the session's page is to bring into view when it opens. */
+  const pendingMessage = {
+    set(key: string, messageID: string) {
+      const pending = { pendingMessage: messageID, pendingMessageAt: Date.now() }
+      touch(key)
+      changeView(key, (view) => Object.assign(view, pending))
+    },
+    consume(key: string) {
+      const { pendingMessage, pendingMessageAt } = layout.sessionView[key] ?? {}
+      if (pendingMessage === undefined || pendingMessageAt === undefined) return undefined
+      changeView(key, (view) => {
+        delete view.pendingMessage
+        delete view.pendingMessageAt
+      })
+      return Date.now() - pendingMessageAt <= PENDING_MESSAGE_TTL_MS ? pendingMessage : undefined
+    }
+  }
+
+  return {
+    pendingMessage,
+    view: (key: SessionKey) => ({ ...sessionViewOf(views, follow(key)), ...panels }),
+    tabs: (key: SessionKey) => sessionTabsOf(tabLists, follow(key))
+  }
+}
+
+/** Whether these panels are open is the same for all sessions of a server. */
+function createPanels([layout, update]: Persisted<LayoutRecord>) {
+  const [source, setSource] = createSignal("other")
+  const setTerminal = (opened: boolean) => update((draft) => (draft.terminal.opened = opened))
+  const setReview = (opened: boolean, source = "other") =>
+    batch(() => {
+      update((draft) => (draft.review.panelOpened = opened))
+      setSource(source)
+    })
+
+  return {
+    terminal: {
+      opened: () => layout.terminal.opened,
+      open: () => setTerminal(true),
+      close: () => setTerminal(false),
+      toggle: () => setTerminal(!layout.terminal.opened)
+    },
+    reviewPanel: {
+      opened: () => layout.review.panelOpened,
+      /** What has opened it. */
+      source,
+      open: (source?: string) => setReview(true, source),
+      close: () => setReview(false),
+      toggle: () => setReview(!layout.review.panelOpened)
+    }
+  }
+}

@@ -1,0 +1,122 @@
+// One directory's data and its server's sessions behind one face: what the pages of a conversation read.
+
+import { batch, mergeProps } from "solid-js"
+import { unwrap } from "solid-js/store"
+import type { ModelRef, Part } from "#common/message.ts"
+import type { Project } from "#common/project.ts"
+import type { Session } from "#common/session.ts"
+import type { DirectoryData } from "#renderer/sync/directory/data.ts"
+import type { Directory } from "#renderer/sync/directory/directory.ts"
+import { findById } from "#renderer/sync/read/sorted.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+import type { ServerSession } from "#renderer/sync/session/session-store.ts"
+
+export type DirectorySync = ReturnType<typeof createDirSyncContext>
+
+interface OptimisticPrompt {
+  sessionID: string
+  messageID: string
+  agent: string
+  model: ModelRef
+  variant?: string | undefined
+  parts: readonly Part[]
+}
+
+export function createDirSyncContext(
+  directory: Directory,
+  server: {
+    sdk: ServerSDK
+    session: ServerSession
+    projects: () => readonly Project[]
+    /** Shows a session's new record everywhere, before its event has come. */
+    announce: (session: Session) => void
+    toggleMcp: (name: string) => Promise<void>
+  }
+) {
+  const { sdk, session: sessions } = server
+  const { list, hold } = directory
+  const [store, update] = directory.state
+  const data: Readonly<DirectoryData> & ServerSession["data"] = mergeProps(store, sessions.data)
+
+  function remember(session: Session) {
+    batch(() => list.index(sessions.remember(session)))
+  }
+
+  async function sync(...input: Parameters<ServerSession["sync"]>) {
+    await hold(sessions.sync(...input))
+    const session = sessions.get(input[0])
+    if (session) list.index(session)
+  }
+
+  function addOptimisticMessage({ sessionID, messageID: id, agent, model, variant, parts }: OptimisticPrompt) {
+    const choice = { providerID: model.providerID, modelID: model.modelID, ...(variant && { variant }) }
+    const message = { id, sessionID, role: "user", time: { created: Date.now() }, agent, model: choice } as const
+    sessions.optimistic.add({ sessionID, message, parts })
+  }
+
+  /** Second-generation servers have no archive. Without a time the session comes back from it. */
+  async function changeArchive(sessionID: string, time: { archived?: number }) {
+    if ((await sdk.protocol) !== "v1") return
+    server.announce((await sdk.client.session.update({ sessionID, directory: directory.key, time })).data)
+  }
+
+  return {
+    data,
+    /** Changes the directory's own fields; `session.update` changes those of the sessions. */
+    update,
+    get status() {
+      return store.status
+    },
+    retry: directory.retry,
+    get ready() {
+      return store.status !== "loading"
+    },
+    get project() {
+      return findById(server.projects(), store.project)
+    },
+    /** All folders outside of a repository share one record, also with repositories that have no commit yet. */
+    get hasGit() {
+      return this.project?.id === "global" ? Boolean(store.vcs.branch) : this.project?.vcs === "git"
+    },
+    get directory() {
+      return store.path.directory
+    },
+    absolute: (path: string) => `${store.path.directory.replace(/\/$/, "")}/${path.replace(/^\//, "")}`,
+    mcp: { toggle: server.toggleMcp },
+    /** Agrees to the folder's settings as they were read. The server then opens the folder anew with all of them. */
+    async trustSettings() {
+      const { fingerprint } = unwrap(store).trust
+      try {
+        await sdk.client.trust.agree({ directory: directory.key, fingerprint })
+      } finally {
+        await directory.loads.loadTrust()
+      }
+    },
+    session: {
+      get(sessionID: string) {
+        const session = sessions.get(sessionID)
+        // Read here too, so that the answer follows when the server's name for the folder arrives.
+        return session && (session.directory === store.path.directory || list.isHere(session.directory))
+          ? session
+          : undefined
+      },
+      tree: directory.tree,
+      remember,
+      sync,
+      addOptimisticMessage,
+      archive: (sessionID: string) => changeArchive(sessionID, { archived: Date.now() }),
+      unarchive: (sessionID: string) => changeArchive(sessionID, {}),
+      fetch(count = 10) {
+        update((draft) => (draft.limit = unwrap(store).limit + count))
+        return hold(list.load())
+      },
+      more: () => store.session.length >= store.limit,
+      update: sessions.update,
+      optimistic: sessions.optimistic,
+      todo: sessions.todo,
+      history: sessions.history,
+      evict: sessions.evict,
+      dropRequest: sessions.dropRequest
+    }
+  }
+}

@@ -1,0 +1,135 @@
+// The servers that this window can talk to, which of them is active, and their projects.
+
+import { batch, createMemo, createSignal, untrack } from "solid-js"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
+import { ServerScope } from "#renderer/platform/scope.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
+import {
+  type HttpConnection,
+  normalizeServerUrl,
+  ServerConnection,
+  type ServerKey,
+  serverName
+} from "#renderer/sync/server/connection.ts"
+import { createServerProjects, type ServerProjects } from "#renderer/sync/server/list/projects.ts"
+import {
+  migrateCanonicalLocalServerState,
+  nextServerAfterRemoval,
+  resolveServerList,
+  type ServerRecord,
+  storedConnection,
+  type StoredServer,
+  withoutDamage
+} from "#renderer/sync/server/list/record.ts"
+
+export const { provider: ServerProvider, use: useServer } = createSimpleContext({ name: "Server", init: createServer })
+
+interface ServerProps {
+  defaultServer: ServerKey
+  /** The server that stands in for the built-in one, as the page's own does in a browser. */
+  canonicalLocalServer?: ServerKey | undefined
+  /** The built-in servers. */
+  servers?: readonly ServerConnection[] | undefined
+}
+
+function createServer(props: ServerProps) {
+  const migrate = (stored: unknown) =>
+    withoutDamage(migrateCanonicalLocalServerState(stored, props.canonicalLocalServer))
+  const [record, update, isRead] = persisted<ServerRecord>(
+    Persist.shared({ ...Persist.global("server", ["server.v3"]), migrate }),
+    { list: [], scopes: {}, projects: {}, recentlyClosed: {}, lastProject: {} }
+  )
+  const [active, setActive] = createSignal(untrack(() => props.defaultServer))
+
+  const list = createMemo(() => resolveServerList(props.servers ?? [], record.list))
+  const find = (key: ServerKey) => list().find((server) => ServerConnection.key(server) === key)
+  const current = createMemo(() => find(active()) ?? list()[0])
+  // Another window may remove the active server. The key follows, or one server would be shown another's projects.
+  const key = createMemo(() => {
+    const server = current()
+    return server ? ServerConnection.key(server) : active()
+  })
+  const scope = (of: ServerKey = key()) =>
+    record.scopes[of] || ServerScope.fromServerKey(of, props.canonicalLocalServer)
+
+  /** Nothing for an address that is none. A server that has moved from `former` keeps all that is stored for it. */
+  function store({ authToken: _authToken, ...given }: HttpConnection, former?: ServerKey): HttpConnection | undefined {
+    const url = normalizeServerUrl(given.http.url)
+    if (!url) return undefined
+    const connection = () => ({ ...given, http: { ...given.http, url } })
+    const ownScope = former ? scope(former) : unusedScope(url)
+    update((draft) => {
+      if (ownScope) draft.scopes[url] = ownScope
+      const known = draft.list.findIndex((entry) => keyOf(entry) === url)
+      const others = draft.list.filter((entry) => keyOf(entry) !== url)
+      draft.list = others.toSpliced(known < 0 ? others.length : known, 0, connection())
+    })
+    return connection()
+  }
+
+  /** For a new server at an address that another has left, and whose scope that one still uses. */
+  function unusedScope(url: ServerKey) {
+    const isTaken = !find(url) && list().some((other) => scope(ServerConnection.key(other)) === scope(url))
+    return isTaken ? `${url}#${Date.now()}` : undefined
+  }
+
+  /** Stores the server and makes it active. */
+  const add = (given: HttpConnection) =>
+    batch(() => {
+      const stored = store(given)
+      if (stored) setActive(stored.http.url)
+      return stored
+    })
+
+  /** For a server with a new address, which is stored already: it takes the place of the former entry. */
+  const succeed = (former: ServerKey, next: ServerKey) =>
+    batch(() => {
+      if (key() === former) setActive(next)
+      remove(former)
+    })
+
+  function remove(removed: ServerKey) {
+    const next = nextServerAfterRemoval(list(), removed, props.defaultServer)
+    batch(() => {
+      update((draft) => (draft.list = draft.list.filter((entry) => keyOf(entry) !== removed)))
+      if (active() === removed) setActive(next)
+    })
+  }
+
+  const projectsByServer = new Map<ServerKey, ServerProjects>()
+  function forServer(of: ServerKey) {
+    const projects = projectsByServer.get(of) ?? createServerProjects(() => scope(of), [record, update])
+    projectsByServer.set(of, projects)
+    return projects
+  }
+
+  const ready = () => isRead() && active() !== ""
+
+  return {
+    // oxlint-disable-next-line solid/reactivity -- the accessor is handed on, not read
+    ready: Object.assign(ready, { promise: isRead.promise }),
+    list,
+    find,
+    current,
+    key,
+    /** The active server's, also while that is not listed because its Linux distribution has yet to start. */
+    chosen: active,
+    name: () => serverName(current()),
+    isLocal: () => ServerConnection.local(current()),
+    scope,
+    setActive: (next: ServerKey) => void setActive(next),
+    /** A built-in server, or the page's own, is listed whether or not it is stored. */
+    isRemovable: (of: ServerKey) => !props.servers?.some((server) => ServerConnection.key(server) === of),
+    store,
+    add,
+    succeed,
+    remove,
+    projects: { ...createServerProjects(scope, [record, update]), forServer }
+  }
+}
+
+function keyOf(entry: StoredServer) {
+  const connection = storedConnection(entry)
+  return connection && ServerConnection.key(connection)
+}

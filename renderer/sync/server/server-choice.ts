@@ -1,0 +1,36 @@
+// The server that a part of the page speaks of.
+
+import { type Accessor, createMemo } from "solid-js"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
+import type { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
+
+export interface ServerChoice {
+  /** Without one, the active server. */
+  server?: Accessor<ServerConnection | undefined> | undefined
+}
+
+export const { provider: ServerSDKProvider, use: useServerSDK } = createSimpleContext({
+  name: "ServerSDK",
+  init(props: ServerChoice) {
+    const bundle = useServerBundle(props)
+    return () => bundle().sdk
+  }
+})
+
+export function useServerProtocol() {
+  const sdk = useServerSDK()
+  return () => sdk().protocolKind()
+}
+
+export function useServerBundle(choice: ServerChoice) {
+  const [global, server, { t }] = [useGlobal(), useServer(), useI18n()]
+  const bundle = createMemo(() => {
+    const connection = choice.server?.() ?? server.current()
+    if (!connection) throw new Error(t("error.serverSDK.noServerAvailable"))
+    return global.ensureServerCtx(connection)
+  })
+  return bundle
+}

@@ -1,0 +1,106 @@
+// The workspace's terminals as tabs over the view of the active one. Mounted only while it is open.
+
+import { createMemo, createSignal, For, lazy, Match, onMount, Show, Switch } from "solid-js"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
+import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+import { PANEL_ID } from "#renderer/terminal/list/focus.ts"
+import type { TerminalList } from "#renderer/terminal/list/terminal-list.ts"
+import { createTerminalPanel } from "#renderer/terminal/panel/terminal-panel-controller.ts"
+import { TerminalTab } from "#renderer/terminal/panel/terminal-tab.tsx"
+import { TerminalFailure } from "#renderer/terminal/view/failure.tsx"
+import { Terminal } from "#renderer/terminal/view/terminal.tsx"
+import "#renderer/kit/scroll/fade.css"
+import "./terminal-panel.css"
+
+const TabSorting = lazy(() => import("#renderer/kit/panel/tab-sorting.tsx"))
+
+export default function TerminalPanel() {
+  const [panel, { t }] = [createTerminalPanel(), useLanguage()]
+  return (
+    <section id={PANEL_ID} data-component="terminal-panel" aria-label={t("terminal.title")}>
+      <Show when={panel.list()} keyed>
+        {(list) => (
+          <TabsV2 value={list.active() ?? ""} activationMode="manual">
+            <header data-slot="terminal-head">
+              <Show
+                when={list.ready()}
+                fallback={<For each={panel.rememberedLabels()}>{(label) => <span>{label}</span>}</For>}
+              >
+                <Strip list={list} />
+              </Show>
+              <CommandButton command="terminal.new" icon="plus" label={t("command.terminal.new")} />
+              <CommandButton command="terminal.toggle" icon="close" label={t("terminal.hide")} />
+            </header>
+            <Body list={list} />
+          </TabsV2>
+        )}
+      </Show>
+    </section>
+  )
+}
+
+function Strip(props: { list: TerminalList }) {
+  // The drag library is large, and nothing can be dragged before a pointer has come.
+  const [pointed, setPointed] = createSignal(false)
+  let strip!: HTMLDivElement
+  const slotOf = (id: string) => strip.querySelector(`[data-terminal="${CSS.escape(id)}"]`) ?? undefined
+  onMount(() => keepSelectedInView(strip, () => props.list.active() ?? ""))
+  return (
+    <>
+      <TabsV2.List ref={strip} data-fade-ends="" onPointerEnter={() => setPointed(true)}>
+        <For each={props.list.all()}>{(entry) => <TerminalTab list={props.list} entry={entry} />}</For>
+      </TabsV2.List>
+      <Show when={pointed()}>
+        <TabSorting
+          keys={props.list.all().map(({ id }) => id)}
+          list={strip}
+          slotOf={slotOf}
+          onDrag={(dragged) => dragged === undefined && props.list.requestFocus()}
+          onMove={props.list.move}
+        />
+      </Show>
+    </>
+  )
+}
+
+function Body(props: { list: TerminalList }) {
+  const { t } = useLanguage()
+  const shown = createMemo(() => props.list.all().find(({ id }) => id === props.list.active())?.id)
+  const takesLong = createDelayedPending(() => !props.list.ready() || props.list.isStarting())
+  return (
+    <Switch>
+      <Match when={shown()} keyed>
+        {(id) => <Terminal list={props.list} id={id} />}
+      </Match>
+      <Match when={takesLong()}>
+        <LoadingStatusV2>{t("terminal.loading")}</LoadingStatusV2>
+      </Match>
+      <Match when={props.list.startFailure()}>
+        <TerminalFailure onRetry={() => void props.list.new({ focus: true })}>
+          {t("terminal.startFailed", { reason: formatServerError(props.list.startFailure(), t) })}
+        </TerminalFailure>
+      </Match>
+    </Switch>
+  )
+}
+
+function CommandButton(props: { command: string; icon: IconName; label: string }) {
+  const command = useCommand()
+  return (
+    <TooltipKeybind placement="bottom" title={props.label} keybind={command.keybind(props.command)}>
+      <IconButton
+        variant="ghost-muted"
+        icon={props.icon}
+        aria-label={props.label}
+        onClick={() => command.trigger(props.command)}
+      />
+    </TooltipKeybind>
+  )
+}

@@ -1,0 +1,103 @@
+import { createSignal, onMount, Show, untrack } from "solid-js"
+import { InlineInput } from "#renderer/kit/control/field/inline-input.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { TerminalEntry } from "#renderer/terminal/list/record.ts"
+import type { TerminalList } from "#renderer/terminal/list/terminal-list.ts"
+import { terminalTabLabel } from "#renderer/terminal/list/title.ts"
+
+export function TerminalTab(props: { list: TerminalList; entry: TerminalEntry }) {
+  const { t } = useLanguage()
+  const [editing, setEditing] = createSignal(false)
+  const label = () => terminalTabLabel(props.entry, t)
+  const close = () => void props.list.close(props.entry.id)
+
+  function select() {
+    props.list.open(props.entry.id)
+    props.list.requestFocus(props.entry.id)
+  }
+
+  function startRename() {
+    // Or a view that is still being made would take the focus out of the field.
+    props.list.cancelFocus()
+    setEditing(true)
+  }
+
+  function endRename(typed: string | undefined) {
+    if (!editing()) return
+    setEditing(false)
+    const title = typed?.trim()
+    if (title && title !== label()) void props.list.rename(props.entry.id, title)
+  }
+
+  return (
+    <MenuV2.Context>
+      <MenuV2.Context.Trigger role="presentation" data-terminal={props.entry.id} data-editing={flag(editing())}>
+        <TabsV2.Trigger
+          value={props.entry.id}
+          hideCloseButton={props.list.active() !== props.entry.id}
+          closeButton={<TabsV2.CloseButton aria-label={t("terminal.close")} onClick={close} />}
+          onPointerDown={(event: PointerEvent) => event.button === 0 && props.list.open(props.entry.id)}
+          onClick={select}
+          onDblClick={startRename}
+          onMiddleClick={close}
+        >
+          <Icon name="terminal" />
+          {label()}
+        </TabsV2.Trigger>
+        <Show when={editing()}>
+          <RenameField title={label()} onEnd={endRename} onKeyEnd={() => props.list.requestFocus()} />
+        </Show>
+      </MenuV2.Context.Trigger>
+      <MenuV2.Context.Portal>
+        <MenuV2.Context.Content>
+          <MenuV2.Item deferSelect onSelect={startRename}>
+            {t("common.rename")}
+          </MenuV2.Item>
+          <MenuV2.Item deferSelect onSelect={close}>
+            {t("common.close")}
+          </MenuV2.Item>
+        </MenuV2.Context.Content>
+      </MenuV2.Context.Portal>
+    </MenuV2.Context>
+  )
+}
+
+/** `onEnd` gets nothing when the user has cancelled. */
+function RenameField(props: { title: string; onEnd: (title: string | undefined) => void; onKeyEnd: () => void }) {
+  const { t } = useLanguage()
+  let field!: HTMLInputElement
+  onMount(() => {
+    field.focus()
+    field.select()
+  })
+
+  // The list of tabs would take the arrow keys and the focus for itself.
+  const keep = (event: Event) => event.stopPropagation()
+
+  function answerKey(event: KeyboardEvent) {
+    keep(event)
+    if (isComposing(event) || (event.key !== "Enter" && event.key !== "Escape")) return
+    event.preventDefault()
+    props.onEnd(event.key === "Enter" ? field.value : undefined)
+    props.onKeyEnd()
+  }
+
+  return (
+    <InlineInput
+      ref={field}
+      value={untrack(() => props.title)}
+      aria-label={t("terminal.name")}
+      spellcheck={false}
+      on:keydown={answerKey}
+      on:focusin={keep}
+      on:mousedown={keep}
+      on:contextmenu={keep}
+      onBlur={() => props.onEnd(field.value)}
+    />
+  )
+}

@@ -1,0 +1,90 @@
+// What one terminal's view shows, and what it does when its terminal is gone.
+
+import { createEffect, createSignal, on, onCleanup, onMount } from "solid-js"
+import { terminalFontFamily } from "#renderer/kit/style/fonts.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { matchKeybind, parseKeybind } from "#renderer/platform/command/keybind.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
+import type { ConnectionStatus } from "#renderer/terminal/connection/connection.ts"
+import { createRemote } from "#renderer/terminal/connection/remote.ts"
+import type { TerminalList } from "#renderer/terminal/list/terminal-list.ts"
+import { TERMINAL_KEYBINDS } from "#renderer/terminal/terminal.ts"
+import type { Widget } from "#renderer/terminal/view/widget.ts"
+
+/** After two seconds. When the app quits or restarts, the server may close its sockets before the page has gone. */
+const TRIES_BEFORE_WARNING = 4
+
+/** "broken": the widget could not be made, which says nothing about the terminal's program. */
+type ViewStatus = ConnectionStatus | { kind: "broken"; cause: unknown }
+
+export function createTerminalView(list: TerminalList, id: string, container: () => HTMLElement) {
+  const [platform, settings, { t }] = [usePlatform(), useSettings(), useLanguage()]
+  const remote = createRemote(useSDK()(), useServerSDK()().server, id)
+  const { connected, recover, ...screen } = list.attach(id)
+  const [widget, setWidget] = createSignal<Widget>()
+  const [status, setStatus] = createSignal<ViewStatus>({ kind: "connecting" })
+  const fontFamily = () => terminalFontFamily(settings.appearance.terminalFont())
+  const life = new AbortController()
+
+  onMount(start)
+  createEffect(on(fontFamily, (family) => void widget()?.setFont(family), { defer: true }))
+  createEffect(() => {
+    if (!widget() || !list.focusRequested(id)) return
+    widget()?.terminal.focus()
+    list.consumeFocus(id)
+  })
+  onCleanup(() => {
+    // The focus goes on to the terminal that takes this one's place.
+    if (container().contains(document.activeElement)) list.requestFocus()
+    life.abort()
+  })
+
+  async function start() {
+    setStatus({ kind: "connecting" })
+    try {
+      const { startSession } = await import("#renderer/terminal/view/session.ts")
+      const appearance = { container: container(), fontFamily: fontFamily(), inputLabel: t("terminal.input") }
+      const handlers = { isShortcut, openLink, onStatus, onTextLost }
+      setWidget(await startSession({ ...appearance, ...screen, ...handlers, remote, signal: life.signal }))
+    } catch (cause) {
+      console.error("Could not show the terminal", cause)
+      setStatus({ kind: "broken", cause })
+    }
+  }
+
+  async function onStatus(next: ConnectionStatus) {
+    if (next.kind === "waiting" && next.tries === TRIES_BEFORE_WARNING)
+      console.warn("The terminal is not connected", next.cause)
+    if (next.kind === "open") connected()
+    // These two usually end this view, and then there is nothing to say.
+    if (next.kind === "missing") await recover()
+    if (next.kind === "exited") await list.sweep()
+    setStatus(next)
+  }
+
+  const onTextLost = () => void showToast({ variant: "error", description: t("terminal.textLost") })
+
+  const isShortcut = (event: KeyboardEvent) =>
+    Object.entries(TERMINAL_KEYBINDS).some(([command, keybind]) =>
+      matchKeybind(parseKeybind(settings.keybinds.get(command) ?? keybind), event)
+    )
+
+  function openLink(url: string) {
+    if (URL.parse(url)?.protocol === "file:" && platform.openLocalFile) platform.openLocalFile(url)
+    else platform.openExternal(url)
+  }
+
+  async function retry() {
+    const before = status()
+    if (before.kind === "broken") return start()
+    setStatus({ kind: "connecting" })
+    await list.clone(id)
+    setStatus(before)
+  }
+
+  return { status, retry, focus: () => widget()?.terminal.focus() }
+}

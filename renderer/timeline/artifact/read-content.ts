@@ -1,0 +1,46 @@
+// From what a call has reported of a file to what its preview shows.
+
+import type { FileContent } from "#common/file.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { FilePart } from "#common/message.ts"
+import { artifactBytes, decodeText } from "#renderer/review/artifact/artifact-content.ts"
+import { artifactMime, extensionOf } from "#renderer/review/artifact/kind.ts"
+import { getArtifactKind, isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
+import { optionalText, recordOf } from "#renderer/timeline/tool/call.ts"
+
+/** Nothing unless the whole file was read. */
+export function readArtifactContent(path: string, metadata: JsonRecord, attachments: readonly FilePart[] = []) {
+  const attached = (type: string) =>
+    attachments.find(({ mime, url }) => mime.startsWith(type) && url.startsWith(`data:${mime};base64,`))?.url
+  const kind = getArtifactKind(path)
+  if (kind === "image") return attached("image/")
+  if (extensionOf(path) === "pdf") return attached("application/pdf")
+  const { type, text, truncated, lineStart } = recordOf(metadata["display"])
+  return kind && type === "file" && truncated === false && lineStart === 1 ? optionalText(text) : undefined
+}
+
+export function inlineFileContent(
+  path: string,
+  content: string | undefined,
+  cached?: FileContent
+): FileContent | undefined {
+  if (content === undefined) return cached
+  const [prefix, mimeType] = /^data:([^;,]+);base64,/.exec(content) ?? []
+  if (prefix && mimeType) return { type: "binary", encoding: "base64", mimeType, content: content.slice(prefix.length) }
+  return isBinaryDocument(path) ? cached : { type: "text", content }
+}
+
+/** Never an address on the network: a "picture" that the model has written would be fetched unasked. */
+export const normalizeImageSrc = ({ content, mimeType }: FileContent, path: string) =>
+  content ? `data:${artifactMime(path, mimeType)};base64,${content}` : undefined
+
+/** A drawing comes in base64, like any picture, and so does a page in an old Chinese encoding. */
+export function textOfContent(file: FileContent) {
+  if (file.encoding !== "base64") return file.content
+  try {
+    return decodeText(artifactBytes(file))
+  } catch (error) {
+    console.warn("Could not decode a file for its preview", error)
+    return ""
+  }
+}

@@ -1,0 +1,109 @@
+// A page that the agent has made. Its scripts run, in an origin of their own that reaches nothing of ours.
+
+import { createMemo, createSignal, onCleanup, onMount, Show } from "solid-js"
+import { isRecord } from "#common/json.ts"
+import { SANDBOX_ONLINE, SANDBOX_PAGE } from "#common/page-file.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { artifactScrollEvent } from "#renderer/kit/scroll/auto-scroll.ts"
+import { WHEEL_MESSAGE, withArtifactScroll } from "#renderer/timeline/artifact/sandbox-page.ts"
+
+const BLOCKED_MESSAGE = "kestrune:artifact-blocked"
+const MAX_LIVE_FRAMES = 3
+const MAX_WHEEL_DELTA = 2000
+
+/** The boxes on screen; the last ones have their frame. */
+const [onScreen, setOnScreen] = createSignal<readonly Element[]>([])
+
+interface FrameProps {
+  title: string
+  html: string
+  /** One injected sentence can make the model write a page that sends the user's text away, so she decides. */
+  online: boolean
+  onGoOnline: () => void
+}
+
+/** A frame gets one document and one policy, so it is made anew for another. */
+export function SandboxFrame(props: FrameProps) {
+  const html = createMemo(() => props.html)
+  const online = createMemo(() => props.online)
+  return (
+    <Show when={{ html: html(), online: online() }} keyed>
+      {(page) => <RunningPage {...props} page={page} />}
+    </Show>
+  )
+}
+
+function RunningPage(props: FrameProps & { page: Pick<FrameProps, "html" | "online"> }) {
+  const { t } = useI18n()
+  const [wantsNetwork, setWantsNetwork] = createSignal(false)
+  let frame!: HTMLIFrameElement
+
+  function hear({ source, data }: MessageEvent<unknown>) {
+    if (!source || source !== frame.contentWindow || !isRecord(data)) return
+    const { type, delta, address } = data
+    if (type === BLOCKED_MESSAGE && isOnNetwork(address)) setWantsNetwork(true)
+    if (type !== WHEEL_MESSAGE || typeof delta !== "number" || !Number.isFinite(delta)) return
+    const detail = { delta: Math.max(-MAX_WHEEL_DELTA, Math.min(MAX_WHEEL_DELTA, delta)) }
+    frame.dispatchEvent(new CustomEvent(artifactScrollEvent, { bubbles: true, detail }))
+  }
+
+  addEventListener("message", hear)
+  onCleanup(() => removeEventListener("message", hear))
+
+  return (
+    <div data-slot="artifact-page">
+      <iframe
+        ref={frame}
+        data-slot="artifact-frame"
+        title={props.title}
+        sandbox="allow-scripts"
+        src={`/${SANDBOX_PAGE}${props.page.online ? SANDBOX_ONLINE : ""}`}
+        on:load={{ once: true, handleEvent: () => frame.contentWindow?.postMessage(props.page.html, "*") }}
+      />
+      <Show when={wantsNetwork() && !props.online}>
+        <div data-slot="artifact-offline">
+          {t("ui.artifact.offline")}
+          <Button size="compact" onClick={() => props.onGoOnline()}>
+            {t("ui.artifact.goOnline")}
+          </Button>
+        </div>
+      </Show>
+    </div>
+  )
+}
+
+/** Runs only while it is on screen, and passes the wheel on to the conversation once it has scrolled to its end. */
+export function InlineFrame(props: FrameProps) {
+  const { t } = useI18n()
+  let box!: HTMLDivElement
+  const place = (visible: boolean) =>
+    setOnScreen((boxes) => [...boxes.filter((other) => other !== box), ...(visible ? [box] : [])])
+  const isLive = createMemo(() => onScreen().slice(-MAX_LIVE_FRAMES).includes(box))
+
+  onMount(() => {
+    const observer = new IntersectionObserver((entries) => place(entries.at(-1)?.isIntersecting ?? false))
+    observer.observe(box)
+    onCleanup(() => {
+      observer.disconnect()
+      place(false)
+    })
+  })
+
+  return (
+    <div ref={box} data-slot="artifact-frame-box">
+      <Show when={isLive()}>
+        <SandboxFrame {...props} html={withArtifactScroll(props.html)} />
+      </Show>
+      <Show when={!isLive() && onScreen().includes(box)}>
+        <Button size="compact" icon="eye" onClick={() => place(true)}>
+          {t("ui.artifact.show")}
+        </Button>
+      </Show>
+    </div>
+  )
+}
+
+/** A relative address leads to our own pages, where going online would not help. */
+const isOnNetwork = (address: unknown) =>
+  typeof address === "string" && /^(http|ws)s?:/.test(address) && !address.startsWith(`${location.origin}/`)

@@ -1,0 +1,78 @@
+// What each kind of row shows.
+
+import { type Component, For, Show } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import { TextShimmer } from "#renderer/kit/display/text/shimmer.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { CommentCardV2 } from "#renderer/prompt/attachment/card.tsx"
+import { SessionRetry, TurnFailure } from "#renderer/timeline/failure/card.tsx"
+import { messageComments } from "#renderer/timeline/message/message-content.ts"
+import { UserMessageDisplay } from "#renderer/timeline/message/user.tsx"
+import type { RowKind, TimelineRow } from "#renderer/timeline/model/timeline-row-model.ts"
+import { AssistantPartRow } from "#renderer/timeline/row/answer.tsx"
+import { TimelineDiffSummaryRow } from "#renderer/timeline/row/diffs.tsx"
+import type { RowProps } from "#renderer/timeline/row/props.ts"
+import { messageAnchor } from "#renderer/timeline/scroll/hash.ts"
+import "./timeline-row.css"
+
+export const TimelineRowView = (props: RowProps) => (
+  <Show when={viewOf(props.row.kind)} fallback={<div data-slot="turn-gap" />}>
+    {(view) => (
+      <div
+        id={isAnchor(props.row) ? messageAnchor(props.row.userMessageID) : undefined}
+        data-message-id={props.row.userMessageID}
+        data-timeline-row={props.row.kind}
+        data-follows={flag(followsPart(props.row))}
+      >
+        <Dynamic component={view()} {...props} />
+      </div>
+    )}
+  </Show>
+)
+
+const viewOf = <Kind extends RowKind>(kind: Kind): Component<RowProps<Kind>> | undefined => views[kind]
+
+const views: { [Kind in RowKind]: Component<RowProps<Kind>> | undefined } = {
+  TurnGap: undefined,
+  CommentStrip: (props) => (
+    <For each={messageComments(props.turn.userParts())}>
+      {({ comment, path, selection }) => <CommentCardV2 comment={comment} path={path} selection={selection} tooltip />}
+    </For>
+  ),
+  UserMessage: (props) => (
+    <UserMessageDisplay
+      message={props.turn.user}
+      parts={props.turn.userParts()}
+      comments={props.row.anchor ? messageComments(props.turn.userParts()) : []}
+      actions={props.scope.actions()}
+    />
+  ),
+  TurnDivider(props) {
+    const { t } = useLanguage()
+    // The line is there from the beginning, and stays when no summary comes of it.
+    const isSummed = () => props.turn.answers.some(({ summary, time, error }) => summary && time.completed && !error)
+    const text = () => (isSummed() ? "ui.sessionTurn.compacted" : "ui.sessionTurn.compaction")
+    return <>{t(props.row.label === "compaction" ? text() : "ui.message.interrupted")}</>
+  },
+  AssistantPart: AssistantPartRow,
+  Thinking(props) {
+    const { t } = useLanguage()
+    const text = (topic: string | undefined) =>
+      topic ? t("ui.sessionTurn.status.thinkingWithTopic", { topic }) : t("ui.sessionTurn.status.thinking")
+    return <TextShimmer text={text(props.row.reasoningHeading)} />
+  },
+  Retry: (props) => <SessionRetry status={props.scope.status()} />,
+  DiffSummary: TimelineDiffSummaryRow,
+  Error: (props) => (
+    <TurnFailure
+      turn={props.turn}
+      cause={props.row.cause}
+      text={props.row.text}
+      revert={props.scope.actions()?.revert}
+    />
+  )
+}
+
+const isAnchor = (row: TimelineRow) => row.kind === "CommentStrip" || (row.kind === "UserMessage" && row.anchor)
+const followsPart = (row: TimelineRow) => row.kind === "AssistantPart" && row.previousAssistantPart

@@ -1,0 +1,88 @@
+// Where the reader is in a session's timeline and how she moves in it. One controller serves a page.
+
+import { createComputed, createEffect, createMemo, createSignal, on } from "solid-js"
+import { createAutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import type { TimelineModel } from "#renderer/timeline/model/model.ts"
+import { createFrameTask } from "#renderer/timeline/scroll/frame-task.ts"
+import { type ScrolledList, useSessionHashScroll } from "#renderer/timeline/scroll/hash.ts"
+import { createHistoryPaging } from "#renderer/timeline/scroll/history.ts"
+import { messageAtReadingLine, scrollStateOf } from "#renderer/timeline/scroll/position.ts"
+
+export type TimelineScroll = ReturnType<typeof createSessionTimelineScroll>
+
+export function createSessionTimelineScroll({ model }: { model: TimelineModel }) {
+  const sync = useSync()
+  const [list, setList] = createSignal<ScrolledList>()
+  const scroller = () => list()?.root
+  const [scroll, updateScroll] = createState({ overflow: false, bottom: true, jump: false })
+  // It follows at rest too: rows get their real height only after they have been drawn.
+  const auto = createAutoScroll({ working: () => true, overflowAnchor: "none" })
+  /** The message that was navigated to. It stops being the reading position when the user scrolls. */
+  let activeMessageID: string | undefined
+  const setActiveMessage = (message: { id: string } | undefined) => void (activeMessageID = message?.id)
+
+  const history = createHistoryPaging({ model, scroller, userScrolled: auto.userScrolled })
+  const hash = useSessionHashScroll({ model, list, auto, history, setActiveMessage, current: () => activeMessageID })
+
+  const measure = createFrameTask(() => {
+    const root = scroller()
+    if (root) updateScroll((draft) => Object.assign(draft, scrollStateOf(root)))
+    history.loadIfDue()
+  })
+
+  function resumeScroll() {
+    setActiveMessage(undefined)
+    hash.clearMessageHash()
+    auto.resume()
+  }
+
+  function navigateMessageByOffset(offset: number) {
+    const [messages, root] = [model.visibleUserMessages(), scroller()]
+    const current = activeMessageID ?? (root && messageAtReadingLine(root))
+    const index = messages.findIndex(({ id }) => id === current)
+    const target = (index < 0 ? messages.length : index) + offset
+    const message = messages[target]
+    if (message) hash.scrollToMessage(message, "auto")
+    else if (target === messages.length) resumeScroll()
+  }
+
+  /** The user's own scrolling outranks a navigation that is still under way. */
+  function markScrollGesture() {
+    setActiveMessage(undefined)
+    hash.cancel()
+  }
+
+  function attach(next: ScrolledList) {
+    setList(next)
+    auto.scrollRef(next.root)
+    auto.contentRef(next.content)
+    auto.resume()
+    return () => {
+      if (list() !== next) return
+      setList(undefined)
+      auto.scrollRef(undefined)
+    }
+  }
+
+  createComputed(on(model.sessionID, () => setActiveMessage(undefined)))
+  // A pause at the very bottom, as after opening a card, must not hide the next answer.
+  const isWorking = createMemo(() => sync().data.session_working(model.sessionID() ?? ""))
+  createEffect(on(isWorking, (working) => working && scroll.bottom && auto.resume()))
+
+  return {
+    scroll,
+    scroller,
+    resumeScroll,
+    markScrollGesture,
+    setActiveMessage,
+    navigateMessageByOffset,
+    scrollToMessage: hash.scrollToMessage,
+    /** The rest is for the timeline. `attach` answers the function that detaches. */
+    attach,
+    auto,
+    history,
+    scheduleScrollState: measure.schedule
+  }
+}

@@ -1,0 +1,73 @@
+// The foot of the sidebar: who is signed in, and her menu.
+
+import { createSignal, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import { ShellFeedback } from "#renderer/workbench/account/feedback.tsx"
+import { useAccountUsage } from "#renderer/workbench/account/usage/usage.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
+import "./account-menu.css"
+
+export function ShellAccount() {
+  const [shell, usage, sidebar, { t }] = [useShell(), useAccountUsage(), useShellSidebar(), useLanguage()]
+  const feedbackCode: string | undefined = import.meta.env["VITE_FEEDBACK_CODE"]
+  const [isFeedbackOpen, setFeedbackOpen] = createSignal(false)
+  const isSignedOut = () => Boolean(shell.native) && !shell.state.account
+  const name = () => (isSignedOut() ? t("quorvel.login") : shell.state.account?.name || t("quorvel.defaultName"))
+  const settings = () => sidebar?.actions().hostTool?.("settings.open")
+  const hasTools = () => Boolean(settings() || feedbackCode)
+
+  function setOpen(open: boolean) {
+    if (open && isSignedOut()) return void shell.startLogin()
+    shell.setState({ menuOpen: open })
+    if (open) usage.refresh()
+  }
+
+  async function signOut() {
+    await shell.logout()
+    if (shell.state.error) showToast({ variant: "error", title: t("quorvel.logout.failed") })
+  }
+
+  return (
+    <div data-component="shell-account">
+      <small>{t(shell.native ? "quorvel.localRuntime" : "quorvel.webPreview")}</small>
+      <Show when={feedbackCode}>
+        {(code) => <ShellFeedback code={code()} open={isFeedbackOpen()} onOpenChange={setFeedbackOpen} />}
+      </Show>
+      <Show when={shell.native || hasTools()}>
+        <MenuV2 placement="top-start" open={shell.state.menuOpen} onOpenChange={setOpen}>
+          <MenuV2.Trigger as={Button} size="small" variant="ghost" icon="user" label={name()} title={name()} />
+          <MenuV2.Portal>
+            <MenuV2.Content aria-label={t("quorvel.account")} aria-labelledby="">
+              <Show when={settings()}>
+                <MenuV2.Item deferSelect onSelect={() => settings()?.()}>
+                  <Icon name="settings-gear" />
+                  {t("quorvel.mode.settings")}
+                </MenuV2.Item>
+              </Show>
+              <Show when={feedbackCode}>
+                <MenuV2.Item deferSelect onSelect={() => setFeedbackOpen(true)}>
+                  <Icon name="question" />
+                  {t("quorvel.feedback.action")}
+                </MenuV2.Item>
+              </Show>
+              <Show when={shell.native && shell.state.account}>
+                <Show when={hasTools()}>
+                  <MenuV2.Separator />
+                </Show>
+                <MenuV2.Item variant="danger" disabled={shell.state.busy} onSelect={signOut}>
+                  <Icon name="logout" />
+                  {t("quorvel.logout")}
+                </MenuV2.Item>
+              </Show>
+            </MenuV2.Content>
+          </MenuV2.Portal>
+        </MenuV2>
+      </Show>
+    </div>
+  )
+}

@@ -1,0 +1,65 @@
+import { createEffect, createMemo, createSignal, on } from "solid-js"
+import type { CoinHistory } from "#common/cloud/coins.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useSessionBilling } from "#renderer/session/derived/billing/billing.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
+import { accountKey } from "#renderer/workbench/shell/state/account.ts"
+
+type BillingScope = "session" | "account"
+
+export function createBillingHistory() {
+  const [platform, shell, sessionBilling] = [usePlatform(), useShell(), useSessionBilling()]
+  /** Only a model gateway keeps the bills of sessions. */
+  const session = platform.billing && sessionBilling
+  const [scope, setScope] = createSignal<BillingScope>(session ? "session" : "account")
+  const [history, setHistory] = createSignal<CoinHistory>()
+  const [error, setError] = createSignal<"quorvel.billing.unavailable" | "quorvel.billing.desktopRequired">()
+  // One for each scope: a slow read of one must not leave the other looking empty.
+  const [loading, updateLoading] = createState({ session: false, account: false })
+  const account = createMemo(() => accountKey(shell.state))
+  const reads = createFreshness()
+
+  async function refresh() {
+    const [asked, isFresh] = [scope(), reads.hold()]
+    if (loading[asked]) return
+    updateLoading((draft) => (draft[asked] = true))
+    await (asked === "session" ? session?.refresh() : readAccount(isFresh))
+    if (isFresh()) updateLoading((draft) => (draft[asked] = false))
+  }
+
+  /** A failure keeps the rows that are shown. */
+  async function readAccount(isFresh: () => boolean) {
+    if (!platform.coins) return setError("quorvel.billing.desktopRequired")
+    setError(undefined)
+    const answer = await platform.coins.billingHistory(1).catch(failed("read the coin history"))
+    if (!isFresh()) return
+    return answer?.ok ? setHistory(answer.value) : setError("quorvel.billing.unavailable")
+  }
+
+  createEffect(
+    on(account, () => {
+      reads.invalidate()
+      setHistory(undefined)
+      setError(undefined)
+      updateLoading((draft) => Object.assign(draft, { session: false, account: false }))
+      void refresh()
+    })
+  )
+
+  return {
+    session,
+    scope,
+    history,
+    error,
+    isLoading: () => loading[scope()],
+    refresh,
+    choose(next: BillingScope | null) {
+      if (!next) return
+      setScope(next)
+      void refresh()
+    }
+  }
+}

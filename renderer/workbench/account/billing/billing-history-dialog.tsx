@@ -1,0 +1,119 @@
+// What the open session has cost, and what was booked on the account.
+
+import { createMemo, createSignal, For, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
+import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { SessionBillingSummary } from "#renderer/session/derived/billing/session-billing.tsx"
+import { createBillingHistory } from "#renderer/workbench/account/billing/billing-history-controller.ts"
+import { BillingList } from "#renderer/workbench/account/billing/billing-list.tsx"
+import {
+  bookingRow,
+  chargeRow,
+  inGroup,
+  LEDGER_GROUPS,
+  type LedgerGroup
+} from "#renderer/workbench/account/billing/billing-rows.ts"
+import "./billing-history-dialog.css"
+
+interface ScopeProps {
+  billing: ReturnType<typeof createBillingHistory>
+}
+
+export default function BillingHistoryDialog() {
+  const [billing, { t }] = [createBillingHistory(), useLanguage()]
+  const ofSession = () => billing.scope() === "session"
+  return (
+    <DialogFrame fit containerClass="qv-billing-dialog">
+      <DialogHeader closeLabel={t("quorvel.billing.close")}>
+        <DialogTitle>{t("quorvel.billing.title")}</DialogTitle>
+      </DialogHeader>
+      <DialogBody>
+        <Show when={billing.session}>
+          <SessionBillingSummary />
+          <SegmentedControlV2
+            fullWidth
+            aria-label={t("quorvel.billing.scopeLabel")}
+            value={billing.scope()}
+            onChange={billing.choose}
+          >
+            <SegmentedControlItemV2 value="session">{t("quorvel.billing.scopeSession")}</SegmentedControlItemV2>
+            <SegmentedControlItemV2 value="account">{t("quorvel.billing.scopeAccount")}</SegmentedControlItemV2>
+          </SegmentedControlV2>
+        </Show>
+        <div data-slot="billing-intro">
+          {t(ofSession() ? "quorvel.billing.sessionIntro" : "quorvel.billing.intro")}
+          <Button size="compact" variant="ghost" icon="reload" disabled={billing.isLoading()} onClick={billing.refresh}>
+            {t(billing.isLoading() ? "quorvel.billing.loading" : "quorvel.billing.refresh")}
+          </Button>
+        </div>
+        <Show when={ofSession()} fallback={<AccountBookings billing={billing} />}>
+          <SessionCharges billing={billing} />
+        </Show>
+      </DialogBody>
+    </DialogFrame>
+  )
+}
+
+function SessionCharges(props: ScopeProps) {
+  const { t, intl } = useLanguage()
+  const report = () => props.billing.session?.report()
+  const failed = () => props.billing.session?.failed() && !props.billing.isLoading()
+  const rows = createMemo(() => (report()?.entries ?? []).map((entry) => chargeRow(entry, t, intl())).reverse())
+  return (
+    <>
+      <Show when={failed()}>
+        <Notice variant="error" text={t("quorvel.billing.unavailable")} />
+      </Show>
+      <BillingList
+        rows={rows()}
+        empty={failed() ? undefined : t(report() ? "quorvel.billing.empty" : "quorvel.billing.fetching")}
+      />
+    </>
+  )
+}
+
+function AccountBookings(props: ScopeProps) {
+  const { t } = useLanguage()
+  const [group, setGroup] = createSignal<LedgerGroup>("all")
+  const rows = createMemo(() =>
+    (props.billing.history()?.items ?? []).filter((item) => inGroup(item, group())).map((item) => bookingRow(item, t))
+  )
+  const isPartial = () => Object.values(props.billing.history()?.sources ?? {}).includes(false)
+  const empty = () => t(props.billing.isLoading() ? "quorvel.billing.fetching" : "quorvel.billing.empty")
+  return (
+    <>
+      <SegmentedControlV2
+        fullWidth
+        aria-label={t("quorvel.billing.filterLabel")}
+        value={group()}
+        onChange={(next) => next && setGroup(next)}
+      >
+        <For each={LEDGER_GROUPS}>
+          {(id) => <SegmentedControlItemV2 value={id}>{t(`quorvel.billing.group.${id}`)}</SegmentedControlItemV2>}
+        </For>
+      </SegmentedControlV2>
+      <Show when={isPartial()}>
+        <Notice variant="warning" text={t("quorvel.billing.partial")} />
+      </Show>
+      <Show when={props.billing.error()}>{(key) => <Notice variant="error" text={t(key())} />}</Show>
+      <BillingList rows={rows()} empty={props.billing.error() ? undefined : empty()} />
+      <div data-slot="billing-notes">
+        <p>{t("quorvel.billing.note")}</p>
+        <p>{t("quorvel.billing.legacySourceNote")}</p>
+      </div>
+    </>
+  )
+}
+
+const Notice = (props: { variant: "error" | "warning"; text: string }) => (
+  <Card variant={props.variant} role={props.variant === "error" ? "alert" : "status"}>
+    <CardTitle>
+      <Icon name="circle-alert" />
+      {props.text}
+    </CardTitle>
+  </Card>
+)

@@ -1,0 +1,15 @@
+import { Show, untrack } from "solid-js"
+import { BrowserCanvas } from "#renderer/browser/canvas.tsx"
+import type { BrowserBodyProps } from "#renderer/workbench/bodies.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
+
+export default function BrowserBody(props: BrowserBodyProps) {
+  const { state, native } = useShell()
+  // The panel is made anew for another conversation.
+  const sessionID = untrack(() => state.conversationID) || undefined
+  return (
+    <Show when={native?.browser}>
+      {(bridge) => <BrowserCanvas bridge={bridge()} sessionID={sessionID} {...props} />}
+    </Show>
+  )
+}

@@ -1,0 +1,166 @@
+import { createSignal } from "solid-js"
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
+import type { Part } from "#common/message.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { listenTo } from "#renderer/platform/event/window.ts"
+import { mount, mountValue } from "#renderer/test/platform.tsx"
+import { answer, finishedToolPart, textPart } from "#renderer/test/records.ts"
+import { sessionFileKey } from "#renderer/workbench/files/activity/activity.ts"
+import { announceQuorvelSessionFiles, createSessionFileActivity } from "#renderer/workbench/files/activity/announce.ts"
+import type { FilesPanelProps } from "#renderer/workbench/files/files-controller.ts"
+import { FilesPanel } from "#renderer/workbench/files/files-panel.tsx"
+import type { FilesBridge } from "#renderer/workbench/files/folder.ts"
+import type { FileFilter } from "#renderer/workbench/shell/modules.ts"
+
+const file = (path: string, size = 1) => ({ path, name: path.split("/").at(-1) ?? "", size, modified: 0 })
+const content = (text: string) => ({ type: "text", content: btoa(text), encoding: "base64" }) as const
+const button = (name: string | RegExp) => page.getByRole("button", { name })
+
+const wrote = (...paths: string[]) => ({
+  key: "s",
+  history: "complete" as const,
+  since: 0,
+  written: paths.map((path) => ({ path, time: 0 })),
+  runs: []
+})
+
+async function open(listing: WorkspaceFile[], given: Partial<FilesPanelProps> = {}) {
+  const bridge = {
+    files: vi.fn<FilesBridge["files"]>(async () => structuredClone(listing)),
+    inspect: async () => ({ managed: false }),
+    read: vi.fn<FilesBridge["read"]>(async () => content("a,b")),
+    save: vi.fn<FilesBridge["save"]>(async () => true)
+  }
+  const base = { bridge, directory: "/论文", scope: "s", active: true, activity: wrote(), documents: [] }
+  const [props, setProps] = createSignal({ ...base, onOpenDocument() {}, ...given })
+  const [filter, setFilter] = createSignal<FileFilter>("generated")
+  const [selected, select] = createSignal("")
+  const { container } = await mount(() => (
+    <div style={{ height: "600px" }}>
+      <FilesPanel {...props()} filter={filter()} selected={selected()} onFilter={setFilter} onSelect={select} />
+    </div>
+  ))
+  return {
+    bridge,
+    container,
+    change: (patch: Partial<FilesPanelProps>) => setProps((known) => ({ ...known, ...patch })),
+    paths: () => Array.from(container.querySelectorAll<HTMLElement>("[data-path]"), (row) => row.dataset["path"])
+  }
+}
+
+test("follows what the session writes, and finds files in folders that start closed", async () => {
+  const inFolder = (name: string, count: number) => Array.from({ length: count }, (_, at) => file(`${name}/${at}.txt`))
+  const listing = [file("旧稿.tex"), ...inFolder("constructor", 21), ...inFolder("少", 20)]
+  const { bridge, change, paths } = await open(listing)
+  await expect.element(page.getByText("“全部”中还有 42 项")).toBeVisible()
+  listing.push(file("新稿.tex"))
+  change({ activity: wrote("/论文/新稿.tex") })
+  await expect.poll(paths).toEqual(["新稿.tex"])
+
+  await button(/^全部/).click()
+  expect(paths()).toHaveLength(22)
+  await button("搜索").click()
+  await userEvent.keyboard("20.TXT")
+  expect(paths()).toEqual(["constructor/20.txt"])
+  await userEvent.keyboard("x")
+  await expect.element(page.getByText("没有匹配的文件")).toBeVisible()
+  await userEvent.keyboard("{Escape}")
+  expect(paths()).toHaveLength(22)
+  await expect.element(button("搜索")).toHaveFocus()
+
+  bridge.files.mockReturnValueOnce(new Promise(() => {}))
+  change({ directory: "/别的论文" })
+  // It does not count what it has not read.
+  await expect.element(button(/^全部$/)).toBeVisible()
+})
+
+test("linked documents show without a bridge", async () => {
+  const [item, onOpenDocument] = [{ module: "latex", id: "d", title: "绿地", generated: true as const }, vi.fn()]
+  await open([], { bridge: undefined, documents: [item], onOpenDocument })
+  await button("继续编辑 绿地").click()
+  expect(onOpenDocument.mock.calls).toEqual([[item]])
+})
+
+test("says what failed, reads no file that it could not show, and keeps a late save out of the next conversation", async () => {
+  const listing = [file("a.csv"), file("大.pdf", 60_000_000)]
+  const { bridge, change } = await open(listing, { activity: wrote("a.csv", "大.pdf") })
+  const alert = page.getByRole("alert")
+  await button(/大\.pdf/).click()
+  await expect.element(alert.getByText(/文件太大/)).toBeVisible()
+  expect(bridge.read).not.toHaveBeenCalled()
+  await button("返回文件列表").click()
+  await expect.element(button(/大\.pdf/)).toHaveFocus()
+
+  bridge.files.mockRejectedValueOnce(new Error("EACCES"))
+  await button("刷新").click()
+  await expect.element(alert.getByText(/无法读取此文件夹/)).toBeVisible()
+  bridge.read.mockRejectedValueOnce(new Error("ENOENT"))
+  await button(/a\.csv/).click()
+  await button("重试").click()
+  await expect.element(page.getByRole("cell", { name: "b", exact: true })).toBeVisible()
+
+  bridge.save.mockRejectedValueOnce(new Error("ENOSPC"))
+  await button("另存为").click()
+  await expect.element(alert.getByText(/无法保存副本/)).toBeVisible()
+  const saved = Promise.withResolvers<boolean>()
+  bridge.save.mockReturnValueOnce(saved.promise)
+  await button("另存为").click()
+  change({ scope: "other" })
+  await expect.element(button("另存为").first()).toBeDisabled()
+  saved.resolve(true)
+  await expect.element(button("另存为").first()).toBeEnabled()
+  expect(page.getByText("副本已保存。").query()).toBeNull()
+})
+
+test("reads two small thumbnails at a time, and nothing while hidden", async () => {
+  const listing = [file("大.png", 2 * 1024 * 1024), ...["a", "b", "c", "d"].map((name) => file(`${name}.svg`))]
+  const { bridge, change, container } = await open(listing, {
+    active: false,
+    activity: wrote(...listing.map(({ path }) => path))
+  })
+  const reads: (() => void)[] = []
+  const picture = content('<svg xmlns="http://www.w3.org/2000/svg"/>')
+  bridge.read.mockImplementation(() => new Promise((resolve) => reads.push(() => resolve(picture))))
+  expect(bridge.files).not.toHaveBeenCalled()
+  change({ active: true })
+  await expect.poll(() => reads.length).toBe(2)
+  reads[0]?.()
+  await expect.poll(() => container.querySelectorAll("img").length).toBe(1)
+  change({ active: false })
+  for (const finish of reads) finish()
+  await new Promise(requestAnimationFrame)
+  expect(container.querySelector("img")).toBeNull()
+  expect(bridge.read.mock.calls.map(([, path]) => path.split(".")[1])).toEqual(["svg", "svg", "svg"])
+})
+
+test("activity reaches a late reader, is silent about text, and is not shown for another session", async () => {
+  const [store, update] = createState({ parts: [finishedToolPart("1", "m", "bash", "")] satisfies Part[] })
+  const [shown, show] = createSignal("s")
+  const [reverted, revert] = createSignal<string>()
+  const heard = vi.fn()
+  const messages = [answer("m", 0, "u")]
+  await mountValue(() => {
+    listenTo("quorvel:session-files", heard)
+    announceQuorvelSessionFiles(() => ({ id: "s", owner: "o", serverURL: "u", directory: "/" }), {
+      read: () => ({ messages, parts: { m: store.parts } }),
+      history: () => "partial",
+      revertedFrom: reverted
+    })
+  })
+  const { value: activity } = await mountValue(() =>
+    createSessionFileActivity(() => sessionFileKey("o", "u", "/", shown()))
+  )
+  expect(activity()).toMatchObject({ history: "partial", runs: [{}], written: [] })
+
+  heard.mockClear()
+  update((draft) => draft.parts.push(textPart("2", "m", "好")))
+  expect(heard).not.toHaveBeenCalled()
+  update((draft) => draft.parts.push(finishedToolPart("3", "m", "quorvel_export", { path: "a.pdf", bytes: 1 })))
+  expect(activity()?.written).toMatchObject([{ path: "a.pdf" }])
+  revert("m")
+  expect(activity()).toMatchObject({ runs: [], written: [] })
+  show("")
+  expect(activity()).toBeUndefined()
+})

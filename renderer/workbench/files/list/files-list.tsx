@@ -1,0 +1,207 @@
+import { createMemo, For, Match, onMount, type ParentProps, Show, Switch } from "solid-js"
+import { MAX_WORKSPACE_FILES } from "#common/bridge/quorvel.ts"
+import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import type { FilesController } from "#renderer/workbench/files/files-controller.ts"
+import { FILE_GROUPS, fileGroup, fileTree } from "#renderer/workbench/files/list/arrange.ts"
+import { DocumentRow, FolderRow, GeneratedRow, Spark, TreeNodes } from "#renderer/workbench/files/list/files-rows.tsx"
+import { Empty, Failure, Loading, Notices } from "#renderer/workbench/files/notices.tsx"
+import "./files-list.css"
+
+/** No path of a listing holds a NUL. */
+const CLOUD_FOLDER = "\0cloud"
+
+/** The folder holds more files than are listed, and searched. */
+const isCut = (panel: FilesController) => panel.listed().length >= MAX_WORKSPACE_FILES
+
+interface ListProps {
+  panel: FilesController
+}
+
+export function FileList(props: ListProps) {
+  const { t } = useI18n()
+  const hasFailed = () => props.panel.folder()?.failed()
+  return (
+    <>
+      <Header panel={props.panel} />
+      <Notices panel={props.panel} />
+      <Show when={hasFailed()}>
+        <Failure onRetry={props.panel.refresh}>{t("quorvel.files.listFailed")}</Failure>
+      </Show>
+      <div data-slot="files-list">
+        <Switch fallback={<AllView panel={props.panel} />}>
+          <Match when={props.panel.isLoading()}>{!hasFailed() && <Loading />}</Match>
+          <Match when={props.panel.filter() === "generated"}>
+            <GeneratedView panel={props.panel} />
+          </Match>
+        </Switch>
+        <Show when={isCut(props.panel)}>
+          <p data-slot="files-note">{t("quorvel.files.cut", { count: MAX_WORKSPACE_FILES })}</p>
+        </Show>
+      </div>
+    </>
+  )
+}
+
+function Header(props: ListProps) {
+  const { t } = useI18n()
+  let searchButton: HTMLButtonElement | undefined
+  /** Nothing is known until the folder has been read. */
+  const count = (files: number) => (props.panel.isLoading() ? "" : files)
+
+  function closeOnEscape(event: KeyboardEvent) {
+    if (event.key !== "Escape" || isComposing(event)) return
+    // Further up, Escape stops the running turn.
+    event.stopPropagation()
+    props.panel.setSearching(false)
+    searchButton?.focus()
+  }
+
+  return (
+    <header data-slot="files-header">
+      <SegmentedControlV2 value={props.panel.filter()} onChange={(next) => next && props.panel.setFilter(next)}>
+        <SegmentedControlItemV2 value="generated">
+          <span data-slot="files-filter">
+            <Spark />
+            {t("quorvel.files.generated")} <small>{count(props.panel.generatedCount())}</small>
+          </span>
+        </SegmentedControlItemV2>
+        <SegmentedControlItemV2 value="all">
+          <span data-slot="files-filter">
+            {t("quorvel.files.all")} <small>{count(props.panel.allCount())}</small>
+          </span>
+        </SegmentedControlItemV2>
+      </SegmentedControlV2>
+      <div data-slot="files-tools">
+        <Show when={props.panel.state.searching}>
+          <TextInputV2
+            ref={(input) => onMount(() => input.focus())}
+            placeholder={t("quorvel.files.search")}
+            aria-label={t("quorvel.files.searchInput")}
+            value={props.panel.state.query}
+            // Half-typed pinyin matches nothing, and would empty the list at every key.
+            onInput={(event) => event.isComposing || props.panel.setQuery(event.currentTarget.value)}
+            onCompositionEnd={(event) => props.panel.setQuery(event.currentTarget.value)}
+            on:keydown={closeOnEscape}
+          />
+        </Show>
+        <ToolButton
+          ref={(button) => (searchButton = button)}
+          icon="search"
+          label={t("quorvel.files.search")}
+          aria-pressed={props.panel.state.searching}
+          onClick={() => props.panel.setSearching(!props.panel.state.searching)}
+        />
+        <ToolButton icon="reload" label={t("quorvel.resources.refresh")} onClick={() => props.panel.refresh()} />
+        <Show when={props.panel.canReveal()}>
+          <ToolButton
+            icon="reveal"
+            label={t("quorvel.files.reveal")}
+            disabled={!props.panel.folder()}
+            onClick={() => props.panel.reveal()}
+          />
+        </Show>
+      </div>
+    </header>
+  )
+}
+
+function GeneratedView(props: ListProps) {
+  const { t, plural } = useI18n()
+  const groups = createMemo(() => Map.groupBy(props.panel.generatedFiles(), ({ name }) => fileGroup(name)))
+  const others = () => props.panel.allCount() - props.panel.generatedCount()
+  const emptyText = () =>
+    t(
+      props.panel.folder()
+        ? `quorvel.files.generatedEmpty.${props.panel.history() ?? "complete"}`
+        : "quorvel.files.empty"
+    )
+  return (
+    <>
+      <Show when={props.panel.generatedCount() === 0}>
+        <Nothing panel={props.panel}>{emptyText()}</Nothing>
+      </Show>
+      <Group title={t("quorvel.files.group.cloud")} count={props.panel.generatedDocuments().length}>
+        <For each={props.panel.generatedDocuments()}>
+          {(item) => <DocumentRow panel={props.panel} item={item} tall />}
+        </For>
+      </Group>
+      <For each={FILE_GROUPS}>
+        {(group) => (
+          <Group title={t(`quorvel.files.group.${group}`)} count={groups().get(group)?.length ?? 0}>
+            <For each={groups().get(group)}>{(file) => <GeneratedRow panel={props.panel} file={file} />}</For>
+          </Group>
+        )}
+      </For>
+      <Show when={others() > 0}>
+        <p data-slot="files-note">{plural("quorvel.files.generatedHint", others())}</p>
+      </Show>
+      <Show when={props.panel.generatedCount() > 0 && props.panel.history() === "partial"}>
+        <p data-slot="files-note">{t("quorvel.files.partial")}</p>
+      </Show>
+    </>
+  )
+}
+
+function AllView(props: ListProps) {
+  const { t } = useI18n()
+  const tree = createMemo(() => fileTree(props.panel.files()))
+  return (
+    <Show
+      when={props.panel.allCount() > 0}
+      fallback={<Nothing panel={props.panel}>{t("quorvel.files.empty")}</Nothing>}
+    >
+      <div data-slot="files-columns">
+        <span data-slot="files-name">{t("quorvel.files.name")}</span>
+        <span data-slot="files-size">{t("quorvel.files.size")}</span>
+        <span data-slot="files-time">{t("quorvel.files.modified")}</span>
+      </div>
+      <Show when={props.panel.documents().length > 0}>
+        <FolderRow
+          icon="cloud"
+          name={t("quorvel.files.group.cloud")}
+          count={props.panel.documents().length}
+          depth={0}
+          open={props.panel.expanded(CLOUD_FOLDER, 0)}
+          onToggle={() => props.panel.toggle(CLOUD_FOLDER, 0)}
+        >
+          <For each={props.panel.documents()}>{(item) => <DocumentRow panel={props.panel} item={item} />}</For>
+        </FolderRow>
+      </Show>
+      <TreeNodes panel={props.panel} nodes={tree()} depth={0} />
+      <Show when={props.panel.generatedCount() > 0}>
+        <p data-slot="files-note">
+          <Spark />
+          {t("quorvel.files.generatedLegend")}
+        </p>
+      </Show>
+    </Show>
+  )
+}
+
+const Group = (props: ParentProps<{ title: string; count: number }>) => (
+  <Show when={props.count > 0}>
+    <section data-slot="files-group" aria-label={props.title}>
+      <h3>
+        {props.title} <span>{props.count}</span>
+      </h3>
+      {props.children}
+    </section>
+  </Show>
+)
+
+function Nothing(props: ParentProps<ListProps>) {
+  const { t } = useI18n()
+  return (
+    <Show when={props.panel.hasQuery()} fallback={<Empty icon="files">{props.children}</Empty>}>
+      <Empty icon="search">
+        {isCut(props.panel)
+          ? t("quorvel.files.noMatchInCut", { count: MAX_WORKSPACE_FILES })
+          : t("quorvel.files.noMatch")}
+      </Empty>
+    </Show>
+  )
+}

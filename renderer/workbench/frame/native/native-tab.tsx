@@ -1,0 +1,70 @@
+import { createEffect, createMemo, on, onCleanup } from "solid-js"
+import type { QuorvelApi } from "#common/bridge.ts"
+import { boundsOf } from "#renderer/kit/element-bounds.ts"
+import { snapshot } from "#renderer/kit/state.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
+import { NativeViewport, sidebarLabels, warnOfView } from "#renderer/workbench/frame/native/viewport.tsx"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
+import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
+
+const RETRY_MS = 250
+
+/** A tab whose page the desktop draws. Hiding that page is up to the panel, and closing it to the tab store. */
+export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; views: QuorvelApi["workspaceTabs"] }) {
+  const [{ workspace }, { t }] = [useShell(), useLanguage()]
+  const active = createMemo(() => props.active)
+  let viewport!: HTMLElement
+  let isOpened = false
+  let frame = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function stop() {
+    cancelAnimationFrame(frame)
+    clearTimeout(timer)
+    frame = 0
+  }
+  // After a frame, when the slot has its size.
+  function show() {
+    stop()
+    if (active()) frame = requestAnimationFrame(() => void open().catch(fail))
+  }
+  createEffect(on(active, show))
+  onCleanup(stop)
+
+  // A new document is linked to the conversation before it has a title, and can be renamed later.
+  createEffect(() => {
+    const { targetID, title } = props.tab
+    if (targetID) SessionDocumentRegistry.updateSessionDocument(targetID, { title })
+  })
+
+  async function open() {
+    const [ownFrame, labels] = [frame, { ...sidebarLabels(t), inputFailed: t("quorvel.writing.inputFailed") }]
+    isOpened = true
+    const isPlaced = await props.views.open(snapshot(props.tab), boundsOf(viewport), labels)
+    // Something else was given the region meanwhile. This slot still needs it, unless it has asked anew or gone.
+    if (!isPlaced && frame === ownFrame) timer = setTimeout(show, RETRY_MS)
+  }
+
+  function fail(error: unknown) {
+    warnOfView(error)
+    isOpened = false
+    workspace.patch(props.tab.id, { loading: false, failed: true })
+  }
+
+  /** What has closed itself is made anew by showing it. */
+  function refresh() {
+    workspace.patch(props.tab.id, { loading: true, failed: false })
+    props.views.refresh(props.tab.id).then(show, fail)
+  }
+
+  return (
+    <NativeViewport
+      ref={(element) => (viewport = element)}
+      loading={props.tab.loading}
+      failed={props.tab.failed}
+      onResize={(bounds) => active() && isOpened && props.views.resize(props.tab.id, bounds).catch(warnOfView)}
+      onRefresh={refresh}
+    />
+  )
+}

@@ -1,0 +1,32 @@
+import { onCleanup, Show } from "solid-js"
+import { KnowledgePanel } from "#renderer/knowledge/knowledge-panel.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useCitedWork } from "#renderer/workbench/knowledge/provider.tsx"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
+
+/** The chat product's page of published knowledge bases. */
+const DISCOVERY_PATH = "/subscription/requests"
+
+export default function KnowledgeBody() {
+  const [{ state, setState, native, knowledge }, { cited, forget }] = [useShell(), useCitedWork()]
+  const { webProducts, openAttachmentPickerDialog } = usePlatform()
+  const discover = () => setState({ sourcePath: DISCOVERY_PATH })
+  // A panel that is opened anew begins without it.
+  onCleanup(forget)
+  return (
+    <Show when={native?.resources}>
+      {(bridge) => (
+        <KnowledgePanel
+          bridge={bridge()}
+          market={webProducts && native?.market}
+          scope={knowledge}
+          isLocal={!webProducts}
+          active={state.panel === "knowledge" && !state.panelDetail && !state.sourcePath}
+          cited={cited()}
+          choosePapers={webProducts ? undefined : openAttachmentPickerDialog}
+          onDiscover={webProducts && discover}
+        />
+      )}
+    </Show>
+  )
+}

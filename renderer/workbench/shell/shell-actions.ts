@@ -1,0 +1,151 @@
+// What the workbench's controls do to the panel and the dock.
+
+import { batch } from "solid-js"
+import type { ToolModule } from "#renderer/platform/event/tool.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
+import {
+  type DocumentFilter,
+  isWorkbenchModuleID,
+  isWorkspaceModule,
+  type Page,
+  type Panel,
+  type UtilityPanel,
+  type WorkspaceModule
+} from "#renderer/workbench/shell/modules.ts"
+import { runningActivity } from "#renderer/workbench/shell/state/activity.ts"
+import { clampDock, clampKnowledge, dockDefault, knowledgeDefault } from "#renderer/workbench/shell/state/layout.ts"
+import { revealPatch } from "#renderer/workbench/shell/state/panels.ts"
+import type { ShellState, ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
+import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
+import { currentModuleName } from "#renderer/workbench/tabs/workspace-tab.ts"
+
+interface LinkedDocument {
+  module: string
+  id: string
+}
+
+export function createPanelActions(options: {
+  store: ShellStore
+  workspace: WorkspaceTabStore
+  native: ShellBridge | undefined
+  signedIn: () => boolean
+  cancelNavigation: () => void
+}) {
+  const { workspace, native, signedIn } = options
+  const { state, setState } = options.store
+  const hideProduct = () => void native?.hide().catch(failed("hide the product view"))
+
+  function openPanel(panel: Panel, more?: Partial<ShellState>) {
+    if (signedIn()) setState({ ...revealPatch(true), panel, panelDetail: null, ...more })
+  }
+
+  function hidePanel() {
+    setState({ page: "code", panel: null, panelDetail: null, dockCollapsed: false })
+    hideProduct()
+  }
+
+  /** Unlike hiding, this also keeps the tool call that opened the panel from opening it again. */
+  function closePanel() {
+    const dismissed = state.panel && state.panel !== "browser" ? state.panelOperationID : null
+    const dismissedPanels = dismissed ? [...new Set(state.dismissedPanels).add(dismissed)] : state.dismissedPanels
+    setState({ page: "code", panel: null, panelDetail: null, dismissedPanels })
+    hideProduct()
+  }
+
+  function activateUtility(panel: UtilityPanel) {
+    const showsResults = panel === "question" || panel === "knowledge"
+    setState({ ...revealPatch(true), panel, ...(!showsResults && { panelDetail: null }) })
+  }
+
+  function closeUtility(panel: UtilityPanel) {
+    batch(() => {
+      const utilityTabs = state.utilityTabs.filter((other) => other !== panel)
+      setState({
+        utilityTabs,
+        ...(panel === "knowledge" && { keepsKnowledge: false }),
+        ...(panel === "files" && { openFile: "" })
+      })
+      if (state.panel !== panel) return
+      // A result belongs to the tab that is closing, not to the one that takes its place.
+      setState({ panelDetail: null })
+      const [utility, document] = [state.utilityTabs.at(-1), workspace.visible().at(-1)]
+      if (utility) activateUtility(utility)
+      else if (document) workspace.activate(document.id)
+      else hidePanel()
+    })
+  }
+
+  function openDocuments(documentFilter: DocumentFilter = "all") {
+    if (!signedIn()) return
+    options.cancelNavigation()
+    openPanel("documents", { documentFilter })
+    void native?.workspaceTabs?.hide().catch(failed("hide the views of the tabs"))
+    hideProduct()
+  }
+
+  function select(page: Page) {
+    setState({ dismissedPanels: state.dismissedPanels.filter((id) => id !== state.panelOperationID) })
+    if (!signedIn()) return
+    if (isWorkspaceModule(page) && opensAsTab(page, native)) return workspace.selectModule(page)
+    setState({
+      page,
+      panel: isWorkspaceModule(page) ? page : null,
+      panelDetail: null,
+      activity: runningActivity(state)
+    })
+  }
+
+  function openProject({ module, id }: { module: ToolModule; id: string }) {
+    if (isWorkspaceModule(module) && opensAsTab(module, native)) return void workspace.open({ module, targetID: id })
+    openPanel(module, {
+      ...(module === "writing" && { writingDocumentID: id, writingRevision: state.writingRevision + 1 }),
+      ...(module === "review" && { reviewProjectID: id })
+    })
+  }
+
+  function openSessionDocument({ module: name, id }: LinkedDocument) {
+    const module = currentModuleName(name)
+    if (signedIn() && isWorkbenchModuleID(module) && module !== "code") openProject({ module, id })
+  }
+
+  function sessionDocumentTab({ module: name, id }: LinkedDocument) {
+    const module = currentModuleName(name)
+    return isWorkspaceModule(module) ? workspace.find({ module, targetID: id }) : undefined
+  }
+
+  function focusActivity() {
+    const module = state.activity?.module
+    const tab = workspace.visible().findLast((tab) => tab.module === module)
+    if (tab) workspace.activate(tab.id)
+    else if (module && opensAsTab(module, native)) workspace.selectModule(module)
+    else if (module) openPanel(module)
+  }
+
+  return {
+    openPanel,
+    hidePanel,
+    closePanel,
+    activateUtility,
+    closeUtility,
+    openDocuments,
+    openBrowser: () => openPanel("browser"),
+    select,
+    openProject,
+    openSessionDocument,
+    sessionDocumentTab,
+    focusActivity
+  }
+}
+
+export const createDockActions = ({ state, setState }: ShellStore) => ({
+  toggleDock: () => setState({ dockCollapsed: !state.dockCollapsed }),
+  resetLayout: () => setState({ dockCollapsed: false, dock: dockDefault, knowledgeWidth: knowledgeDefault }),
+  resizeDock: (width: number, workbenchWidth: number) => setState({ dock: clampDock(width, workbenchWidth) }),
+  resizeKnowledge: (width: number, workbenchWidth: number) =>
+    setState({ knowledgeWidth: clampKnowledge(width, workbenchWidth) })
+})
+
+/** The page draws LaTeX itself. The other documents are native views, which can be tabs only with a host for them. */
+export const opensAsTab = (module: WorkspaceModule, native: ShellBridge | undefined) =>
+  module === "latex" || native?.workspaceTabs !== undefined

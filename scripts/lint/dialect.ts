@@ -1,0 +1,90 @@
+// The linter's own rules for one way of writing. Both mend what they find with `oxlint --fix`.
+
+import { relative, resolve, sep } from "node:path"
+import { dirname, join } from "node:path/posix"
+
+const ROOT = resolve(import.meta.dirname, "../..")
+
+type Range = [number, number]
+
+interface Node {
+  readonly type: string
+  readonly range: Range
+}
+
+interface Imported extends Node {
+  readonly value?: unknown
+}
+
+interface Variable extends Node {
+  readonly id: Node & { name?: string; typeAnnotation?: unknown }
+  readonly init: (Node & { async?: boolean; body: Node }) | null
+}
+
+interface Context {
+  readonly filename: string
+  readonly sourceCode: { readonly text: string }
+  report(problem: { message: string; node: Node; fix(fixer: Fixer): unknown }): void
+}
+
+interface Fixer {
+  replaceTextRange(range: Range, text: string): unknown
+}
+
+/** An import names its file by the path from the root: a search finds every importer, and a moved file keeps its own imports. */
+function path(context: Context) {
+  const folder = dirname(relative(ROOT, context.filename).replaceAll(sep, "/"))
+  const check = ({ source }: { source: Imported | null }) => {
+    if (typeof source?.value !== "string" || !/^\..*\.tsx?$/.test(source.value)) return
+    const file = join(folder, source.value)
+    // The settings of tools lie in the root, which has no name of its own.
+    if (folder === "." || !file.includes("/")) return
+    const name = `"#${file}"`
+    context.report({
+      message: `Import ${name}.`,
+      node: source,
+      fix: (fixer) => fixer.replaceTextRange(source.range, name)
+    })
+  }
+  return {
+    ImportDeclaration: check,
+    ImportExpression: check,
+    TSImportType: check,
+    ExportNamedDeclaration: check,
+    ExportAllDeclaration: check
+  }
+}
+
+/** A file's functions of several statements are declared as functions; arrows are for a single expression. */
+function functions(context: Context) {
+  const { text } = context.sourceCode
+  const check = (statement: Node & { declarations?: Variable[] }) => {
+    const [variable, ...more] = statement.declarations ?? []
+    const arrow = variable?.init
+    if (!variable || more.length > 0 || variable.id.typeAnnotation) return
+    if (arrow?.type !== "ArrowFunctionExpression" || arrow.body.type !== "BlockStatement") return
+    const head = text
+      .slice(arrow.range[0], arrow.body.range[0])
+      .replace(/^async\s*/, "")
+      .replace(/=>\s*$/, "")
+    const declared = `${arrow.async ? "async " : ""}function ${variable.id.name}${head}`
+    context.report({
+      message: `Declare it: function ${variable.id.name}.`,
+      node: variable.id,
+      fix: (fixer) => fixer.replaceTextRange([statement.range[0], arrow.body.range[0]], declared)
+    })
+  }
+  return {
+    Program: ({ body }: { body: (Node & { declaration?: Node | null })[] }) => {
+      for (const statement of body) check(statement.declaration ?? statement)
+    }
+  }
+}
+
+export default {
+  meta: { name: "dialect" },
+  rules: {
+    path: { meta: { fixable: "code" }, create: path },
+    functions: { meta: { fixable: "code" }, create: functions }
+  }
+}

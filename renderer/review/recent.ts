@@ -1,4 +1,4 @@
-/** A map that forgets what was used longest ago once it holds more than `limit` entries. */
+/** A least-recently-used cache of at most `limit` entries. */
 export function createRecent<Value>(limit: number) {
   const entries = new Map<string, Value>()
 

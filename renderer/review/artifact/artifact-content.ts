@@ -7,13 +7,13 @@ const SAMPLE_BYTES = 1_000_000
 export interface ArtifactContent {
   type: "text" | "binary"
   content: string
-  /** The server leaves out the content of a file that is too large. */
+  /** Size of a file that is too large, whose content the server has left out. */
   omittedSize?: number | undefined
   encoding?: "base64" | undefined
   mimeType?: string | undefined
 }
 
-/** Fails with the message "size" or "encoding". */
+/** Throws an error with the message "size" or "encoding". */
 export function artifactBytes({ type, content, omittedSize, encoding }: ArtifactContent) {
   if (omittedSize !== undefined) throw new Error("size")
   const base64 = encoding === "base64"
@@ -24,18 +24,18 @@ export function artifactBytes({ type, content, omittedSize, encoding }: Artifact
   return bytes
 }
 
-/** A text in an old Chinese encoding comes as bytes. */
+/** The server sends text in an old Chinese encoding as binary. */
 export const textOfFile = (file: ArtifactContent) =>
   file.type === "text" ? file.content : decodeText(artifactBytes(file))
 
-/** Chinese Windows writes texts as GB18030, which is hardly ever valid UTF-8. */
+/** Chinese Windows writes text files as GB18030, which is hardly ever valid UTF-8. */
 export function decodeText(bytes: Uint8Array) {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder("utf-16le").decode(bytes)
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder("utf-16be").decode(bytes)
   try {
     return new TextDecoder("utf-8", { fatal: true }).decode(bytes)
   } catch {
-    // A few broken characters leave it UTF-8: TeX breaks the lines of its log inside them.
+    // A few broken characters don't rule out UTF-8: TeX breaks the lines of its log inside characters.
     const head = new TextDecoder().decode(bytes.subarray(0, SAMPLE_BYTES))
     const count = (pattern: RegExp) => head.match(pattern)?.length ?? 0
     const encoding = count(/[\u4e00-\u9fff]/g) > count(/\uFFFD/g) ? "utf-8" : "gb18030"
@@ -43,7 +43,7 @@ export function decodeText(bytes: Uint8Array) {
   }
 }
 
-/** JSON, JSON Lines or JSON with comments, indented. Rejects when any of it does not parse. */
+/** Indents JSON, JSON Lines or JSON with comments. Rejects if any part of it doesn't parse. */
 export async function artifactJSON(text: string, path: string) {
   const extension = extensionOf(path)
   if (extension === "jsonc") return print(await parseWithComments(text))
@@ -60,7 +60,7 @@ export const dataAddress = (content: Blob, type: string) =>
     reader.readAsDataURL(new Blob([content], { type }))
   })
 
-/** Numbers stay as they are written: an identifier of 18 digits would be rounded to another. */
+/** Keeps numbers as they are written: an identifier of 18 digits would be rounded to another. */
 const parseExactly = (text: string): unknown =>
   JSON.parse(text, (_, value: unknown, { source }) =>
     typeof value === "number" && source && source !== String(value) ? JSON.rawJSON(source) : value

@@ -1,5 +1,5 @@
-// A frame can't load the page's fonts. On a system without one of the usual Chinese ones, the slices that it needs are put
-// into it: the only other one there may be a brush script that came with TeX.
+// A frame can't load the page's fonts. If the system has none of the usual Chinese ones, the slices of a web font that
+// the text needs are embedded: the only other Chinese font there may be a brush script that came with TeX.
 
 import { dataAddress } from "#renderer/review/artifact/artifact-content.ts"
 
@@ -29,7 +29,7 @@ export async function embedChineseFont(root: Element) {
   root.querySelector("head")?.append(sheet)
 }
 
-/** Those that formulas have in an answer, with their fonts in them. */
+/** Returns the styles that formulas have in an answer, with their fonts embedded. */
 export async function formulaStyles() {
   await import("#renderer/review/markdown/render/formula.css")
   const rules = pageRules().filter((rule) => rule instanceof CSSStyleRule && rule.cssText.includes("katex"))
@@ -56,7 +56,7 @@ const covers = (ranges: string, codes: number[]) =>
 async function inline({ cssText, parentStyleSheet }: CSSFontFaceRule) {
   const address = /url\("([^"]+)"\)/.exec(cssText)?.[1] ?? ""
   const response = await fetch(new URL(address, parentStyleSheet?.href ?? location.href))
-  // The policy forbids the older formats behind it, and the browser would complain.
+  // The frame's policy forbids the older formats that follow in the rule, and the browser would log errors.
   const only = cssText.replace(/, url\("[^"]+"\) format\("[^"]+"\)/g, "")
   return only.replace(address, await dataAddress(await response.blob(), "font/woff2"))
 }

@@ -1,12 +1,12 @@
 import createPurifier from "dompurify"
 import { failed } from "#renderer/platform/failed.ts"
-import { artifactDocument } from "#renderer/review/artifact/document.ts"
 import { embedChineseFont, formulaStyles } from "#renderer/review/artifact/fonts.ts"
 import { embedPictures, type PictureSource } from "#renderer/review/artifact/pictures.ts"
+import scrollBar from "#renderer/kit/scroll/bar.css?raw"
 import readingStyles from "./document.css?raw"
 
 export interface FrameOptions {
-  /** In place of those for reading. */
+  /** Replaces the styles for reading. */
   styles?: string
   pictures?: PictureSource
 }
@@ -15,14 +15,14 @@ const purifier = createPurifier()
 purifier.setConfig({
   WHOLE_DOCUMENT: true,
   RETURN_DOM: true,
-  // Plots, text boxes and formulas need these, and the frame's policy keeps them from loading anything.
+  // Plots, text boxes and formulas need these tags. The frame's policy keeps them from loading anything.
   ADD_TAGS: ["use", "foreignObject", "semantics", "annotation"],
   HTML_INTEGRATION_POINTS: { foreignobject: true }
 })
 
 /**
- * A frame document of a file's markup. Sandbox and policy stop scripts and requests, but not a `link` that connects
- * ahead, a nested frame that holds one, or a click on a link: those are removed here.
+ * Returns a frame document of a file's markup. Sandbox and policy stop scripts and requests, but not a `link` that
+ * preconnects, a nested frame that holds one, or a click on a link, so those are removed here.
  */
 export async function inertDocument(markup: string, { styles, pictures }: FrameOptions = {}) {
   const root: unknown = purifier.sanitize(markup)
@@ -40,8 +40,18 @@ export async function inertDocument(markup: string, { styles, pictures }: FrameO
 const stylesForReading = async (root: Element) =>
   root.querySelector(".katex") ? (await formulaStyles()) + readingStyles : readingStyles
 
-/** For text that names no language: a system in English may show it in a Japanese font, or a brush script from TeX. */
+/** For text that names no language: a system in English may show it in a Japanese font or TeX's brush script. */
 function chineseLanguage() {
   const { lang } = document.documentElement
   return lang.startsWith("zh") ? lang : "zh-Hans"
 }
+
+const policy =
+  "default-src 'none'; img-src data: blob:; style-src 'unsafe-inline'; font-src data:; base-uri 'none'; form-action 'none'"
+
+/** Wraps the fragment in a page for a sandboxed frame, which runs no scripts and loads nothing. */
+const artifactDocument = (fragment: string, styles: string) =>
+  `<!doctype html><html><head><meta charset="utf-8">` +
+  `<meta name="viewport" content="width=device-width, initial-scale=1">` +
+  `<meta http-equiv="Content-Security-Policy" content="${policy}">` +
+  `<style>${scrollBar}${styles}</style></head><body>${fragment}</body></html>`

@@ -1,4 +1,4 @@
-// What the name of a file tells about how it can be shown.
+// Tells from a file's name how it can be shown.
 
 export type ArtifactKind = keyof typeof extensionsByKind | "code" | "text"
 
@@ -18,7 +18,7 @@ export function artifactMime(path: string, fallback?: string) {
   return mediaTypes.get(extension) ?? (fallback || `image/${extension}`)
 }
 
-/** In lower case. A name without a dot is its own extension: Makefile. */
+/** Returns the extension in lower case, or the whole name of a file without a dot: makefile. */
 export const extensionOf = (path: string) =>
   path.slice(Math.max(path.lastIndexOf("."), path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1).toLowerCase()
 

@@ -6,14 +6,14 @@ import { failed } from "#renderer/platform/failed.ts"
 import { shrinkPicture } from "#renderer/review/artifact/worker/jobs.ts"
 import "./picture.css"
 
-/** More than most cameras' pictures. A browser decodes some 60 million pixels a second, and the page waits for it. */
+/** More than most cameras' pictures. Browsers decode some 60 million pixels a second and block the page meanwhile. */
 export const MAX_PAINTED_PIXELS = 24_000_000
 
-/** A very large picture is painted as a copy of the window's size. Whoever saves or copies it still gets all of it. */
+/** A very large picture is painted as a copy in the window's size. Saving or copying it still yields all of it. */
 export function Picture(props: {
   src: string
   alt: string
-  /** For a picture of another site, which a page may show but not read. */
+  /** Reads a picture of another site, which the page may show but not fetch. */
   read?: () => Promise<Uint8Array<ArrayBuffer> | undefined>
   onError?: () => void
 }) {

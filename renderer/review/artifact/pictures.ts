@@ -1,14 +1,14 @@
-// A frame loads nothing, so the pictures that a document links from its own project are put into it.
+// A frame loads nothing, so the pictures that a document links from its own project are embedded as data URLs.
 
 import { failed } from "#renderer/platform/failed.ts"
 import { type ArtifactContent, artifactBytes, dataAddress } from "#renderer/review/artifact/artifact-content.ts"
 import { artifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
 
-/** Refuses what lies outside the project. */
+/** Rejects for files outside the project. */
 export type ReadFile = (path: string) => Promise<ArtifactContent>
 
 export interface PictureSource {
-  /** Of the document. */
+  /** Path of the document. */
   path: string
   readFile?: ReadFile | undefined
   signal: AbortSignal
@@ -17,7 +17,7 @@ export interface PictureSource {
 const MAX_PICTURES = 200
 const MAX_TOTAL_CHARACTERS = 32 * 1024 * 1024
 
-/** A picture that can't be had keeps its address, and the frame shows its description. */
+/** A picture that can't be read keeps its address, and the frame shows its alternative text. */
 export async function embedPictures(root: Element, { path, readFile, signal }: PictureSource) {
   if (!readFile) return
   let room = MAX_TOTAL_CHARACTERS
@@ -32,7 +32,7 @@ export async function embedPictures(root: Element, { path, readFile, signal }: P
   }
 }
 
-/** Only relative references count: a full path may name a foreign network share. */
+/** Resolves relative references only: an absolute path may name a foreign network share. */
 function linkedPicture(documentPath: string, reference: string) {
   const name = percentDecoded(reference.replace(/[?#].*/s, ""))
   if (/^([a-z][a-z\d+.-]*:|[/\\])/i.test(name) || artifactKind(name) !== "image") return undefined
@@ -49,7 +49,7 @@ async function readAddress(path: string, readFile: ReadFile) {
   return bytes.length > 0 ? dataAddress(new Blob([bytes]), artifactMime(path)) : undefined
 }
 
-/** A name such as 50%.png is no valid encoding, and is meant as it stands. */
+/** Returns the text as it is if it isn't valid percent-encoding, such as 50%.png. */
 export function percentDecoded(text: string) {
   try {
     return decodeURIComponent(text)

@@ -1,4 +1,4 @@
-// From the bytes of a file to what the pane draws. Each library is loaded when the first file needs it.
+// Turns the bytes of a file into what the pane draws. Each library is loaded when the first file needs it.
 
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { isContainer, isText } from "#common/office/signature.ts"
@@ -17,7 +17,10 @@ import { renderMarkdown, tiffPreview } from "#renderer/review/artifact/worker/jo
 export type Preview = Partial<Disposable> &
   (
     | { type: "text"; text: string }
-    /** With `pageWidth` the document has pages of that many pixels, and is scaled to fit. `textOnly`: it has more. */
+    /**
+     * `pageWidth`: the document has pages of that many pixels, which are scaled to fit. `textOnly`: only the file's
+     * text is shown.
+     */
     | { type: "frame"; html: string; pageWidth?: number; textOnly?: true }
     | { type: "sheets"; sheets: Sheet[] }
     | { type: "image" | "audio" | "video"; url: string; pages?: number }
@@ -26,17 +29,17 @@ export type Preview = Partial<Disposable> &
 
 export interface PreviewRequest extends PictureSource {
   content: ArtifactContent
-  /** Of a TIFF file, from 0. */
+  /** Page of a TIFF file, from 0. */
   page: number
 }
 
-/** Rejects with the message "size", "legacy" or "password" where the user can be told more than that it failed. */
+/** Rejects with the message "size", "legacy" or "password" if the user can be told the reason. */
 export const preparePreview = async (kind: ArtifactKind, request: PreviewRequest) =>
   preparations[kind](artifactBytes(request.content), request)
 
 type Preparation = (bytes: Uint8Array<ArrayBuffer>, request: PreviewRequest) => Promise<Preview>
 
-/** Markup is parsed twice on the page's own thread, to clean it and to show it. */
+/** Markup is parsed twice on the page's main thread: to sanitize it and to show it. */
 const MAX_MARKUP_BYTES = 16 * 1024 * 1024
 
 const plain: Preparation = async (bytes) => ({ type: "text", text: decodeText(bytes) })
@@ -59,7 +62,7 @@ const preparations: Record<ArtifactKind, Preparation> = {
   json: async (bytes, { path }) => ({ type: "text", text: await artifactJSON(decodeText(bytes), path) }),
   markdown: async (bytes, request) =>
     frame(await renderMarkdown(markupText(bytes), request.signal), { pictures: request }),
-  // A page brings its own styles.
+  // An HTML file has its own styles.
   html: async (bytes, request) => frame(markupText(bytes), { styles: "", pictures: request }),
   archive,
   document: archive,
@@ -71,7 +74,7 @@ const preparations: Record<ArtifactKind, Preparation> = {
     return { type: "image", pages, ...address(blob) }
   },
   async word(bytes, request) {
-    // Systems of universities hand out web pages under this name, which Word opens too.
+    // Systems of universities export web pages as .doc files, which Word opens too.
     if (isText(bytes)) return writtenDocument(bytes, request)
     if (isContainer(bytes)) {
       const { renderOldDocument } = await import("#renderer/review/artifact/office/old.ts")

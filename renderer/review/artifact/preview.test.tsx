@@ -58,10 +58,10 @@ const book = (hrefs: string[], files: Record<string, string> = {}) =>
 const chapter = (body: string) => `<html xmlns="http://www.w3.org/1999/xhtml"><body>${body}</body></html>`
 
 describe("what is made of a file", () => {
-  test("an archive is counted and listed in its own order, whatever its names are written in", async () => {
+  test("an archive lists its files in their own order, also with names in old encodings", async () => {
     const { texts } = await frameOf("out/数据.zip", zipOfNames(names(1500)))
     expect([texts("h1"), texts("p"), texts("li")]).toEqual([["数据.zip"], ["1500"], names(1500).slice(0, 1000)])
-    // 图 in GB18030 is valid UTF-8, of another letter.
+    // 图 in GB18030 is valid UTF-8 for another character.
     const fromWindows = await zip({ a: "", b: "" }, (name) =>
       Uint8Array.from(name === "a" ? [0xd6, 0xd0, 0xce, 0xc4] : [0xcd, 0xbc])
     )
@@ -137,7 +137,7 @@ describe("what is made of a file", () => {
     const { texts } = await frameOf("批注.docx", document)
     expect(texts("article > *")).toEqual(["结果12", "1王老师哪一年？", "2王老师补文献", "讨论"])
 
-    // However small the page is drawn, they can be read.
+    // Comments are readable however small the page is drawn.
     const preview = await prepare("批注.docx", document)
     const frame = window.document.createElement("iframe")
     onTestFinished(() => frame.remove())
@@ -206,7 +206,7 @@ describe("what is made of a file", () => {
     expect(await prepare("a.xlsx", workbook)).toMatchObject({ sheets: [{ rows: shown }] })
   })
 
-  test("numbers are written as their cells say, errors and formulas that nobody computed too", async () => {
+  test("a workbook shows formatted numbers, errors, and formulas without a stored value", async () => {
     const own = ["0.0%", "000", "yyyymmdd", "0.0&quot;元&quot;_ ", "[oops", "General"]
     const ids = [...own.map((_, index) => 164 + index), 4, 31]
     const values = [0.153, 7, 45474, 12, 1.5, 0.25, 1234.5, 45474]
@@ -394,7 +394,7 @@ describe("what is made of a file", () => {
   })
 })
 
-test("a preparation that was overtaken is disposed and never shown", async () => {
+test("a preview that finishes after a newer one was requested is disposed and never shown", async () => {
   const calls: (PreviewRequest & PromiseWithResolvers<Preview>)[] = []
   const [path, setPath] = createSignal("a.txt")
   const [content, setContent] = createSignal(record("a"))
@@ -475,7 +475,7 @@ describe("the pane", () => {
     expect(container.textContent).toBe("原文")
   })
 
-  test("a document comes with its text, not as an empty sheet first, and isn't hidden again when the file changes", async () => {
+  test("a document appears together with its text, and stays visible while a changed file is read again", async () => {
     const { container, show } = await open("论文.md", "一")
     const opacity = () => getComputedStyle(container.querySelector('[data-slot="frame"]') ?? container).opacity
     const isBusy = () => container.querySelector("section")?.ariaBusy
@@ -511,7 +511,7 @@ describe("the pane", () => {
     expect(container.querySelectorAll("tr").length).toBeLessThan(50)
   })
 
-  test("a workbook or PDF that a script writes again stays at the sheet and place that she reads", async () => {
+  test("a workbook or PDF that a script writes again keeps its sheet and scroll position", async () => {
     const book = (word: string) => {
       const row = (number: number) => `<row><c r="A${number}" t="inlineStr"><is><t>${word}${number}</t></is></c></row>`
       const rows = Array.from({ length: 200 }, (_, index) => row(index + 1)).join("")

@@ -11,12 +11,12 @@ interface ZoomStepperProps {
   onChange: (percent: number) => void
 }
 
-/** How large a page is, in percent of the width that it would just fit. */
+/** Sets how large a page is drawn, in percent of the width at which it just fits. */
 export function ZoomStepper(props: ZoomStepperProps) {
   const { t } = useI18n()
   const min = () => props.min ?? MIN
   const max = () => props.max ?? MAX
-  /** The wheel stops between two steps. */
+  /** The next full step. The mouse wheel may have stopped between two. */
   const next = (direction: number) =>
     direction > 0 ? Math.floor(props.percent / STEP + 1) * STEP : Math.ceil(props.percent / STEP - 1) * STEP
   return (

@@ -28,13 +28,13 @@ async function renderChapter(archive: Archive, path: string) {
   for (const image of chapter.querySelectorAll("img")) {
     const source = image.getAttribute("src") ?? ""
     const name = /^(?![a-z]+:|[/\\]).*\.(png|jpe?g|gif|webp)$/i.test(source) && resolve(path, source)
-    // A book can be read without a picture that it lacks.
+    // A missing picture must not make the whole book fail.
     if (name && archive.names.includes(name)) {
       image.setAttribute("src", await dataAddress(await archive.read(name), artifactMime(source)))
     } else image.removeAttribute("src")
   }
   const body = chapter.querySelector("body")
-  // Written as HTML, which would read XML's `<a/>` as the start of an element that never ends.
+  // Serialized as HTML: an HTML parser would read XML's `<a/>` as an element that is never closed.
   return body ? document.implementation.createHTMLDocument().importNode(body, true).innerHTML : ""
 }
 

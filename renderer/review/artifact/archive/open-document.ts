@@ -1,7 +1,7 @@
 import type { Archive } from "#renderer/review/artifact/archive/zip.ts"
 import { escapeHTML } from "#renderer/review/markdown/html.ts"
 
-/** The text and its structure, without styles and pictures. */
+/** Returns the text and its structure as HTML, without styles and pictures. */
 export async function renderOpenDocument(archive: Archive) {
   const body = (await archive.readXML("content.xml")).querySelector("body")
   if (!body) throw new Error("document")
@@ -23,7 +23,7 @@ const tags = new Map(
   })
 )
 
-/** What was deleted while changes were tracked stands before the text, and comments with their authors inside it. */
+/** Leaves out what a printed page doesn't show: comments, and text deleted while changes were tracked. */
 const UNPRINTED = ["tracked-changes", "annotation"]
 
 function render(node: Node): string {
@@ -31,7 +31,7 @@ function render(node: Node): string {
   if (!(node instanceof Element) || UNPRINTED.includes(node.localName)) return ""
   if (node.localName === "line-break") return "<br>"
   if (node.localName === "s" || node.localName === "tab") return " "
-  // Its own paragraphs would end the one that cites it.
+  // A paragraph of the note's own would end the one that cites it.
   if (node.localName === "note-body") return `<small> (${escapeHTML(node.textContent)})</small>`
   const inner = Array.from(node.childNodes, render).join("")
   const tag = tags.get(node.localName)

@@ -7,7 +7,7 @@ import { escapeHTML } from "#renderer/review/markdown/html.ts"
 
 const LISTED_NAMES = 1000
 
-/** The listing of a ZIP or JAR file, an EPUB book or the text of an OpenDocument file, as an HTML fragment. */
+/** Returns an HTML fragment: the listing of a ZIP or JAR file, an EPUB book, or the text of an OpenDocument file. */
 export async function archivePreview(bytes: Uint8Array, path: string) {
   const archive = await openArchive(bytes)
   const extension = extensionOf(path)

@@ -17,7 +17,7 @@ const MAX_TOTAL_BYTES = 24 * 1024 * 1024
 
 export type Archive = Awaited<ReturnType<typeof openArchive>>
 
-/** Fails with "size" beyond a limit, and with "document" for an entry that is missing or no XML. */
+/** Entries fail with "size" beyond a limit, and with "document" if they are missing or not valid XML. */
 export async function openArchive(bytes: Uint8Array) {
   const entries = await archiveEntries(bytes)
   const names = zipNames(entries)
@@ -41,7 +41,7 @@ export async function openArchive(bytes: Uint8Array) {
   return { names, read, readXML }
 }
 
-/** In the archive's own order. Nothing is written to disk, so any name may pass. */
+/** Returns the entries in the archive's own order. Any file name is accepted, as nothing is written to disk. */
 export async function archiveEntries(bytes: Uint8Array) {
   const reader = new ZipReader(new Uint8ArrayReader(bytes), { useWebWorkers: false })
   const entries: Entry[] = []
@@ -51,7 +51,7 @@ export async function archiveEntries(bytes: Uint8Array) {
   return entries
 }
 
-/** Stops unpacking at the first chunk beyond the limit. */
+/** Unpacks an entry, and stops at the first chunk beyond the limit. */
 export async function archiveBytes(entry: FileEntry, limit: number) {
   if (entry.uncompressedSize > limit) throw new Error("size")
   const chunks: Uint8Array<ArrayBuffer>[] = []
@@ -67,14 +67,14 @@ export async function archiveBytes(entry: FileEntry, limit: number) {
   return new Blob(chunks)
 }
 
-/** Not compressed: it is only handed on. */
+/** Packs without compression, as the archive only goes to a library in memory. */
 export async function packArchive(parts: Iterable<[name: string, content: Blob]>) {
   const writer = new ZipWriter(new BlobWriter(), { level: 0, useWebWorkers: false })
   for (const [name, content] of parts) await writer.add(name, new BlobReader(content))
   return writer.close()
 }
 
-/** Joins a folder of the archive and a relative name. Fails with "path" for whatever leads out of the archive. */
+/** Joins a folder of the archive and a relative name. Throws "path" if the result lies outside the archive. */
 export function zipPath(base: string, name: string) {
   if (/^([a-z]+:|[/\\])/i.test(name)) throw new Error("path")
   const segments: string[] = []

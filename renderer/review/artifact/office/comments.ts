@@ -2,10 +2,13 @@ import styles from "./comments.css?raw"
 
 const SMALLEST_PX = 12
 const STEP = 0.95
-/** The last is for pages at an eighth of their size. */
+/** The last step is for pages drawn at an eighth of their size. */
 const STEPS = 40
 
-/** A frame without scripts can tell how small it is drawn only by how dense its pixels are, compared with the page's. */
+/**
+ * Keeps comments readable however small the page is drawn. A frame without scripts can detect its zoom only by its
+ * pixel density, compared with the page's.
+ */
 export function commentStyles() {
   const sizes = Array.from({ length: STEPS }, (_, step) => {
     const density = (STEP ** step * devicePixelRatio * 0.999).toFixed(4)

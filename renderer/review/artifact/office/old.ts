@@ -1,4 +1,4 @@
-// Documents and slides from before 2007 as plain pages: only their text is read.
+// Renders documents and slides from before 2007 as plain pages, of which only the text is read.
 
 import { commentStyles } from "#renderer/review/artifact/office/comments.ts"
 import { readOldOfficeFile } from "#renderer/review/artifact/worker/jobs.ts"
@@ -21,7 +21,7 @@ export async function renderOldSlides(bytes: Uint8Array, signal: AbortSignal) {
 
 const linesOf = (text: string) => text.split("\n").filter((line) => line.trim())
 
-/** Neighbouring lines that end in a tab are the rows of a table. */
+/** Consecutive lines that end in a tab are the rows of a table. */
 function blocksOf(text: string) {
   const rows = linesOf(text).map((line) =>
     line.endsWith("\t")

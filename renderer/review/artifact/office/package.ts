@@ -17,7 +17,7 @@ export async function unpackOfficeFile(bytes: Uint8Array, maxXMLBytes: number) {
   return parts
 }
 
-/** The file, or one in which the parts of that name read as `rewrite` has them. */
+/** Returns the file with the matching parts rewritten, or the original bytes if nothing has changed. */
 export async function rewriteParts(
   bytes: Uint8Array<ArrayBuffer>,
   parts: Map<string, Blob>,
@@ -36,7 +36,7 @@ export async function rewriteParts(
   return isSame ? bytes.buffer : (await packArchive(parts)).arrayBuffer()
 }
 
-/** Of elements that don't hold one another. One pattern for start and end would take hours in a hostile file. */
+/** Replaces elements that aren't nested in each other. One pattern for both tags would take hours on a hostile file. */
 export function replaceElements(xml: string, name: string, replace: (inner: string) => string | undefined) {
   const [result = "", ...pieces] = xml.split(new RegExp(`(<${name}(?:\\s[^<>]*)?>)`))
   const end = `</${name}>`

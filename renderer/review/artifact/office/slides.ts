@@ -18,7 +18,7 @@ export async function renderSlides(bytes: Uint8Array<ArrayBuffer>) {
   return { markup: slides.map((slide) => `<section>${slide}</section>`).join(""), styles, pageWidth: SLIDE_WIDTH }
 }
 
-/** The library leaves formulas out. PowerPoint keeps a picture of every text box that holds one. */
+/** The library omits formulas, so a text box with one becomes the picture that PowerPoint stores as its fallback. */
 const withPicturedFormulas = (xml: string) =>
   replaceElements(xml, "mc:AlternateContent", (both) => {
     const fallback = both.slice(Math.max(0, both.indexOf("<mc:Fallback")))

@@ -3,12 +3,12 @@ import { commentStyles } from "#renderer/review/artifact/office/comments.ts"
 import { replaceElements, rewriteParts, unpackOfficeFile } from "#renderer/review/artifact/office/package.ts"
 import styles from "./pages.css?raw"
 
-/** It is laid out on the page's own thread. A thesis of 300 pages has about 5 MiB. */
+/** The document is laid out on the page's main thread. A thesis of 300 pages has about 5 MiB. */
 const MAX_XML_BYTES = 16 * 1024 * 1024
 const A4_WIDTH_PT = 595
 const PIXELS_PER_POINT = 4 / 3
 
-// An alternative chunk is a web page inside the document.
+// An alternative chunk is a web page embedded in the document.
 const options = {
   inWrapper: false,
   useBase64URL: true,
@@ -20,33 +20,33 @@ const options = {
 export async function renderWord(bytes: Uint8Array<ArrayBuffer>) {
   const parts = await unpackOfficeFile(bytes, MAX_XML_BYTES)
   const file = await rewriteParts(bytes, parts, /^word\/[^/]+\.xml$/, withWholeText)
-  // In a document without a window nothing loads or runs.
+  // A document without a window loads nothing and runs no scripts.
   const { body } = document.implementation.createHTMLDocument()
   body.append(...(await renderDocument(await parseAsync(file, options), options)))
   showComments(body)
   spaceLines(body)
   for (const drawing of body.querySelectorAll("p div")) keepInParagraph(drawing)
   const widthPt = Number.parseFloat(body.querySelector("section")?.style.width ?? "") || A4_WIDTH_PT
-  // Bullets are private characters of fonts that only Windows has.
+  // Word's bullets are private-use characters of fonts that only Windows has.
   const markup = body.innerHTML.replaceAll("\uf0b7", "•").replaceAll("\uf0a7", "▪")
   return { markup, styles: styles + commentStyles(), pageWidth: widthPt * PIXELS_PER_POINT }
 }
 
-/** Without the elements that the library passes over with all their text. */
+/** Unwraps elements that the library would skip together with their text. */
 const withWholeText = (xml: string) =>
   replaceElements(xml, "w:ruby", (ruby) => {
     const base = ruby.slice(Math.max(0, ruby.indexOf("<w:rubyBase>")))
     return base.match(/<w:t(\s[^<>]*)?>[^<]*<\/w:t>/g)?.join("")
   })
-    // Around the numbers of figures, what was moved while changes were tracked, and what was filled into a form.
+    // These wrap the numbers of figures, text moved while changes were tracked, and filled-in form fields.
     .replace(/<\/?w:(fldSimple|moveTo|customXml|sdt|sdtContent)\b[^<>]*>/g, "")
 
-/** Below their paragraphs, with the number that stands in the text. The library would show them only to a pointer. */
+/** Puts comments below their paragraphs, numbered like their marks in the text. The library shows them on hover. */
 function showComments(body: Element) {
-  // It also marks their places in this page's registry, which would hold the whole document.
+  // The library also registers their places in this page's highlights, which would keep the whole document in memory.
   CSS.highlights.delete("docx-comments")
   const marks = [...body.querySelectorAll(".docx-comment-ref")]
-  // The last one first, as each is put right below the paragraph.
+  // In reverse, as each comment is inserted right below its paragraph.
   for (const [index, mark] of [...marks.entries()].reverse()) {
     const comment = mark.nextElementSibling!
     const author = comment.firstElementChild!
@@ -60,7 +60,7 @@ function showComments(body: Element) {
   }
 }
 
-/** Word counts in lines of the font, which are higher than its letters, and CSS in heights of the letters. */
+/** Word's line spacing is a multiple of the font's line height, CSS's a multiple of the font size. */
 function spaceLines(body: Element) {
   const isChinese = [...body.querySelectorAll("article")].some(({ textContent }) => /\p{Script=Han}/u.test(textContent))
   const spaced = (css: string) =>
@@ -69,7 +69,7 @@ function spaceLines(body: Element) {
   for (const { style } of body.querySelectorAll<HTMLElement>("p[style]")) style.cssText = spaced(style.cssText)
 }
 
-/** When the markup is read again, a `div` would end the paragraph that aligns it. */
+/** Turns a `div` into a `span`: when the markup is parsed again, a `div` would end the paragraph that aligns it. */
 function keepInParagraph(drawing: Element) {
   const span = drawing.ownerDocument.createElement("span")
   span.style.cssText = `display: block; ${drawing.getAttribute("style") ?? ""}`

@@ -12,9 +12,9 @@ const PAGE_MARGINS = 32
 const SCROLL_BAR_WIDTH = 18
 
 interface AreaProps {
-  /** Replaced only where `canTakeOver` allows it; any other preview gets another area. */
+  /** Replaced in place only if `canTakeOver` allows it; any other preview gets a new area. */
   preview: Preview
-  /** It takes the place of an earlier one of the same file. */
+  /** Whether an earlier preview of the same file was shown before. */
   renewed: boolean
   path: string
   scale: number
@@ -22,7 +22,7 @@ interface AreaProps {
   onError: () => void
 }
 
-/** Whether a file that is read again can go on in the same view, on the sheet or page that she reads. */
+/** Whether the preview of a changed file can go on in the same view, and so keep the current sheet or page. */
 export const canTakeOver = (shown: Preview, next: Preview | undefined) =>
   (shown.type === "sheets" || shown.type === "pdf") && shown.type === next?.type
 

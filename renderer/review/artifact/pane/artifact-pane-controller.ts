@@ -10,11 +10,11 @@ const initial = { source: false, busy: false, error: "", zoom: 100, page: 0, pag
 export interface ArtifactViewProps extends ParentProps {
   path: string
   content: ArtifactContent | undefined
-  /** The caller shows the name of the file, so the header has only the controls that do something. */
+  /** Leaves out the file's name, for callers that show it themselves. */
   nameless?: boolean
-  /** The caller has its own way to the source, so the children only stand in where there is no preview. */
+  /** Leaves out the switch to the source, for callers with their own. The children stand in if there is no preview. */
   previewOnly?: boolean
-  /** Turns to the source, where the caller has something to point at. */
+  /** Switches to the source, for callers that have something to point at there. */
   wantsSource?: boolean
   /** Reads the pictures that a document links. */
   readFile?: ReadFile | undefined
@@ -27,7 +27,7 @@ export function createArtifactPane(props: ArtifactViewProps, prepare = preparePr
   const [preview, setPreview] = createSignal<Preview>()
   const path = createMemo(() => props.path)
   const kind = createMemo(() => artifactKind(path()))
-  // A file that is read again comes in a new record, mostly with the same content.
+  // Reading a file again creates a new record, mostly with the same content.
   const content = createMemo(() => props.content && { ...props.content }, undefined, {
     equals: (a, b) => a?.content === b?.content && a?.encoding === b?.encoding
   })
@@ -41,7 +41,7 @@ export function createArtifactPane(props: ArtifactViewProps, prepare = preparePr
 
   const fail = (error: string) => update((draft) => Object.assign(draft, { busy: false, error }))
 
-  /** The last preview of the same file stays until its successor is there. */
+  /** The last preview of the same file stays until the new one is ready. */
   function load() {
     const [shownKind, shownContent] = [kind(), content()]
     if (!shownKind || !shownContent) return

@@ -1,14 +1,21 @@
+import "./pane.css"
 import { createMemo, createSignal, ErrorBoundary, on, Show } from "solid-js"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { Stepper } from "#renderer/kit/control/stepper.tsx"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { getFilename } from "#renderer/kit/path.ts"
 import type { ArtifactKind } from "#renderer/review/artifact/kind.ts"
 import { canTakeOver, PreviewArea } from "#renderer/review/artifact/pane/area.tsx"
-import { type ArtifactViewProps, createArtifactPane } from "#renderer/review/artifact/pane/artifact-pane-controller.ts"
-import { PaneHeader } from "#renderer/review/artifact/pane/header.tsx"
+import {
+  type ArtifactPaneController,
+  type ArtifactViewProps,
+  createArtifactPane
+} from "#renderer/review/artifact/pane/artifact-pane-controller.ts"
 import type { Preview } from "#renderer/review/artifact/prepare.ts"
-import "./pane.css"
+import { ZoomStepper } from "#renderer/review/artifact/zoom.tsx"
 
 const EXPLAINED_FAILURES = ["size", "legacy", "password"] as const
 
@@ -27,7 +34,7 @@ export default function ArtifactPane(props: ArtifactViewProps) {
     undefined,
     { equals: (last, next) => last !== undefined && canTakeOver(last.preview, next?.preview) }
   )
-  // A frame with many large pictures needs seconds more until it can be seen.
+  // A frame with many large pictures needs seconds to load after its markup is ready.
   const [loadedFrame, setLoadedFrame] = createSignal<Preview>()
   const isBusy = () => pane.state.busy || (pane.preview()?.type === "frame" && pane.preview() !== loadedFrame())
   const isWaiting = createDelayedPending(isBusy)
@@ -82,5 +89,53 @@ function Failure(props: { code: string }) {
         {t(`quorvel.artifact.${EXPLAINED_FAILURES.find((code) => code === props.code) ?? "error"}`)}
       </CardTitle>
     </Card>
+  )
+}
+
+const ZOOMABLE = new Set<ArtifactKind | undefined>(["image", "tiff", "word", "presentation", "spreadsheet", "pdf"])
+
+function PaneHeader(props: { pane: ArtifactPaneController; path: string | undefined; hasSource: boolean }) {
+  const { t } = useI18n()
+  const state = () => props.pane.state
+  const canZoom = () => !state().source && !state().error && ZOOMABLE.has(props.pane.kind())
+  const hasPages = () => !state().source && state().pages > 1
+  return (
+    <Show when={props.path || props.hasSource || canZoom() || hasPages()}>
+      <header>
+        <Show when={props.path}>
+          <span data-slot="name" title={props.path}>
+            {getFilename(props.path)}
+          </span>
+        </Show>
+        <Show when={hasPages()}>
+          <Stepper
+            value={`${state().page + 1} / ${state().pages}`}
+            lower={{
+              icon: "chevron-left",
+              label: t("quorvel.artifact.previous"),
+              disabled: state().busy || state().page === 0
+            }}
+            raise={{
+              icon: "chevron-right",
+              label: t("quorvel.artifact.next"),
+              disabled: state().busy || state().page >= state().pages - 1
+            }}
+            onStep={props.pane.turnPage}
+          />
+        </Show>
+        <Show when={canZoom()}>
+          <ZoomStepper percent={state().zoom} disabled={state().busy} onChange={props.pane.zoom} />
+        </Show>
+        <Show when={props.hasSource}>
+          <SegmentedControlV2
+            value={state().source ? "source" : "preview"}
+            onChange={(mode) => props.pane.showSource(mode === "source")}
+          >
+            <SegmentedControlItemV2 value="preview">{t("quorvel.artifact.preview")}</SegmentedControlItemV2>
+            <SegmentedControlItemV2 value="source">{t("quorvel.artifact.source")}</SegmentedControlItemV2>
+          </SegmentedControlV2>
+        </Show>
+      </header>
+    </Show>
   )
 }

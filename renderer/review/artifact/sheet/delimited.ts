@@ -1,7 +1,7 @@
 const SEPARATORS = [",", ";", "\t"] as const
 type Separator = (typeof SEPARATORS)[number]
 
-/** Where the decimal sign is a comma, Excel writes CSV with semicolons. The head of the table tells. */
+/** Picks the separator that splits the first row most. Excel writes semicolons where the decimal sign is a comma. */
 export function separatorOf(text: string): Separator {
   const widths = SEPARATORS.map((separator) => delimitedRows(text, separator).next().value?.length ?? 0)
   return SEPARATORS[widths.indexOf(Math.max(...widths))]!

@@ -1,15 +1,15 @@
-// How the numbers of an .xlsx file are to be written: 0.153 as 15.3%, 7 as 007. The reader gives only their values.
+// Reads the number formats of an .xlsx file: 0.153 as 15.3%, 7 as 007. The workbook reader returns plain values.
 
 import { openArchive } from "#renderer/review/artifact/archive/zip.ts"
 
 export interface NumberFormats {
-  /** By the index of a cell's style. Nothing stands for the general format. */
+  /** By the index of a cell's style. Undefined is the general format. */
   patterns: (string | undefined)[]
-  /** The entry of the archive that holds each sheet, by the sheet's name. */
+  /** The archive's entry for each sheet, by the sheet's name. */
   parts: Map<string, string>
 }
 
-/** Files name these by their number alone. The reader knows those of dates. */
+/** Formats that files reference by number only. The workbook reader handles those of dates. */
 const BUILT_IN: Record<string, string> = {
   1: "0",
   2: "0.00",

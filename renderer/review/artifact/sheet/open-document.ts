@@ -24,7 +24,10 @@ const repeated = <Value>(element: Element, what: "rows" | "columns", value: Valu
   times: Number(element.getAttributeNS(TABLE, `number-${what}-repeated`)) || 1
 })
 
-/** A sheet ends in a million repetitions of an empty row. One more than `limit` is kept, to tell that it was cut. */
+/**
+ * Repeats the values, but drops empty ones at the end: a sheet ends in a million repetitions of an empty row. One more
+ * than `limit` is kept, to tell that the sheet was cut.
+ */
 function expand<Value extends { length: number }>(runs: { value: Value; times: number }[], limit: number) {
   const values: Value[] = []
   for (const { value, times } of runs.slice(0, runs.findLastIndex((run) => run.value.length > 0) + 1)) {

@@ -22,7 +22,7 @@ export async function readSheets(bytes: Uint8Array, path: string, signal: AbortS
   return sheets
 }
 
-/** Literature databases and offices hand out a table of HTML or plain text under this name, which Excel opens too. */
+/** Literature databases and offices export HTML tables or plain text as .xls files, which Excel opens too. */
 function writtenRows(text: string) {
   if (!/<table[\s>]|^\s*<\?xml/i.test(text)) return delimitedRows(text, separatorOf(text))
   const rows = new DOMParser().parseFromString(text, "text/html").querySelectorAll("tr")
@@ -30,7 +30,7 @@ function writtenRows(text: string) {
   return inColumns(Array.from(rows, (row) => Array.from(row.cells)))
 }
 
-/** A merged cell has its text in the first place that it covers, and keeps the others empty. */
+/** Puts the text of a merged cell into the first place that it covers, and leaves the others empty. */
 function inColumns(rows: HTMLTableCellElement[][]) {
   const texts: string[][] = rows.map(() => [])
   for (const [index, cells] of rows.entries()) {
@@ -47,7 +47,7 @@ function inColumns(rows: HTMLTableCellElement[][]) {
   return texts
 }
 
-/** Without them the values still show, and a broken file is the reader's to refuse. */
+/** Formats are optional: without them the plain values are shown. The workbook reader reports a broken file. */
 async function numberFormatsOf(bytes: Uint8Array) {
   const { readNumberFormats } = await import("#renderer/review/artifact/sheet/number-formats.ts")
   return (await readNumberFormats(bytes).catch(failed("read the number formats of a workbook"))) ?? undefined

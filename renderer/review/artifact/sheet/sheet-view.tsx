@@ -22,7 +22,7 @@ export function SheetsView(props: { sheets: Sheet[]; scale: number }) {
   const { t } = useI18n()
   const [chosen, choose] = createSignal<string>()
   const sheet = createMemo(() => props.sheets.find(({ name }) => name === chosen()) ?? props.sheets[0])
-  /** Changes only with the name, so a sheet that is read again stays where she has scrolled to. */
+  /** Changes only with the sheet's name, so a sheet that is read again keeps its scroll position. */
   const turned = createMemo(sheet, undefined, { equals: (last, next) => last?.name === next?.name })
   return (
     <div data-component="artifact-sheets">

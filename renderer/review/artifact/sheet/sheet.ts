@@ -4,11 +4,11 @@ export const MAX_COLUMNS = 100
 export interface Sheet {
   name: string
   rows: string[][]
-  /** The file has more rows or columns than these. */
+  /** The file has more rows or columns than are kept here. */
   cut: boolean
 }
 
-/** Takes no more rows than it keeps, so `source` may be endless. */
+/** Reads no more rows than it keeps, so `source` may be endless. */
 export function toSheet<Cell>(name: string, source: Iterable<readonly Cell[]>, text: (cell: Cell) => string): Sheet {
   const rows: string[][] = []
   let cut = false
@@ -24,13 +24,13 @@ export function toSheet<Cell>(name: string, source: Iterable<readonly Cell[]>, t
 export const columnName = (index: number): string =>
   (index < 26 ? "" : columnName(Math.floor(index / 26) - 1)) + String.fromCharCode(65 + (index % 26))
 
-/** A title stands alone in its row, and runs over the empty cells to its right as in a spreadsheet program. */
+/** Whether the row holds only a title, which runs over the empty cells to its right as in a spreadsheet program. */
 export const isTitle = ([first = "", ...others]: readonly string[]) =>
   first !== "" && !isFigure(first) && !others.some(Boolean)
 
 export const isFigure = (text: string) => /^[-+]?[\d,.]+(e[-+]?\d+|%)?$/i.test(text)
 
-/** In em, guessed from the first rows: a width that followed the rows on screen would change while scrolling. */
+/** Returns widths in em, guessed from the first rows, as widths that follow the visible rows change while scrolling. */
 export function columnWidths({ rows }: Sheet) {
   const count = rows.reduce((most, row) => Math.max(most, row.length), 0)
   const sample = rows.slice(0, 200)

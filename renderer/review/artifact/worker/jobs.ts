@@ -1,4 +1,4 @@
-// Work that a large or hostile file could make endless. Each job has a worker of its own, which can be ended.
+// Runs work that a large or hostile file could make endless, in a worker that is terminated if it takes too long.
 
 import type { NumberFormats } from "#renderer/review/artifact/sheet/number-formats.ts"
 import type { Sheet } from "#renderer/review/artifact/sheet/sheet.ts"

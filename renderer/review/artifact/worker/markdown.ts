@@ -2,7 +2,7 @@ import { serve } from "#renderer/review/artifact/worker/serve.ts"
 import { convert } from "#renderer/review/markdown/worker/convert.ts"
 
 serve(async (text: string) => {
-  // The head of a manuscript, with its title and bibliography, would be read as rules, paragraphs and headings.
+  // The YAML header of a manuscript, with title and bibliography, would be parsed as rules, paragraphs and headings.
   const withHead = text.replace(
     /^---[ \t]*\r?\n([\p{L}\p{N}_-]+:\s[^]*?\n)(---|\.\.\.)[ \t]*(?=\r?\n|$)/u,
     "~~~~yaml\n$1~~~~\n"

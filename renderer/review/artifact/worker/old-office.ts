@@ -5,7 +5,7 @@ import { serve } from "#renderer/review/artifact/worker/serve.ts"
 const READERS = {
   word: async (bytes: Uint8Array) => (await import("#common/office/old-document.ts")).readOldDocument(bytes),
   presentation: async (bytes: Uint8Array) => (await import("#common/office/old-slides.ts")).readOldSlides(bytes),
-  /** As an .xlsx file. */
+  /** Returns an .xlsx file. */
   spreadsheet: async (bytes: Uint8Array) => (await import("#common/office/workbook.ts")).modernWorkbook(bytes)
 }
 

@@ -4,11 +4,11 @@ export interface LargePicture {
   url: string
   width: number
   height: number
-  /** Of the copy to the picture. */
+  /** Size of the copy relative to the picture. */
   scale: number
 }
 
-/** A small copy as a data URL. */
+/** Returns a small copy as a data URL. */
 serve(async ({ url, width, height, scale }: LargePicture) => {
   const small = await createImageBitmap(await (await fetch(url)).blob(), {
     resizeWidth: Math.round(width * scale),
@@ -16,7 +16,7 @@ serve(async ({ url, width, height, scale }: LargePicture) => {
     resizeQuality: "medium"
   })
   const canvas = new OffscreenCanvas(small.width, small.height)
-  // Drawn, since a transferred bitmap would lose the turn that a camera has marked.
+  // Drawn on a 2D canvas, as a transferred bitmap would lose the rotation that the camera recorded.
   canvas.getContext("2d")?.drawImage(small, 0, 0)
   const bytes = await (await canvas.convertToBlob({ type: "image/webp", quality: 0.9 })).bytes()
   return `data:image/webp;base64,${bytes.toBase64()}`

@@ -4,7 +4,7 @@ import { serve } from "#renderer/review/artifact/worker/serve.ts"
 const MAX_PIXELS = 20_000_000
 const MAX_PAGES = 200
 
-// For CMYK pictures the decoder looks at `window`, which a worker lacks.
+// For CMYK pictures the decoder reads `window`, which a worker lacks.
 Object.assign(globalThis, { window: globalThis })
 
 serve(async ({ bytes, page }: { bytes: Uint8Array<ArrayBuffer>; page: number }) => {
@@ -23,7 +23,7 @@ serve(async ({ bytes, page }: { bytes: Uint8Array<ArrayBuffer>; page: number }) 
   return { blob: await canvas.convertToBlob({ type: "image/png" }), pages: directories.length }
 })
 
-/** The decoder would follow a chain of pages that leads in a circle until the memory is full. */
+/** Limits the number of pages: the decoder would follow a circular chain of pages until the memory is full. */
 function checkPages(file: DataView) {
   const littleEndian = file.getUint16(0) === 0x4949
   if (file.getUint16(2, littleEndian) !== 42) throw new Error("document")

@@ -1,6 +1,6 @@
-// The decoder's own typings bring Node's globals into the pages, so tsconfig.json points here.
+// The decoder's own typings bring Node's globals into the pages, so tsconfig.json points to this file instead.
 
-/** Tags stand under "t" and their number. */
+/** Keyed by "t" and the tag's number. */
 type Directory = Record<`t${number}`, number[] | undefined> & { data?: Uint8Array }
 
 declare const UTIF: {

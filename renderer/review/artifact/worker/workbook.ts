@@ -18,7 +18,7 @@ serve(async ({ bytes, formats }: { bytes: Uint8Array<ArrayBuffer>; formats: Numb
   }
   const sheets: Sheet[] = []
   for (const { sheet: name, data } of await readXlsxFile(file)) {
-    // A chart that fills a sheet of its own has no cells, whatever the reader's types say.
+    // A chart sheet has no cells, although the reader's types promise some.
     if (!Array.isArray(data)) continue
     const [sheet, part] = [toSheet(name, data, cellText), parts.get(formats?.parts.get(name) ?? "")]
     if (formats && part) {
@@ -32,7 +32,7 @@ serve(async ({ bytes, formats }: { bytes: Uint8Array<ArrayBuffer>; formats: Numb
   return sheets
 })
 
-/** Some programs leave out the cells' addresses, as each follows the one before it. The reader relies on them. */
+/** Adds the cells' addresses, which some programs leave out for consecutive cells. The reader relies on them. */
 function withAddresses(xml: string) {
   const first = /<(?:\w+:)?c[\s/>][^<>]*/.exec(xml)?.[0]
   if (!first || /\sr=/.test(first)) return xml
@@ -45,7 +45,7 @@ function withAddresses(xml: string) {
   })
 }
 
-/** The reader fills the whole rectangle, so one value in a far corner would take all memory. */
+/** Counts the cells of the rectangle that the reader allocates: one value in a far corner would take all memory. */
 function spannedCells(xml: string) {
   let [rows, columns] = [0, 1]
   for (const [, letters = "", row, rest] of xml.matchAll(/\sr=["']([A-Z]*)(\d+)["']([^<>]*)>/g)) {
@@ -62,16 +62,16 @@ function formatNumbers({ rows }: Sheet, values: unknown[][], xml: string, { patt
     const { row, column } = placeOf(tag)
     const [cells, value] = [rows[row], values[row]?.[column]]
     if (cells?.[column] === undefined || typeof value !== "number") continue
-    // A pattern that the library does not know leaves the plain number.
+    // If the library doesn't know the pattern, the plain number stays.
     cells[column] = format(pattern, value, { throws: false, invalid: cells[column], nbsp: false }).trim()
   }
 }
 
-/** With the formula that may stand before its value. */
+/** Matches an error cell, with the formula that may precede its value. */
 const ERROR_CELL =
   /<(?:\w+:)?c\s[^<>]*\st=["']e["'][^<>]*>\s*(?:<(?:\w+:)?f\b[^<>]*>(?:[^<]*<\/[^<>]*>)?\s*)?<(?:\w+:)?v>([^<]*)/g
 
-/** The reader leaves out #N/A and #DIV/0!, as if nothing had been computed there. */
+/** The reader drops #N/A and #DIV/0!, as if the cell were empty. */
 function showErrors(sheet: Sheet, xml: string) {
   for (const [tag, error = ""] of xml.matchAll(ERROR_CELL)) put(sheet, tag, error)
 }
@@ -79,12 +79,12 @@ function showErrors(sheet: Sheet, xml: string) {
 const UNCOMPUTED_CELL =
   /<(?:\w+:)?c\s(?![^<>]*\st=["']str["'])[^<>]*>\s*<(?:\w+:)?f\b[^<>]*>([^<]+)<\/[^<>]*>\s*(?:<(?:\w+:)?v(?:\s*\/>|><\/[^<>]*>)\s*)?<\//g
 
-/** Scripts write formulas without their values, which a spreadsheet program computes when it opens the file. */
+/** Shows formulas without a stored value: scripts write such cells, and spreadsheet programs compute them later. */
 function showUncomputed(sheet: Sheet, xml: string) {
   for (const [tag, formula = ""] of xml.matchAll(UNCOMPUTED_CELL)) put(sheet, tag, `=${unescapeXML(formula)}`)
 }
 
-/** The reader has left out the rows at the end in which it found no value. */
+/** Sets a cell's text. Adds missing rows, as the reader drops rows at the end in which it found no value. */
 function put(sheet: Sheet, tag: string, text: string) {
   const { row, column } = placeOf(tag)
   if (row >= MAX_ROWS || column >= MAX_COLUMNS) return void (sheet.cut = true)
@@ -98,7 +98,7 @@ const unescapeXML = (text: string) =>
     code ? String.fromCodePoint(Number(`0${code}`)) : ESCAPED[name]!
   )
 
-/** Of a cell's tag, from 0. */
+/** Returns the zero-based place of a cell from its tag. */
 function placeOf(tag: string) {
   const [, letters = "", row] = /\sr=["']([A-Z]+)(\d+)/.exec(tag) ?? []
   return { row: Number(row) - 1, column: columnNumber(letters) - 1 }
@@ -109,12 +109,12 @@ const columnNumber = (letters: string) =>
   Array.from(letters).reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
 
 function cellText(value: unknown) {
-  // Spreadsheets show 15 digits, which hides that 0.1 + 0.2 is not 0.3.
+  // Spreadsheet programs show 15 digits, which hides that 0.1 + 0.2 is not 0.3.
   if (typeof value === "number") return String(Number(value.toPrecision(15)))
   if (typeof value === "boolean") return value ? "TRUE" : "FALSE"
   if (!(value instanceof Date)) return typeof value === "string" ? value : ""
   if (Number.isNaN(value.getTime())) return ""
   const stamp = new Date(Math.round(value.getTime() / 1000) * 1000).toISOString().slice(0, 19).replace("T", " ")
-  // A time of day is stored as a time on day zero.
+  // Excel stores a time of day as a time on day zero.
   return stamp.startsWith("1899-12-3") ? stamp.slice(11) : stamp.replace(" 00:00:00", "")
 }

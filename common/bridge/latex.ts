@@ -3,10 +3,10 @@
 
 import type { DesktopResult as Result } from "#common/bridge/result.ts"
 import { request } from "#common/bridge/row.ts"
+import type { LatexEngine } from "#common/latex/engine.ts"
 import type {
   CollaborationTicket,
   EditSelection,
-  LatexEngine,
   LatexExportFormat,
   LatexFile,
   LatexProject,

@@ -1,9 +1,6 @@
 // What the LaTeX service tells of projects, files, compile jobs and proposed edits.
 // Members in camel case have been checked by the client; those in snake case are the service's own.
 
-export const LATEX_ENGINES = ["xelatex", "pdflatex", "latexmk"] as const
-export type LatexEngine = (typeof LATEX_ENGINES)[number]
-
 export const LATEX_ROLES = ["owner", "editor", "viewer"] as const
 type LatexRole = (typeof LATEX_ROLES)[number]
 

@@ -77,6 +77,8 @@ export default {
   "desktop.local.noTexOnWindows": "{{engine}} is not on this computer. Install TeX Live, then open the app again.",
   "desktop.local.noTexOnLinux":
     "{{engine}} is not on this computer. Install TeX Live (on Debian and Ubuntu: {{command}}), then open the app again.",
+  "desktop.local.otherEngine":
+    "The document asks for {{wanted}}, which isn’t supported here. {{engine}} was used instead.",
   "desktop.local.noTool":
     "This document needs {{tool}}, which is not on this computer. Install it, then compile again.",
   "desktop.local.noMainFile":

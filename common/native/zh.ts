@@ -77,6 +77,7 @@ export default {
   "desktop.local.noTexOnWindows": "这台电脑上没有找到 {{engine}}。请安装 TeX Live，然后重新打开应用。",
   "desktop.local.noTexOnLinux":
     "这台电脑上没有找到 {{engine}}。请安装 TeX Live（Debian、Ubuntu：{{command}}），然后重新打开应用。",
+  "desktop.local.otherEngine": "文档指定用 {{wanted}} 编译，但这里不支持，因此改用了 {{engine}}。",
   "desktop.local.noTool": "这份文档需要 {{tool}}，但这台电脑上没有找到。请安装后重新编译。",
   "desktop.local.noMainFile": "主文件 {{path}} 不存在。请从回收站恢复它，或把另一个 .tex 文件设为主文件。",
   "desktop.local.mainFileName": "主文件的名称不能包含 $ ` % ~ ^，请重命名：{{path}}",

@@ -77,6 +77,7 @@ export default {
   "desktop.local.noTexOnWindows": "這台電腦上沒有找到 {{engine}}。請安裝 TeX Live，然後重新開啟應用程式。",
   "desktop.local.noTexOnLinux":
     "這台電腦上沒有找到 {{engine}}。請安裝 TeX Live（Debian、Ubuntu：{{command}}），然後重新開啟應用程式。",
+  "desktop.local.otherEngine": "文件指定用 {{wanted}} 編譯，但這裡不支援，因此改用了 {{engine}}。",
   "desktop.local.noTool": "這份文件需要 {{tool}}，但這台電腦上沒有找到。請安裝後重新編譯。",
   "desktop.local.noMainFile": "主檔案 {{path}} 不存在。請從資源回收筒復原它，或把另一個 .tex 檔案設為主檔案。",
   "desktop.local.mainFileName": "主檔案的名稱不能包含 $ ` % ~ ^，請重新命名：{{path}}",

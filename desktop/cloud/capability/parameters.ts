@@ -3,7 +3,7 @@
 import * as z from "zod/mini"
 import { type CapabilityName, operations, type ParameterKind } from "#common/cloud/capabilities.ts"
 import { isRecord } from "#common/json.ts"
-import { LATEX_ENGINES } from "#common/latex/records.ts"
+import { LATEX_ENGINE_IDS } from "#common/latex/engine.ts"
 
 export const LATEX_IMAGE_IMPORT_CALL =
   "请先用 writing.images 查到已有图片的 image_id，再以 {project_id, image_id} 调用 latex.image_import，回执中的 path 是它在项目里的位置。不要为了导入而重新生成图片"
@@ -29,7 +29,7 @@ const kinds: Record<ParameterKind, () => z.ZodMiniType> = {
   prompt: () => z.string().check(z.regex(/\S/, "不能为空")),
   count: () => z.int().check(z.positive()),
   offset: () => z.int().check(z.nonnegative()),
-  engine: () => z.enum(LATEX_ENGINES),
+  engine: () => z.enum(LATEX_ENGINE_IDS),
   imageSize: () => z.string().check(z.regex(/^(auto|\d{2,4}x\d{2,4})$/)),
   filters: () => z.looseObject({ kind: z.string().check(z.minLength(1)) })
 }

@@ -1,7 +1,8 @@
 // Starts and stops compile jobs, fetches what they made, and finds the way between source and PDF.
 
 import { isUUID } from "#common/json.ts"
-import { LATEX_ENGINES, type LatexEngine, type PdfBox, type PdfPoint, type SourcePoint } from "#common/latex/records.ts"
+import { LATEX_ENGINE_IDS, type LatexEngine } from "#common/latex/engine.ts"
+import type { PdfBox, PdfPoint, SourcePoint } from "#common/latex/records.ts"
 import { isPositiveInteger, recordOf, textOf } from "#desktop/cloud/answer.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { latestLatexJob, latexPdf, newestSuccess } from "#desktop/cloud/latex/pdf.ts"
@@ -30,7 +31,7 @@ export async function cancelLatexCompile(cloud: Cloud, projectID: string, jobID:
 }
 
 export async function updateLatexEngine(cloud: Cloud, projectID: string, engine: LatexEngine, userID: string) {
-  if (!isUUID(projectID) || !LATEX_ENGINES.includes(engine)) throw new Error("Invalid compiler")
+  if (!isUUID(projectID) || !LATEX_ENGINE_IDS.includes(engine)) throw new Error("Invalid compiler")
   return request(cloud, "PATCH", projectRoute(projectID), { payload: { engine }, userID })
 }
 

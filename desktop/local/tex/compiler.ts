@@ -3,6 +3,7 @@
 import { existsSync } from "node:fs"
 import { mkdir, readdir, readFile, rm } from "node:fs/promises"
 import { join, posix } from "node:path"
+import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import type { PdfPoint, SourcePoint } from "#common/latex/records.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { Files } from "#desktop/local/latex/files/files.ts"
@@ -63,9 +64,10 @@ export function openCompiler(
     return compile({ engine, mainFile, sources, installation, ...folders, limits: { ...LIMITS, ...limits }, signal })
   }
 
-  async function requireInstallation(engine: string, signal: AbortSignal) {
-    const installation = await findInstallation(engine, signal)
-    if (!installation) throw new CompileFailure(FAILURES.noEngine(engine))
+  async function requireInstallation(engine: LatexEngine, signal: AbortSignal) {
+    const { program } = LATEX_ENGINES[engine]
+    const installation = await findInstallation(program, signal)
+    if (!installation) throw new CompileFailure(FAILURES.noEngine(program))
     return installation
   }
 
@@ -117,9 +119,8 @@ export function openCompiler(
     errors: jobs.errors,
 
     start(projectID: string, otherMainFile?: string) {
-      const project = latex.projects.get(projectID)
+      const { engine, ...project } = latex.projects.get(projectID)
       const mainFile = otherMainFile ?? project.mainFile
-      const engine = project.engine === "pdflatex" ? "pdflatex" : "xelatex"
       // A job reads the files when its turn comes, so one that still waits does the work of this one too.
       const waiting = list(projectID).find(
         (job) => job.status === "queued" && job.mainFile === mainFile && job.engine === engine

@@ -23,6 +23,7 @@ const INSTALL_COMMAND = `sudo apt-get install --no-install-recommends ${DEBIAN_T
 
 export const FAILURES = {
   noEngine: (engine: string) => say(NO_TEX[process.platform] ?? "noTexOnLinux", { engine, command: INSTALL_COMMAND }),
+  otherEngine: (wanted: string, engine: string) => say("otherEngine", { wanted, engine }),
   noTool: (tool: string) => say("noTool", { tool }),
   noMainFile: (path: string) => say("noMainFile", { path }),
   mainFileName: (path: string) => say("mainFileName", { path }),

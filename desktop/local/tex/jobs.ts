@@ -1,6 +1,7 @@
 // The record of the compile jobs. What a job has made lies in a folder that bears its id.
 
 import { randomUUID } from "node:crypto"
+import type { LatexEngine } from "#common/latex/engine.ts"
 import type { LatexJobStatus, LatexLogError } from "#common/latex/records.ts"
 import { say } from "#desktop/local/say.ts"
 import type { Database, Migration } from "#desktop/local/storage/database.ts"
@@ -9,7 +10,7 @@ export interface Job {
   id: string
   projectID: string
   mainFile: string
-  engine: string
+  engine: LatexEngine
   status: LatexJobStatus
   createdAt: string
   finishedAt: string | null

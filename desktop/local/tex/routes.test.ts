@@ -243,6 +243,17 @@ texTest("a missing system font is told without an attempt to generate it", async
   expect(job.log_text).not.toContain("mktextfm")
 })
 
+texTest("an engine that can't run here is never replaced in silence", async () => {
+  const asking = (body: string) => `% !TEX program = lualatex\n${article(body)}`
+  const project = await texProject(await openLocal(), { "main.tex": asking("x") })
+  expect((await project.call("PATCH", "", { engine: "lualatex" })).status).toBe(400)
+
+  const notice = "指定用 lualatex 编译，但这里不支持，因此改用了 pdflatex"
+  expect(await project.compile()).toMatchObject({ status: "success", log_text: expect.stringContaining(notice) })
+  await project.write("main.tex", asking("\\directlua{tex.print(1)}"))
+  expect((await project.compile()).error_message).toContain(notice)
+})
+
 test("without TeX a job says what to install", async () => {
   const project = await texProject(await openLocal(undefined, { environment: { PATH: scratchFolder() } }), {})
   expect(await project.compile()).toMatchObject({

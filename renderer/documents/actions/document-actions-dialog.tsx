@@ -1,12 +1,12 @@
 import { createUniqueId, Show } from "solid-js"
+import { OFFERED_ENGINES } from "#common/latex/engine.ts"
 import type { DocumentsActions } from "#renderer/documents/actions/document-actions-controller.ts"
-import { ACTIONS, type DocumentAction, isComplete } from "#renderer/documents/actions/requests.ts"
-import { LibraryFailure } from "#renderer/documents/library/notices.tsx"
+import { ACTIONS, isComplete, type DocumentAction } from "#renderer/documents/actions/requests.ts"
+import { LibraryFailure } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { latexEngines } from "#renderer/session/dock/latex/engine.ts"
 import { LatexEngineOptions } from "#renderer/session/dock/latex/options.tsx"
 import "./document-actions.css"
 
@@ -87,7 +87,7 @@ export function DocumentsDialog(props: { actions: DocumentsActions }) {
           />
           <Show when={form().action === "createLatex"}>
             <LatexEngineOptions
-              value={latexEngines.find((engine) => engine === form().engine)}
+              value={OFFERED_ENGINES.find((engine) => engine === form().engine)}
               disabled={state().busy}
               onChange={(engine) => props.actions.edit({ engine })}
             />

@@ -1,7 +1,7 @@
 // What the home's dialog can ask for, and the request that does it.
 
 import type { DesktopResult } from "#common/bridge/result.ts"
-import type { LatexEngine } from "#common/latex/records.ts"
+import type { LatexEngine } from "#common/latex/engine.ts"
 import type { DocumentsHomeProps } from "#renderer/documents/props.ts"
 import type { DocumentKind } from "#renderer/documents/types.ts"
 

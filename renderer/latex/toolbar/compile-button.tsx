@@ -1,4 +1,5 @@
 import { For, untrack } from "solid-js"
+import { LATEX_ENGINES, OFFERED_ENGINES } from "#common/latex/engine.ts"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
@@ -6,7 +7,6 @@ import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import type { LatexController } from "#renderer/latex/source/source-controller.ts"
 import type { LatexToolbarController } from "#renderer/latex/toolbar/latex-toolbar-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { ENGINES, latexEngines } from "#renderer/session/dock/latex/engine.ts"
 
 /** Compiles, or cancels the compilation that runs. Its menu holds the options and the log. */
 export function CompileButton(props: {
@@ -66,11 +66,11 @@ export function CompileButton(props: {
             <MenuV2.Group>
               <MenuV2.GroupLabel>{t("quorvel.latex.engineChoice")}</MenuV2.GroupLabel>
               <MenuV2.RadioGroup value={state.project?.engine ?? ""} disabled={!props.toolbar.editable()}>
-                <For each={latexEngines}>
+                <For each={OFFERED_ENGINES}>
                   {(engine) => (
                     <MenuV2.RadioItem value={engine} closeOnSelect={false} onSelect={() => void setEngine(engine)}>
-                      <MenuV2.ItemLabel>{ENGINES[engine].label}</MenuV2.ItemLabel>
-                      <MenuV2.ItemDescription>{t(ENGINES[engine].use)}</MenuV2.ItemDescription>
+                      <MenuV2.ItemLabel>{LATEX_ENGINES[engine].label}</MenuV2.ItemLabel>
+                      <MenuV2.ItemDescription>{t(`quorvel.latex.engineUse.${engine}`)}</MenuV2.ItemDescription>
                     </MenuV2.RadioItem>
                   )}
                 </For>

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { LATEX_ENGINE_HEADER } from "#common/latex/engine.ts"
+import { LATEX_ENGINE_QUESTION } from "#common/latex/engine.ts"
 import type { QuestionInfo } from "#common/question.ts"
 import { changeLines } from "#renderer/session/dock/permission/change.ts"
 import { permissionScope, permissionSubjects } from "#renderer/session/dock/permission/subject.ts"
@@ -108,10 +108,7 @@ test("a half-typed command line is still one when a question gives the message b
 })
 
 test("the engine's question has its own dock, which keeps the choice when a reply fails", async () => {
-  const { replies } = await asked(
-    [question(["XeLaTeX", "pdfLaTeX"], { header: LATEX_ENGINE_HEADER, custom: false })],
-    [500]
-  )
+  const { replies } = await asked([LATEX_ENGINE_QUESTION], [500])
   await expect.element(button("创建项目")).toBeDisabled()
   await page.getByRole("radio", { name: "pdfLaTeX" }).click()
   await button("创建项目").click()

@@ -1,6 +1,6 @@
 // Which file of an imported project is compiled, and by which engine. Both are guesses that the user can change.
 
-import type { LatexEngine } from "#common/latex/records.ts"
+import { type LatexEngine, OFFERED_ENGINES } from "#common/latex/engine.ts"
 import type { NewFile } from "#desktop/local/latex/files/files.ts"
 import { decodeText, MAX_TEXT_BYTES } from "#desktop/local/latex/files/kind.ts"
 
@@ -14,12 +14,16 @@ interface Source {
 const DOCUMENT_CLASS = /\\documentclass\s*(?:\[[^\]]{0,2000}\])?\s*\{([^}]{0,200})\}/
 /** Figures and chapters that can also be compiled alone. */
 const PART_CLASSES = ["standalone", "subfiles"]
-const NAMED_PROGRAM = /^% ?! ?TeX +(?:TS-)?program *= *(xelatex|pdflatex)/im
+/** Many editors take the engine from such a comment. */
+const NAMED_PROGRAM = /^% ?! ?TeX +(?:TS-)?program *= *(\w+latex)/im
 const CHINESE = naming("ctex(?:art|book|rep|beamer)?|xeCJK")
 const ONLY_XETEX = naming("fontspec|unicode-math|polyglossia|mathspec|xltxtra|xunicode")
 const ONLY_PDFTEX = naming("CJK(?:utf8)?")
 
-/** Nothing when there is no .tex file. */
+/** The engine that a document asks for, which need not be one of ours. */
+export const programNamedIn = (text: string) => NAMED_PROGRAM.exec(text)?.[1]?.toLowerCase()
+
+/** Returns undefined if there is no .tex file. */
 export function entryPoint(files: readonly NewFile[]) {
   const sources = files.flatMap(sourceOf)
   const documents = sources.filter(({ path }) => /\.tex$/i.test(path))
@@ -50,8 +54,9 @@ function rank({ path, code }: Source) {
 }
 
 function engineOf(main: Source, documents: readonly Source[], sources: readonly Source[]): LatexEngine {
-  const named = NAMED_PROGRAM.exec(main.text)?.[1]?.toLowerCase()
-  if (named === "xelatex" || named === "pdflatex") return named
+  const program = programNamedIn(main.text)
+  const named = OFFERED_ENGINES.find((engine) => engine === program)
+  if (named) return named
   const mentions = (among: readonly Source[], pattern: RegExp) => among.some(({ code }) => pattern.test(code))
   // Journals' classes load fontspec only under XeTeX, so it counts only in her own files.
   if (mentions(sources, CHINESE) || mentions(documents, ONLY_XETEX)) return "xelatex"

@@ -141,7 +141,8 @@ test.for<[files: Record<string, string>, mainFile: string, engine: string]>([
   [{ "a.tex": `${DOCUMENT}\\bibliography{r}`, "b.tex": `${DOCUMENT}\\include{c}`, "c.tex": "" }, "b.tex", "pdflatex"],
   [{ "a.tex": `${DOCUMENT}\\usepackage{amsmath, CJKutf8}正文` }, "a.tex", "pdflatex"],
   [{ "a.tex": `${DOCUMENT}\\usepackage{fontspec,\n  xunicode}` }, "a.tex", "xelatex"],
-  [{ "a.tex": `% !TEX program = XeLaTeX\n${DOCUMENT}` }, "a.tex", "xelatex"]
+  [{ "a.tex": `% !TEX program = XeLaTeX\n${DOCUMENT}` }, "a.tex", "xelatex"],
+  [{ "a.tex": `% !TEX program = lualatex\n${DOCUMENT}` }, "a.tex", "pdflatex"]
 ])("the main file and engine of %j", ([files, mainFile, engine]) => {
   const contents = Object.entries(files).map(([path, text]) => ({ path, content: Buffer.from(text) }))
   expect(entryPoint(contents)).toEqual({ mainFile, engine })

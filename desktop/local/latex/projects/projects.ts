@@ -2,7 +2,7 @@
 
 import { randomUUID } from "node:crypto"
 import { setImmediate as breathe } from "node:timers/promises"
-import type { LatexEngine } from "#common/latex/records.ts"
+import type { LatexEngine } from "#common/latex/engine.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { Files, NewFile } from "#desktop/local/latex/files/files.ts"

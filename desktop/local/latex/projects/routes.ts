@@ -1,5 +1,5 @@
 import * as z from "zod/mini"
-import { LATEX_ENGINES } from "#common/latex/records.ts"
+import { LATEX_ENGINE_IDS } from "#common/latex/engine.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
@@ -13,7 +13,7 @@ const MAIN_FILE = "main.tex"
 const PAGE_SIZE = 200
 
 const Title = z.string().check(z.trim(), z.minLength(1), z.maxLength(MAX_TITLE_LENGTH))
-const Engine = z.enum(LATEX_ENGINES)
+const Engine = z.enum(LATEX_ENGINE_IDS)
 const Creation = z.object({ title: Title, engine: Engine })
 const Update = z.partial(z.object({ title: Title, engine: Engine, main_file: z.string() }))
 

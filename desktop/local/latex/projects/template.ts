@@ -1,6 +1,6 @@
 // The main file of a new project.
 
-import type { LatexEngine } from "#common/latex/records.ts"
+import type { LatexEngine } from "#common/latex/engine.ts"
 
 const NAMED_SIGNS: Record<string, string> = {
   "\\": "\\textbackslash{}",

@@ -3,7 +3,9 @@
 import { mkdir, writeFile } from "node:fs/promises"
 import { join, posix } from "node:path"
 import { move } from "#common/held.ts"
+import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import type { LatexLogError } from "#common/latex/records.ts"
+import { programNamedIn } from "#desktop/local/latex/archive/entry-point.ts"
 import { decodeText } from "#desktop/local/latex/files/kind.ts"
 import { prepareFolder, type Source } from "#desktop/local/tex/build/folder.ts"
 import { type Build, DocumentFailure, engineLog, runPasses, stemOf } from "#desktop/local/tex/build/passes.ts"
@@ -18,7 +20,7 @@ import type { Installation } from "#desktop/local/tex/system/installation.ts"
 import { programsIn } from "#desktop/local/tex/system/programs.ts"
 
 interface Order {
-  engine: string
+  engine: LatexEngine
   mainFile: string
   sources: readonly Source[]
   installation: Installation
@@ -38,8 +40,8 @@ const GENERATED = /\.(aux|bbl|ind|lof|lot|nav|out|toc)$/
 
 export async function compile(order: Order): Promise<Ending> {
   const { mainFile, sources } = order
-  if (!sources.some(({ path, read }) => path === mainFile && read))
-    throw new CompileFailure(FAILURES.noMainFile(mainFile))
+  const main = sources.find(({ path }) => path === mainFile)
+  if (!main?.read) throw new CompileFailure(FAILURES.noMainFile(mainFile))
   if (UNSAFE_IN_NAME.test(posix.basename(mainFile))) throw new CompileFailure(FAILURES.mainFileName(mainFile))
 
   using watchdog = watch(order.limits, order.signal)
@@ -48,14 +50,15 @@ export async function compile(order: Order): Promise<Ending> {
   if (last.build.folder.isReused && GENERATED.test(last.errors[0]?.file ?? "")) last = await attempt(order, watchdog)
 
   const { build, failure, errors, notes } = last
-  const log = [order.installation.wall ? "" : NO_WALL, await engineLog(build), ...notes].filter(Boolean).join("\n")
+  const otherEngine = unsupportedEngine(decodeText(main.read()), build.engine)
+  const log = [order.installation.wall ? "" : NO_WALL, otherEngine, await engineLog(build), ...notes]
   await mkdir(order.jobFolder, { recursive: true })
-  await writeFile(join(order.jobFolder, ARTIFACTS.log), log)
+  await writeFile(join(order.jobFolder, ARTIFACTS.log), log.filter(Boolean).join("\n"))
   const origin = { root: build.programs.root, directory: posix.dirname(mainFile) }
   if (failure !== undefined) {
     const texts = textsOf(sources)
     const located = errors.map((error) => atCause(inProject(error, origin, sources), mainFile, texts))
-    return { status: "failed", message: failure, errors: located }
+    return { status: "failed", message: (errors.length > 0 && otherEngine) || failure, errors: located }
   }
 
   await takeResults(build, order.jobFolder)
@@ -63,8 +66,16 @@ export async function compile(order: Order): Promise<Ending> {
   return { status: "success", root: origin.root }
 }
 
+/** A document that asks for an engine which can't run here often compiles with another one, so it is tried and told. */
+function unsupportedEngine(text: string, engine: string) {
+  const wanted = programNamedIn(text)
+  const isSupported = Object.values(LATEX_ENGINES).some(({ program }) => program === wanted)
+  return wanted === undefined || isSupported ? undefined : FAILURES.otherEngine(wanted, engine)
+}
+
 async function attempt(order: Order, watchdog: ReturnType<typeof watch>) {
-  const { engine, mainFile } = order
+  const { mainFile } = order
+  const engine = LATEX_ENGINES[order.engine].program
   const sources = order.sources.filter(({ path }) => !isLeftover(path, stemOf(mainFile)))
   const folder = await prepareFolder(order.buildFolder, `${engine} ${mainFile}`, sources, watchdog.signal)
   const place = { root: folder.root, home: folder.home, directory: posix.dirname(mainFile) }

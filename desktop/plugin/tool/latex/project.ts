@@ -1,22 +1,12 @@
 // The tools with which work on a paper begins: which one is open, what can be done to it, and a new one.
 
 import * as z from "zod/mini"
-import { ENGINE_LABELS, LATEX_ENGINE_HEADER } from "#common/latex/engine.ts"
+import { LATEX_ENGINE_QUESTION, LATEX_ENGINES, OFFERED_ENGINES } from "#common/latex/engine.ts"
 import { isNativeOperation, LATEX_NATIVE_OPERATIONS } from "#common/latex/native/operations.ts"
 import { NATIVE_ARGUMENTS } from "#common/latex/native/schema.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { projectOf } from "#desktop/cloud/latex/project.ts"
 import { tool, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
-
-const ENGINE_QUESTION = {
-  header: LATEX_ENGINE_HEADER,
-  question: "新项目使用哪个编译引擎？",
-  options: [
-    { label: ENGINE_LABELS.xelatex, description: "适合中文论文，可使用系统字体" },
-    { label: ENGINE_LABELS.pdflatex, description: "适合英文论文和多数期刊模板" }
-  ],
-  custom: false
-}
 
 export const latexCurrent = tool({
   description: `Reads the LaTeX file that the user has open beside this conversation: project_id, path, version and content. Call it first when the user speaks of "this paper" or "this file".
@@ -57,8 +47,8 @@ export const latexCreate = tool({
   args: { title: z.string().check(z.trim(), z.minLength(1), z.maxLength(200)) },
   ask: ({ title }) => toWrite("write:latex.create", { title }),
   async call({ title }, { client, context, options }) {
-    const [[answer] = []] = await context.question({ questions: [ENGINE_QUESTION] })
-    const engine = Object.entries(ENGINE_LABELS).find(([, label]) => label === answer)?.[0]
+    const [[answer] = []] = await context.question({ questions: [LATEX_ENGINE_QUESTION] })
+    const engine = OFFERED_ENGINES.find((id) => LATEX_ENGINES[id].label === answer)
     if (!engine) throw new Error("未选择编译引擎，没有创建项目")
     const { id, mainFile } = projectOf(await client.ecosystem("latex.create", { title, engine }, options))
     return { project_id: id, title, engine, path: mainFile }

@@ -1,8 +1,9 @@
 // What the user does to single files of the project. Failures end up in the record's `error`; nothing rejects.
 
 import { isRecord } from "#common/json.ts"
+import type { LatexEngine } from "#common/latex/engine.ts"
 import { latexTransferPath } from "#common/latex/path.ts"
-import { LATEX_TRASH_PAGE_SIZE, type LatexEngine } from "#common/latex/records.ts"
+import { LATEX_TRASH_PAGE_SIZE } from "#common/latex/records.ts"
 import { latexRenameIssue } from "#renderer/latex/source/actions/extension.ts"
 import { accepted, refusals } from "#renderer/latex/source/actions/refusal.ts"
 import { latexTrash } from "#renderer/latex/source/actions/trash.ts"

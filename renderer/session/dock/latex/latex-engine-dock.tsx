@@ -1,18 +1,24 @@
 import { createSignal, Show } from "solid-js"
+import { LATEX_ENGINE_QUESTION, LATEX_ENGINES, type OfferedEngine } from "#common/latex/engine.ts"
 import type { QuestionRequest } from "#common/question.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Card } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DockPrompt } from "#renderer/session/dock/dock-frame.tsx"
-import { ENGINES, type LatexEngine } from "#renderer/session/dock/latex/engine.ts"
 import { LatexEngineOptions } from "#renderer/session/dock/latex/options.tsx"
 import { createQuestionReply } from "#renderer/session/dock/question/reply.ts"
 import "./latex-engine-dock.css"
 
+export function isLatexEngineQuestion({ questions: [question, ...more] }: QuestionRequest) {
+  const { header, options } = LATEX_ENGINE_QUESTION
+  if (more.length > 0 || question?.header !== header || question.custom !== false) return false
+  return question.options.map(({ label }) => label).join() === options.map(({ label }) => label).join()
+}
+
 export function SessionLatexEngineDock(props: { request: QuestionRequest; onSubmit: () => void }) {
   const { t } = useLanguage()
-  const [engine, setEngine] = createSignal<LatexEngine>()
+  const [engine, setEngine] = createSignal<OfferedEngine>()
   const [hasFailed, setFailed] = createSignal(false)
   const { sending, reply, reject } = createQuestionReply({
     request: () => props.request,
@@ -27,7 +33,7 @@ export function SessionLatexEngineDock(props: { request: QuestionRequest; onSubm
   function confirm(event: SubmitEvent) {
     event.preventDefault()
     const chosen = engine()
-    if (chosen) void reply([[ENGINES[chosen].label]])
+    if (chosen) void reply([[LATEX_ENGINES[chosen].label]])
   }
 
   return (

@@ -1,33 +1,33 @@
 import { createUniqueId, For } from "solid-js"
+import { LATEX_ENGINES, OFFERED_ENGINES, type OfferedEngine } from "#common/latex/engine.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { ENGINES, type LatexEngine, latexEngines } from "#renderer/session/dock/latex/engine.ts"
 import "./options.css"
 
 export function LatexEngineOptions(props: {
-  value: LatexEngine | undefined
+  value: OfferedEngine | undefined
   disabled: boolean
-  onChange: (engine: LatexEngine) => void
+  onChange: (engine: OfferedEngine) => void
 }) {
   const [{ t }, name] = [useLanguage(), createUniqueId()]
   return (
     <fieldset class="qv-latex-engine-options" disabled={props.disabled}>
       <legend>{t("quorvel.latex.engineChoice")}</legend>
       <div>
-        <For each={latexEngines}>
+        <For each={OFFERED_ENGINES}>
           {(engine) => (
             <label data-selected={flag(props.value === engine)}>
               <input
                 type="radio"
                 name={name}
                 value={engine}
-                aria-label={ENGINES[engine].label}
+                aria-label={LATEX_ENGINES[engine].label}
                 checked={props.value === engine}
                 onChange={() => props.onChange(engine)}
               />
-              <b>{ENGINES[engine].label}</b>
-              <span>{t(ENGINES[engine].use)}</span>
-              <small>{t(`${ENGINES[engine].use}Description`)}</small>
+              <b>{LATEX_ENGINES[engine].label}</b>
+              <span>{t(`quorvel.latex.engineUse.${engine}`)}</span>
+              <small>{t(`quorvel.latex.engineUse.${engine}.description`)}</small>
             </label>
           )}
         </For>

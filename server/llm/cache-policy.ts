@@ -1,16 +1,16 @@
-// What a provider keeps of a conversation is cheap to read again. The marks say up to where.
+// Marks the parts of a request up to which the provider should cache the conversation. Cached tokens are cheaper.
 
 import type { CacheHint, ContentPart, Message } from "#server/llm/message.ts"
 import { LLMRequest } from "#server/llm/model.ts"
 import type { CacheMarks } from "#server/llm/request.ts"
 
 const policies: Readonly<Record<"auto" | "none", CacheMarks>> = {
-  // The last two messages are where the last request ended, and where the next one goes on.
+  // The previous answer and the newest message: the next request finds the conversation up to here in the cache.
   auto: { tools: true, system: true, messages: { tail: 2 } },
   none: {}
 }
 
-/** A part that has a mark keeps its own. */
+/** Adds the cache marks that the request's policy asks for. A part that already has a mark keeps it. */
 export function applyCachePolicy<Request extends LLMRequest>(request: Request): Request {
   const { model, cache = "none", tools, system, messages } = request
   const marks = typeof cache === "string" ? policies[cache] : cache
@@ -23,7 +23,7 @@ export function applyCachePolicy<Request extends LLMRequest>(request: Request): 
   })
 }
 
-/** Providers refuse a request with too many marks. The last ones go. */
+/** Removes the marks beyond `cap`, from the end of the request. Providers refuse a request with too many. */
 export function capBreakpoints<Request extends LLMRequest>(request: Request, cap: number) {
   let count = 0
   const within = <Part extends Markable>(parts: readonly Part[]) =>
@@ -45,7 +45,7 @@ function markMessages(messages: readonly Message[], which: CacheMarks["messages"
 function markEnd(message: Message, hint: CacheHint) {
   const parts: readonly ContentPart[] = message.content
   const text = parts.findLastIndex(({ type }) => type === "text")
-  // Thinking can't carry a mark.
+  // Reasoning parts can't carry a mark.
   const place = text >= 0 ? text : parts.findLastIndex(({ type }) => type !== "reasoning")
   return { ...message, content: markAt(parts, place, hint) } as Message
 }

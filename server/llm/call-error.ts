@@ -1,10 +1,10 @@
-// An answer can fail after it has begun. The toolkit's call error is the one form that says whether to try again.
+// Turns every failure of a model call into the toolkit's `APICallError`, whose `isRetryable` says whether to try again.
 
 import { AISDKError, APICallError, TypeValidationError } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
 import { isHopeless, LLMError } from "#server/llm/error.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
-import { failureIn } from "#server/llm/protocol/told-failure.ts"
+import { failureIn } from "#server/llm/protocol/reported-failure.ts"
 
 const callError = (message: string, details?: Partial<ConstructorParameters<typeof APICallError>[0]>) =>
   new APICallError({ message, url: "", requestBodyValues: undefined, isRetryable: true, ...details })
@@ -13,15 +13,15 @@ export const brokenOff = (cause?: unknown) => callError("The answer arrived inco
 
 export const endedInError = (reason = "error") => callError(`The provider ended the answer in an error: ${reason}`)
 
-/** The usual sign of a wrong address. */
+/** A web page in place of an answer usually means a wrong base URL. */
 export const webPage = (url: string) =>
   callError("The provider's address leads to a web page. Check its baseURL.", { url, isRetryable: false })
 
-/** Whoever answers there would get the key and the conversation. */
+/** Redirects to another host are not followed: that host would receive the key and the conversation. */
 export const ledAway = (url: string, host: string) =>
   callError(`The provider's address leads on to ${host}. Check its baseURL.`, { url, isRetryable: false })
 
-/** Some gateways refuse with status 200, in words of their own. */
+/** Some gateways refuse a request with status 200 and an error text of their own. */
 export const noStream = (url: string, responseBody: string) =>
   callError(`The provider sent this in place of an answer: ${responseBody.slice(0, 300)}`, {
     url,
@@ -31,13 +31,16 @@ export const noStream = (url: string, responseBody: string) =>
 
 export const tookTooLong = (limitMs: number) => callError(`The answer was not complete within ${limitMs} ms`)
 
-/** What a stream failed with, made a call error where it is one in substance. */
+/**
+ * Converts an error of an answer's stream into an `APICallError`. Returns errors that have nothing to do with the call
+ * unchanged.
+ */
 export function asCallError(error: unknown): unknown {
   if (error instanceof LLMError) return fromLLMError(error)
-  // A request that went well, and yet failed: what is inside tells why.
+  // Status 200 with an error: the cause says what failed while the answer was read.
   if (APICallError.isInstance(error)) return error.statusCode === 200 && error.cause ? asCallError(error.cause) : error
   if (AISDKError.isInstance(error)) {
-    // Not every package has words for a failure within the answer.
+    // Some packages report a failure within the answer as a type error; its value holds the provider's own error.
     const refused = TypeValidationError.isInstance(error) && isRecord(error.value) ? error.value : {}
     const failure = failureIn(isRecord(refused["response"]) ? refused["response"] : refused)
     if (failure !== undefined) return streamError({ error: failure })
@@ -49,7 +52,7 @@ export function asCallError(error: unknown): unknown {
   return error instanceof Error ? fromOwnError(error) : error
 }
 
-/** Some packages have error classes of their own, with the status, and the call's error as the cause. */
+/** Some packages have error classes of their own, with a status, or with the `APICallError` as their cause. */
 function fromOwnError(error: Error & { readonly statusCode?: unknown }) {
   const { message, statusCode, cause } = error
   if (APICallError.isInstance(cause)) return callError(message, { ...cause, message })
@@ -68,19 +71,21 @@ function fromLLMError(error: LLMError) {
     return callError(message, { url, statusCode, responseHeaders, responseBody, isRetryable })
   }
   if (reason._tag === "TransportReason" && cause !== undefined) return asCallError(cause)
-  // What arrived was no answer, and the next one may be.
+  // The answer could not be parsed. Another attempt may succeed.
   if (reason._tag === "InvalidProviderOutputReason") return brokenOff(error)
   return callError(message, { isRetryable: reason._tag === "TransportReason", cause })
 }
 
-/** The same for a failure that the provider told within its answer. */
+/** Converts a failure that the provider reported within its answer. */
 export function fromProviderError(event: Extract<LLMEvent, { readonly type: "provider-error" }>) {
   const { message, classification, retryable = false } = event
   const code = classification === "context-overflow" ? "context_length_exceeded" : undefined
   return callError(message, { isRetryable: retryable, responseBody: JSON.stringify({ error: { message, code } }) })
 }
 
-/** What a package of the toolkit tells in place of more text: a failure of its own, or the provider's words. */
+/**
+ * Converts what a toolkit package emits as an error within the stream: an `Error`, or the provider's own error object.
+ */
 export function streamError(told: unknown) {
   if (told instanceof Error) return asCallError(told)
   const outer = isRecord(told) ? told : { message: told }

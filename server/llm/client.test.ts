@@ -22,7 +22,7 @@ const diet = ToolRuntime.make({
   success: Schema.Void
 })
 
-it.live("gets an object by making the model call a tool", () =>
+it.live("gets an object by forcing the model to call a tool", () =>
   run(
     Effect.fnUntraced(function* (server, input) {
       const call = "generate_object"
@@ -41,11 +41,11 @@ const busy = (status: number, waitMs = 1): Reply => ({ status, headers: { "retry
 
 it.live.each<[what: string, replies: readonly Reply[], outcome: string, requests: number]>([
   ["until a busy provider answers", [busy(503), busy(429), "鱼"], "鱼", 3],
-  ["only as often as it may", [busy(503), busy(503), busy(529), "鱼"], "scripted 529", 3],
-  ["not after a long wait", [busy(429, 60_000), "鱼"], "scripted 429", 1],
-  ["not what would fail again", [busy(400), "鱼"], "scripted 400", 1],
-  ["not when the answer has begun", [["一", { end: "cut" }], "鱼"], "Failed to read openai/openai-chat stream", 1]
-])("asks again %s", ([, replies, outcome, requests]) =>
+  ["only as often as the request allows", [busy(503), busy(503), busy(529), "鱼"], "scripted 529", 3],
+  ["not when the provider asks for a long wait", [busy(429, 60_000), "鱼"], "scripted 429", 1],
+  ["not when the request itself is wrong", [busy(400), "鱼"], "scripted 400", 1],
+  ["not once the answer has begun", [["一", { end: "cut" }], "鱼"], "Failed to read openai/openai-chat stream", 1]
+])("retries %s", ([, replies, outcome, requests]) =>
   run(
     Effect.fnUntraced(function* (server, input) {
       server.say(...replies)
@@ -58,7 +58,7 @@ it.live.each<[what: string, replies: readonly Reply[], outcome: string, requests
   )
 )
 
-it.live("says which event it could not understand, but not the key in it", () =>
+it.live("reports an event that it can't parse, with the API key masked", () =>
   run(
     Effect.fnUntraced(function* (server, input) {
       server.say({ event: `${apiKey} is no JSON` })
@@ -69,7 +69,7 @@ it.live("says which event it could not understand, but not the key in it", () =>
   )
 )
 
-it.live("does not repeat the password of an address that cannot be asked", () =>
+it.live("masks the password of a URL when the connection fails", () =>
   Effect.gen(function* () {
     const model = openAI.configure({ baseURL: "http://ann:hunter2@127.0.0.1:9" }).model("m1")
     const error = yield* Effect.flip(LLM.generate(LLM.request({ model })))
@@ -78,7 +78,7 @@ it.live("does not repeat the password of an address that cannot be asked", () =>
   }).pipe(Effect.provide(LLMClient.layer), Effect.provideService(Fetch, fetch))
 )
 
-it.effect("opens no WebSocket without its executor", () =>
+it.effect("fails when a WebSocket route is used without the WebSocket executor", () =>
   Effect.gen(function* () {
     const error = yield* Effect.flip(LLM.generate(LLM.request({ model: openAI.responsesWebSocket("m1") })))
     assert.strictEqual(error.message, "WebSocket JSON transport requires WebSocketExecutor.Service")

@@ -1,4 +1,4 @@
-// Asks a model and tells its answer, whichever provider gives it.
+// Sends a request to a model and streams its answer, the same way for every provider.
 
 import { Context, Effect, Layer, Option, Stream } from "effect"
 import { applyCachePolicy, capBreakpoints } from "#server/llm/cache-policy.ts"
@@ -25,14 +25,14 @@ interface PreparedRequest {
 export class LLMClient extends Context.Service<
   LLMClient,
   {
-    /** What would be sent. */
+    /** Returns the request as it would be sent, without sending it. */
     readonly prepare: (request: LLMRequest) => Effect.Effect<PreparedRequest, LLMError>
-    /** The answer as it comes. Nothing is sent before the stream is read, and ending it closes the connection. */
+    /** Sends the request when the stream is first read. Ending the stream closes the connection. */
     readonly stream: (request: LLMRequest) => Stream.Stream<LLMEvent, LLMError, Fetch>
     readonly generate: (request: LLMRequest) => Effect.Effect<LLMResponse, LLMError, Fetch>
   }
 >()("@kestrune/LLMClient") {
-  /** Over the executors that it is given; that of WebSockets may be missing. */
+  /** Uses the executors of the context. `WebSocketExecutor` is optional. */
   static readonly layerOverExecutors = Layer.effect(LLMClient, Effect.gen(make))
   static readonly layer = Layer.provide(LLMClient.layerOverExecutors, [RequestExecutor.layer, WebSocketExecutor.layer])
   static readonly node = LayerNode.make({ service: LLMClient, layer: LLMClient.layer })
@@ -60,7 +60,7 @@ const prepare = Effect.fn("LLMClient.prepare")(function* (request: LLMRequest) {
   return { id, route: route.id, protocol: route.protocol, model, body, metadata: { transport: route.transport.id } }
 })
 
-/** Puts a request into the words of its model's protocol. */
+/** Translates a request into the HTTP call of its model's protocol. */
 export const compile = Effect.fn("LLM.compile")(function* (request: LLMRequest) {
   const { route } = request.model
   const cap = route.breakpointCap
@@ -75,7 +75,7 @@ export const compile = Effect.fn("LLM.compile")(function* (request: LLMRequest) 
   return { told, route, body, call: yield* route.prepareTransport(body, told) }
 })
 
-/** None where none may be called, and the others in the model's dialect. */
+/** Converts the tools' schemas to what the model accepts. Removes all tools when the model may not call any. */
 function withFittingTools(request: ProtocolRequest): ProtocolRequest {
   const { model, tools, toolChoice } = request
   const fitting = (toolChoice?.type === "none" ? [] : tools).map((tool) => ({

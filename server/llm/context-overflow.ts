@@ -1,4 +1,4 @@
-// Providers have many ways to say that a conversation is longer than the model can read.
+// Recognises a provider's error message which says that the conversation exceeds the model's context window.
 
 const overflow = [
   /prompt is too long/i,
@@ -36,7 +36,7 @@ const overflow = [
   /`inputs` (tokens \+ `max_new_tokens` must be <=|must have less than) \d+/i
 ]
 
-/** "Too many tokens" can also be a matter of tokens a minute. */
+/** "Too many tokens" can also mean a limit of tokens per minute. */
 const otherTrouble = [/^(throttling error|service unavailable):/i, /rate limit/i, /too many requests/i]
 
 export const isContextOverflow = (text: string) =>

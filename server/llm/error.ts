@@ -1,30 +1,33 @@
-// Why a model call failed, in terms that a caller can act on.
+// The typed errors of a model call.
 
 import { Data } from "effect"
 import type { StringRecord } from "#server/llm/request.ts"
 
 export type Reason = { readonly message: string; readonly http?: HttpContext } & (
   | { readonly _tag: "AuthenticationReason"; readonly kind: "missing" | "invalid" | "insufficient-permissions" }
-  /** The same request would fail again. */
+  /** The request itself is wrong: sending it again would fail in the same way. */
   | { readonly _tag: "InvalidRequestReason"; readonly classification?: "context-overflow" }
   | { readonly _tag: "ContentPolicyReason" }
   | { readonly _tag: "QuotaExceededReason" }
   | { readonly _tag: "RateLimitReason"; readonly retryAfterMs?: number; readonly rateLimit?: HttpRateLimitDetails }
   | { readonly _tag: "ProviderInternalReason"; readonly status: number; readonly retryAfterMs?: number }
   | { readonly _tag: "UnknownProviderReason"; readonly status: number }
-  /** The exchange broke off, or never began. */
+  /** The connection failed or was closed before the end of the answer. */
   | { readonly _tag: "TransportReason"; readonly kind?: string; readonly url?: string }
-  /** `raw` is what could not be understood. */
+  /** `raw` is the event that could not be parsed. */
   | { readonly _tag: "InvalidProviderOutputReason"; readonly raw?: string }
 )
 
-/** What was sent, and what came in place of a stream, without anything secret. */
+/** The request and the error response, with secrets masked. */
 export interface HttpContext {
   readonly request: { readonly method: "POST"; readonly url: string; readonly headers: StringRecord }
   readonly response?: { readonly status: number; readonly headers: StringRecord; readonly body: string }
 }
 
-/** By the name of what is limited ("requests", "input-tokens"), in the provider's own words. */
+/**
+ * Rate limits from the response headers. The keys are the provider's names for what is limited, such as "requests" or
+ * "input-tokens".
+ */
 export interface HttpRateLimitDetails {
   readonly retryAfterMs?: number
   readonly limit?: StringRecord
@@ -33,7 +36,7 @@ export interface HttpRateLimitDetails {
 }
 
 export class LLMError extends Data.TaggedError("LLM.Error")<{
-  /** What failed, and at doing what. */
+  /** The module and operation that failed. */
   readonly module: string
   readonly method: string
   readonly reason: Reason
@@ -44,14 +47,14 @@ export class LLMError extends Data.TaggedError("LLM.Error")<{
   }
 }
 
-/** The protocol has no words for what is asked. */
+/** The request asks for something that the protocol can't express. */
 export const invalidRequest = (message: string) =>
   new LLMError({ module: "LLM", method: "compile", reason: { _tag: "InvalidRequestReason", message } })
 
 export const unsupportedContent = (protocol: string, role: string, kinds: readonly string[]) =>
   invalidRequest(`${protocol} ${role} messages only support ${new Intl.ListFormat("en").format(kinds)} content for now`)
 
-/** An event that makes no sense, or none where it stands. */
+/** The provider sent an event that can't be parsed, or that is not allowed at this point. */
 export const eventError = (module: string, message: string, raw?: string) =>
   new LLMError({
     module,
@@ -59,14 +62,14 @@ export const eventError = (module: string, message: string, raw?: string) =>
     reason: { _tag: "InvalidProviderOutputReason", message, ...(raw !== undefined && { raw }) }
   })
 
-/** The answer had begun, and could not be read to its end. */
+/** The connection failed after the answer had begun. */
 export const streamError = (module: string, message: string, cause?: unknown) =>
   new LLMError({ module, method: "stream", reason: { _tag: "TransportReason", message }, cause })
 
 /**
- * Whether a provider's code for a failure means that the same request would fail again. 1301 is Zhipu's censor; MiniMax
- * has 1026 and 1027 for that, 1004 and 2049 for a wrong key, 1008 and 2056 for a used-up account, and 2013 for a request
- * that it doesn't understand.
+ * Whether a provider's error code means that sending the same request again would fail. Zhipu: 1301 content filter.
+ * MiniMax: 1026 and 1027 content filter, 1004 and 2049 invalid key, 1008 and 2056 no balance left, 2013 invalid
+ * request.
  */
 export const isHopeless = (code: string) =>
   /quota|invalid|not_included|authentication|permission|not_found|too_large|content_filter|inspection/i.test(code) ||

@@ -1,10 +1,10 @@
-// What a model's answer consists of, whichever provider gives it.
+// The events of a model's answer, the same for every provider.
 
 import type { ProviderMetadata, ToolOutput, ToolResultValue } from "#server/llm/tool-output.ts"
 
 export type FinishReason = "stop" | "length" | "tool-calls" | "content-filter" | "error" | "unknown"
 
-/** Counts in tokens. Input includes cached tokens, output includes thinking. */
+/** Token counts. Input includes cached tokens, output includes reasoning tokens. */
 export interface Usage {
   readonly inputTokens?: number
   readonly outputTokens?: number
@@ -13,7 +13,7 @@ export interface Usage {
   readonly cacheWriteInputTokens?: number
   readonly reasoningTokens?: number
   readonly totalTokens?: number
-  /** The counts as the provider told them. */
+  /** The counts as the provider sent them. */
   readonly providerMetadata?: ProviderMetadata
 }
 
@@ -29,7 +29,7 @@ interface Call extends Marked {
 }
 interface Settled {
   readonly result: ToolResultValue
-  /** Of a tool that has run here. */
+  /** Set only for tools that ran in this process. */
   readonly output?: ToolOutput
 }
 interface Finished {
@@ -38,7 +38,7 @@ interface Finished {
   readonly providerMetadata?: ProviderMetadata
 }
 
-/** A block is started before anything else names it, and ended before the answer finishes. */
+/** Every block has a start event before its first delta, and an end event before the answer finishes. */
 export type LLMEvent =
   | ({ readonly type: "text-start" | "text-end" | "reasoning-start" | "reasoning-end" } & Marked)
   | ({ readonly type: "text-delta" | "reasoning-delta"; readonly text: string } & Marked)
@@ -82,7 +82,7 @@ type Guards = { readonly [N in Name]: (event: LLMEvent) => event is Named<N> }
 const forEachType = (make: (type: LLMEvent["type"]) => unknown) =>
   Object.fromEntries(Object.entries(types).map(([name, type]) => [name, make(type)]))
 
-/** For each type a constructor, and under `is` a guard: `LLMEvent.textDelta`, `LLMEvent.is.textDelta`. */
+/** A constructor for each event type (`LLMEvent.textDelta`) and a type guard (`LLMEvent.is.textDelta`). */
 export const LLMEvent = {
   ...(forEachType((type) => (fields: object) => ({ ...fields, type })) as Constructors),
   is: forEachType((type) => (event: LLMEvent) => event.type === type) as Guards

@@ -14,7 +14,7 @@ it.each<[headers: Record<string, string>, waitMs: number | undefined]>([
   [{}, undefined]
 ])("%j means a wait of %s ms", (headers, waitMs) => assert.strictEqual(retryAfterMs(headers, now), waitMs))
 
-it("repeats nothing secret, wherever the provider puts it", () => {
+it("masks secrets wherever the provider's response repeats them", () => {
   const call = {
     url: "https://api.test/v1/chat?key=query%2Fsecret&alt=sse",
     headers: { authorization: "Bearer token-1", "x-goog-api-key": "google-2", "x-amz-security-token": "amazon-3" },
@@ -32,10 +32,10 @@ it("repeats nothing secret, wherever the provider puts it", () => {
 })
 
 it.each([
-  ["a key that was copied with its line end", "Who is sk-4711?", "Who is ***?"],
+  ["a key that was copied with a trailing newline", "Who is sk-4711?", "Who is ***?"],
   ["the password in an address", "http://ann:hunter2@lab.test", "http://ann:***@lab.test"],
   ["a key in the value of another pair", "url=https://a.test/?api_key=xyz&n=1", "url=https://a.test/?api_key=***&n=1"],
-  ["no short value, and no count of tokens", "abc max_tokens=5", "abc max_tokens=5"]
+  ["neither short values nor token counts", "abc max_tokens=5", "abc max_tokens=5"]
 ])("masks %s", (_, text, expected) => {
   const call = { url: "http://ann:hunter2@lab.test", headers: { "x-api-key": "sk-4711\n", "api-key": "abc" } }
   assert.strictEqual(maskSecrets(text, call), expected)
@@ -49,14 +49,16 @@ it.each<[status: number, body: string, reason: object]>([
   [408, "", { _tag: "ProviderInternalReason", status: 408 }],
   [418, "", { _tag: "UnknownProviderReason", status: 418 }],
   [422, "prompt is too long", { _tag: "InvalidRequestReason", classification: "context-overflow" }]
-])("understands %s %s", (status, body, reason) => assert.deepInclude(refusal(status, body), reason))
+])("classifies status %s with the body '%s'", (status, body, reason) =>
+  assert.deepInclude(refusal(status, body), reason)
+)
 
-it("bears a refusal that repeats a large picture", () => {
+it("parses an error response that repeats a large picture", () => {
   const body = JSON.stringify({ message: "Unknown field", input: "A".repeat(25_000_000) })
   assert.strictEqual(refusal(422, body).message, "Unknown field")
 })
 
-it("tells what the provider says of its limits", () => {
+it("reads the rate limits from the response headers", () => {
   const headers = { "x-ratelimit-remaining-requests": "0", "anthropic-ratelimit-input-tokens-reset": "soon" }
   const rateLimit = { retryAfterMs: 2000, remaining: { requests: "0" }, reset: { "input-tokens": "soon" } }
   assert.deepInclude(refusal(429, "", { ...headers, "retry-after": "2" }), { rateLimit })

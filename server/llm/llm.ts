@@ -1,4 +1,4 @@
-// The short way to ask a model: for words, or for an object.
+// The short API for model calls: `LLM.generate` returns an answer, `LLM.generateObject` an object.
 
 import { Effect } from "effect"
 import { LLMClient } from "#server/llm/client.ts"
@@ -12,7 +12,7 @@ import { type Tool, ToolRuntime } from "#server/llm/tool-runtime.ts"
 export interface RequestInput extends Omit<LLMRequest, "system" | "messages" | "tools" | "toolChoice"> {
   readonly system?: string | readonly SystemPart[] | undefined
   readonly messages?: readonly MessageInput[] | undefined
-  /** What the user says after the messages. */
+  /** Added as the last user message. */
   readonly prompt?: string | undefined
   readonly tools?: readonly ToolDefinition[] | undefined
   readonly toolChoice?: ToolChoiceInput | undefined
@@ -36,7 +36,7 @@ function request({ system, messages = [], prompt, tools = [], toolChoice, ...res
 
 const forcedName = "generate_object"
 
-/** The object is the input of a tool that the model has to call. Every protocol has words for that. */
+/** The object is the input of a tool that the model is forced to call. All protocols support that. */
 const generateObject = Effect.fn("LLM.generateObject")(function* <Wanted>(input: RequestInput, tool: Tool<Wanted>) {
   const forced = { tools: ToolRuntime.toDefinitions({ [forcedName]: tool }), toolChoice: ToolChoice.named(forcedName) }
   const response = yield* LLMClient.generate(LLMRequest.update(request(input), forced))
@@ -48,7 +48,7 @@ const generateObject = Effect.fn("LLM.generateObject")(function* <Wanted>(input:
   return { object, response } satisfies GenerateObjectResponse<Wanted>
 })
 
-/** When the provider has said why the answer is none, that is the cause. */
+/** The cause is the provider's own error, if it sent one. */
 const unusable = (what: string, { events }: LLMResponse) =>
   new LLMError({
     module: "LLM",

@@ -1,4 +1,4 @@
-// Options come in layers, of which the later one holds. Where no layer says anything, there is nothing.
+// Merges options from several layers; later layers take precedence. Returns undefined when no layer sets anything.
 
 import type { JsonRecord } from "#common/json.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"

@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from "#common/json.ts"
 
-/** Later values win, unless they are undefined; records inside are merged, everything else is replaced. */
+/** Merges records deeply. Later values win, unless they are undefined. Arrays and other values are replaced. */
 export function mergeRecords(...records: readonly JsonRecord[]): JsonRecord {
   const merged: Record<string, unknown> = {}
   for (const record of records) {

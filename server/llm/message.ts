@@ -1,16 +1,16 @@
-// A conversation as every protocol is told it.
+// The messages of a conversation, independent of the provider's protocol.
 
 import type { JsonRecord } from "#common/json.ts"
 import type { ProviderMetadata, ToolResultValue } from "#server/llm/tool-output.ts"
 
-/** The provider should keep everything up to here in its cache. */
+/** Asks the provider to cache the conversation up to and including this part. */
 export interface CacheHint {
   readonly type: "ephemeral" | "persistent"
   readonly ttlSeconds?: number
 }
 
 interface Marked {
-  /** What the provider gave with this part, and wants to see again. */
+  /** Data that the provider attached to this part, and expects back with it. */
   readonly providerMetadata?: ProviderMetadata
   readonly cache?: CacheHint
 }
@@ -22,14 +22,14 @@ export interface TextPart extends Marked {
 export interface MediaPart extends Marked {
   readonly type: "media"
   readonly mediaType: string
-  /** Bytes, or their base64 text, also as a "data:" URL. */
+  /** Bytes, base64 text, or a "data:" URL. */
   readonly data: string | Uint8Array
   readonly filename?: string
 }
 export interface ReasoningPart extends Marked {
   readonly type: "reasoning"
   readonly text: string
-  /** Its signature, where that is not in the metadata. */
+  /** The reasoning's signature, unless it is in the metadata. */
   readonly encrypted?: string
 }
 export interface ToolCallPart extends Marked {
@@ -37,7 +37,7 @@ export interface ToolCallPart extends Marked {
   readonly id: string
   readonly name: string
   readonly input: unknown
-  /** By the provider itself, within its answer. */
+  /** True if the provider itself ran the tool, within its answer. */
   readonly providerExecuted?: boolean
 }
 export interface ToolResultPart extends Marked {
@@ -50,14 +50,14 @@ export interface ToolResultPart extends Marked {
 export type ContentPart = TextPart | MediaPart | ReasoningPart | ToolCallPart | ToolResultPart
 export type SystemPart = TextPart
 
-/** The caller's own: no protocol sends any of it. */
+/** Data for the caller only. It is never sent. */
 interface Noted {
   readonly id?: string
   readonly metadata?: JsonRecord
   readonly native?: { readonly providerOptions: JsonRecord }
 }
 
-/** News from the system in the middle of a conversation. */
+/** An update from the system in the middle of a conversation. */
 export interface SystemMessage extends Noted {
   readonly role: "system"
   readonly content: readonly TextPart[]
@@ -68,17 +68,17 @@ export interface UserMessage extends Noted {
 }
 export interface AssistantMessage extends Noted {
   readonly role: "assistant"
-  /** The results are those of tools that the provider ran. */
+  /** Tool results here come from tools that the provider ran itself. */
   readonly content: readonly (TextPart | ReasoningPart | ToolCallPart | ToolResultPart)[]
 }
-/** The results of the calls in the answer before it. */
+/** The results of the tool calls in the preceding assistant message. */
 interface ToolMessage extends Noted {
   readonly role: "tool"
   readonly content: readonly ToolResultPart[]
 }
 export type Message = SystemMessage | UserMessage | AssistantMessage | ToolMessage
 
-/** What its role can't say is refused when the request is compiled. */
+/** Not checked here: content that the role doesn't allow is refused when the request is compiled. */
 export interface MessageInput extends Noted {
   readonly role: Message["role"]
   readonly content: string | readonly ContentPart[]

@@ -1,4 +1,4 @@
-// A model and the way to it, and a request to it.
+// A model, the route to its provider, and the request to it.
 
 import type { Effect, Stream } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -16,24 +16,24 @@ import type { Auth } from "#server/llm/transport/auth.ts"
 import type { Fetch, HttpCall } from "#server/llm/transport/call.ts"
 import type { Runtime, Transport } from "#server/llm/transport/transport.ts"
 
-/** In tokens. */
+/** Token counts. */
 interface ModelLimits {
   readonly context?: number
   readonly output?: number
 }
 
-/** What a request leaves open. */
+/** Defaults for what a request doesn't set. */
 interface ModelDefaults extends CallOptions {
   readonly limits?: ModelLimits | undefined
 }
 
 interface ModelCompatibility {
-  /** The dialect of JSON Schema that this family of models takes, where it is not the protocol's. */
+  /** The JSON Schema dialect that these models accept for tools, if it differs from the protocol's. */
   readonly toolSchema?: "gemini" | "moonshot"
 }
 
 interface ModelInput {
-  /** As the provider names it. */
+  /** The provider's id for the model. */
   readonly id: string
   readonly provider: string
   readonly route: ModelRoute
@@ -41,7 +41,7 @@ interface ModelInput {
   readonly compatibility?: ModelCompatibility | undefined
 }
 
-/** Made by a route, which the facades choose. */
+/** Create models with a facade (`openAI.model("…")`) or with `route.model`. */
 export class Model {
   readonly id: string
   readonly provider: string
@@ -65,7 +65,7 @@ export class Model {
     return { id, provider, route, defaults, compatibility }
   }
 
-  /** What the patch names is replaced whole. */
+  /** Properties in the patch replace the old ones; they are not merged. */
   static update(model: Model, patch: Partial<ModelInput>) {
     return Object.keys(patch).length === 0 ? model : Model.make({ ...Model.input(model), ...patch })
   }
@@ -88,20 +88,20 @@ export interface RoutePatch extends RouteDefaults {
   readonly transport?: Transport | undefined
 }
 
-/** Everything that it takes to reach the models of one provider in one protocol. */
+/** Everything needed to call the models of one provider through one protocol. */
 export interface ModelRoute {
   readonly id: string
   readonly provider: string | undefined
-  /** The protocol's id. */
+  /** The id of the protocol. */
   readonly protocol: string
   readonly endpoint: Endpoint
   readonly auth: Auth
   readonly transport: Transport
   readonly defaults: RouteDefaults
-  /** How many marks for the cache a request can carry; nothing where the protocol has none. */
+  /** The maximum number of cache marks in a request, or undefined if the protocol has none. */
   readonly breakpointCap: number | undefined
   readonly body: (request: ProtocolRequest) => Effect.Effect<object, LLMError>
-  /** Another route, which is this one wherever the patch says nothing. */
+  /** Returns a copy of the route with the patch applied. */
   readonly with: (patch: RoutePatch) => ModelRoute
   readonly model: (input: Omit<ModelInput, "route" | "provider"> & { readonly provider?: string }) => Model
   readonly prepareTransport: (body: object, request: ProtocolRequest) => Effect.Effect<HttpCall, LLMError>
@@ -115,11 +115,11 @@ export interface ModelRoute {
 export interface LLMRequest extends Conversation, CallOptions {
   readonly id?: string
   readonly model: Model
-  /** Without it, nothing is marked. */
+  /** Which parts to mark for the provider's cache. Default: none. */
   readonly cache?: CachePolicy
-  /** How often a provider that is busy is asked again. Never by default: most callers have a policy of their own. */
+  /** How often to retry when the provider is busy. Default 0, as most callers have a retry policy of their own. */
   readonly retries?: number
-  /** The caller's own, as is the next: no protocol sends them. */
+  /** `responseFormat` and `metadata` are for the caller only. They are never sent. */
   readonly responseFormat?: JsonRecord
   readonly metadata?: JsonRecord
 }
@@ -131,7 +131,7 @@ export const LLMRequest = {
   })
 }
 
-/** What a protocol puts into its own words: the options of route, model and request are merged. */
+/** A request after the options of route, model and request have been merged. Protocols translate this. */
 export interface ProtocolRequest extends LLMRequest {
   readonly generation: GenerationOptions
   readonly providerOptions: ProviderOptions

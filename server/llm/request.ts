@@ -1,4 +1,4 @@
-// What is asked of a model, whichever protocol carries it.
+// The parts of a request that don't depend on the protocol.
 
 import type { JsonRecord } from "#common/json.ts"
 import type { CacheHint, Message, SystemPart } from "#server/llm/message.ts"
@@ -14,19 +14,19 @@ export interface GenerationOptions {
   readonly stop?: readonly string[]
 }
 
-/** By provider family ("openai", "anthropic"); each protocol reads its own. */
+/** Keys are provider families ("openai", "anthropic"). Each protocol reads its own. */
 export type ProviderOptions = Readonly<Record<string, JsonRecord>>
 
 export type StringRecord = Readonly<Record<string, string>>
 
-/** Goes over what the protocol has written. */
+/** Merged into the request that the protocol has built, and takes precedence. */
 export interface HttpOptions {
   readonly body?: JsonRecord | undefined
   readonly headers?: StringRecord | undefined
   readonly query?: StringRecord | undefined
 }
 
-/** A route has these, a model and a request; the later one holds. */
+/** Options that can be set on a route, a model and a request. The request takes precedence, then the model. */
 export interface CallOptions {
   readonly generation?: GenerationOptions | undefined
   readonly providerOptions?: ProviderOptions | undefined
@@ -36,7 +36,7 @@ export interface CallOptions {
 export interface ToolDefinition {
   readonly name: string
   readonly description: string
-  /** A JSON Schema, as is the next. */
+  /** `inputSchema` and `outputSchema` are JSON Schemas. */
   readonly inputSchema: JsonRecord
   readonly outputSchema?: JsonRecord
   readonly cache?: CacheHint
@@ -44,11 +44,11 @@ export interface ToolDefinition {
 
 type ToolMode = "auto" | "none" | "required"
 export type ToolChoice = { readonly type: ToolMode } | { readonly type: "tool"; readonly name: string }
-/** Also as the toolkit writes it. */
+/** Also accepts the toolkit's form, with `toolName`. */
 export type ToolChoiceInput = ToolChoice | ToolMode | { readonly type: "tool"; readonly toolName: string }
 
 export const ToolChoice = {
-  /** The model has to call this tool. */
+  /** Forces the model to call this tool. */
   named: (name: string): ToolChoice => ({ type: "tool", name }),
   make(choice: ToolChoiceInput): ToolChoice {
     if (typeof choice === "string") return { type: choice }
@@ -63,9 +63,9 @@ export interface Conversation {
   readonly toolChoice?: ToolChoice | undefined
 }
 
-/** Which parts of a request are marked for the provider's cache. */
+/** Which parts of a request to mark for the provider's cache. */
 export interface CacheMarks {
-  /** The last one, as with `system`. */
+  /** `tools` and `system` mark the last tool and the last system part. */
   readonly tools?: boolean
   readonly system?: boolean
   readonly messages?: "latest-user-message" | "latest-assistant" | { readonly tail: number }

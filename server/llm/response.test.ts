@@ -30,6 +30,6 @@ it("makes one part of each block, in the order in which they began", () => {
   assert.strictEqual(visibleOutputTokens(usage), 70)
 })
 
-it("ends in an error when the provider tells one in place of the end", () => {
+it('has the finish reason "error" when the provider reports an error', () => {
   assert.strictEqual(responseOf([LLMEvent.providerError({ message: "Full" })]).finishReason, "error")
 })

@@ -1,11 +1,14 @@
-// A whole answer, folded from its events.
+// Builds a complete response from the events of an answer.
 
 import { type FinishReason, LLMEvent, type Usage } from "#server/llm/event.ts"
 import { type AssistantMessage, ToolCallPart, ToolResultPart } from "#server/llm/message.ts"
 import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
 export interface LLMResponse {
-  /** As the next request repeats it: each block one part, in the order in which they began. */
+  /**
+   * The answer as an assistant message for the next request. Each block is one part, in the order in which they
+   * started.
+   */
   readonly message: AssistantMessage
   readonly events: readonly LLMEvent[]
   readonly usage: Usage | undefined
@@ -24,7 +27,7 @@ type ByID<Value> = Readonly<Record<string, Value>>
 interface ResponseState {
   readonly events: readonly LLMEvent[]
   readonly message: AssistantMessage
-  /** The open blocks. An id that opens again is another block, with a signature of its own. */
+  /** The open blocks. An id that is used again after its end event starts a new block. */
   readonly textParts: ByID<Written & { readonly contentIndex: number }>
   readonly reasoningParts: ResponseState["textParts"]
   readonly toolInputs: ByID<Written & { readonly name: string }>
@@ -45,7 +48,7 @@ export const reduceResponseState = (state: ResponseState, event: LLMEvent): Resp
   events: [...state.events, event]
 })
 
-/** The same for all events at once, without a copy of the list for each of them. */
+/** Folds all events at once. Unlike the reducer, it doesn't copy the event list for each of them. */
 export function responseOf(events: readonly LLMEvent[]): LLMResponse {
   const { message, usage, finishReason = "unknown" } = events.reduce(fold, emptyResponse)
   const joined = (deltas: readonly Written[]) => deltas.map(({ text }) => text).join("")

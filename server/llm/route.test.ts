@@ -29,7 +29,7 @@ it.each<[merge: (...layers: any) => unknown, layers: readonly unknown[], expecte
   [mergeHttpOptions, [{}, { headers: {} }], undefined]
 ])("%o: %j", (merge, layers, expected) => assert.deepStrictEqual(merge(...layers), expected))
 
-it.effect("takes each option from the last of route, model and request that has it", () =>
+it.effect("merges options, with the request before the model before the route", () =>
   Effect.gen(function* () {
     const model = route
       .with({ headers: { "X-A": "1" }, generation: { temperature: 0.2, seed: 7 }, limits: { context: 9 } })
@@ -49,7 +49,7 @@ it.effect("takes each option from the last of route, model and request that has 
   })
 )
 
-it("makes no model that nobody could reach, and no request to what is no model", () => {
+it("refuses a model without a provider or base URL, and a request without a model", () => {
   assert.throws(
     () => compatibleChatRoute.model({ id: "m1" }),
     "Route.model(openai-compatible-chat) requires a provider"
@@ -58,7 +58,7 @@ it("makes no model that nobody could reach, and no request to what is no model",
   assert.throws(() => LLM.request({ model: Model.input(route.model({ id: "m1" })) as Model }), "LLM.Model")
 })
 
-it.effect("tells what it would send", () =>
+it.effect("prepares a request without sending it", () =>
   Effect.gen(function* () {
     const prepared = yield* LLMClient.prepare(LLM.request({ model: route.model({ id: "m1" }), system: "Be brief." }))
     const names = { route: "openai-compatible-chat", protocol: "OpenAI Chat", metadata: { transport: "http-json" } }
@@ -72,8 +72,8 @@ const found = Auth.credential(Effect.succeed("k1"))
 const unset = Auth.credential(Config.String("A_KEY_THAT_NOBODY_HAS_SET"))
 
 it.effect.each<[what: string, auth: Auth, expected: object]>([
-  ["the credential that is there", missing.orElse(found).header("X-Key"), { "x-key": "k1" }],
-  ["the way that works", missing.bearer().orElse(Auth.header("x-key", "k2")), { "x-key": "k2" }],
+  ["the first available credential", missing.orElse(found).header("X-Key"), { "x-key": "k1" }],
+  ["the first method that works", missing.bearer().orElse(Auth.header("x-key", "k2")), { "x-key": "k2" }],
   ["both", found.bearer().andThen(Auth.header("x-key", "k2")), { authorization: "Bearer k1", "x-key": "k2" }],
   [
     "nothing without a credential",
@@ -81,7 +81,7 @@ it.effect.each<[what: string, auth: Auth, expected: object]>([
     { _tag: "AuthenticationReason", kind: "missing", message: "No key" }
   ],
   ["nothing without its configuration", unset.bearer(), { _tag: "InvalidRequestReason" }]
-])("proves itself with %s", ([, auth, expected]) =>
+])("authenticates with %s", ([, auth, expected]) =>
   compile(LLM.request({ model: route.with({ auth }).model({ id: "m1" }) })).pipe(
     Effect.match({ onSuccess: ({ call }): object => call.headers, onFailure: ({ reason }) => reason }),
     Effect.map((outcome) => assert.deepInclude(outcome, expected))
@@ -113,12 +113,12 @@ it.each<[cache: CachePolicy, marked: string]>([
   assert.strictEqual(parts.flatMap(({ cache, name, text }) => (cache ? (name ?? text) : [])).join(" "), marked)
 })
 
-it("marks nothing where the protocol has no marks", () => {
+it("adds no cache marks if the protocol has none", () => {
   const request = LLM.request({ ...conversation, model: openAI.model("m1"), cache: "auto" })
   assert.strictEqual(applyCachePolicy(request), request)
 })
 
-it.effect("sends the first four marks, and warns of the others", () =>
+it.effect("sends the first four cache marks, and logs a warning about the others", () =>
   Effect.gen(function* () {
     const warnings: unknown[] = []
     const system = [{ ...text("own"), cache: { type: "ephemeral" as const } }]

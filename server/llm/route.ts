@@ -1,17 +1,21 @@
-// Makes a route from a protocol, an address, a login and a transport.
+// Combines a protocol, an endpoint, authentication and a transport into a route.
 
-import { Effect } from "effect"
-import { readAnswer } from "#server/llm/answer-stream.ts"
-import { errorText, invalidRequest, LLMError } from "#server/llm/error.ts"
+import { Cause, Effect, type Scope, Stream } from "effect"
+import { type NonEmptyReadonlyArray, isReadonlyArrayNonEmpty } from "effect/Array"
+import { LLMError, errorText, eventError, invalidRequest, streamError } from "#server/llm/error.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
 import { mergeCallOptions, mergeStringRecords } from "#server/llm/merge-options.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import { type Endpoint, Model, type ModelRoute, type ProtocolRequest, type RouteDefaults } from "#server/llm/model.ts"
 import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { checkContent } from "#server/llm/protocol/provider-shared.ts"
+import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
 import type { StringRecord } from "#server/llm/request.ts"
+import { maskSecrets } from "#server/llm/secret-text.ts"
 import { Auth, toLLMError } from "#server/llm/transport/auth.ts"
+import type { Fetch, HttpCall } from "#server/llm/transport/call.ts"
 import { type Framing, httpJson } from "#server/llm/transport/http.ts"
-import type { Transport } from "#server/llm/transport/transport.ts"
+import type { Frame, Incoming, Transport } from "#server/llm/transport/transport.ts"
 
 type RouteInput = {
   readonly id: string
@@ -19,7 +23,7 @@ type RouteInput = {
   readonly protocol: Protocol
   readonly endpoint: Endpoint
   readonly auth?: Auth
-  /** The route's own, below those of every request. */
+  /** Sent with every request. Headers of the request take precedence. */
   readonly headers?: StringRecord
   readonly defaults?: RouteDefaults
 } & ({ readonly transport: Transport } | { readonly framing: Framing })
@@ -29,7 +33,7 @@ function make(input: RouteInput): ModelRoute {
   const transport = "transport" in input ? input.transport : httpJson(input.framing)
   const defaults = mergeRouteDefaults(undefined, input.defaults ?? {})
 
-  /** What is thrown while a request is written says what is wrong with it. */
+  /** Errors thrown while a request is translated mean that the request is invalid. */
   const write = <A>(words: () => A) =>
     Effect.try({
       try: words,
@@ -79,7 +83,7 @@ function make(input: RouteInput): ModelRoute {
         body: JSON.stringify(mergeRecords({ ...body }, http.body ?? {}))
       }))
       const headers = yield* Effect.mapError(auth.apply(unsigned), toLLMError)
-      // The reason would repeat the value, which can be the key.
+      // The original error would contain the header's value, which can be the key.
       yield* Effect.try({ try: () => new Headers(headers), catch: () => invalidRequest(unsendable) })
       return { ...unsigned, headers, retries }
     }),
@@ -92,7 +96,7 @@ function make(input: RouteInput): ModelRoute {
 
 export const Route = { make }
 
-/** Headers that are given as defaults travel with every request. Limits are replaced whole. */
+/** Default headers are sent with every request. Limits are replaced as a whole. */
 function mergeRouteDefaults(base: RouteDefaults | undefined, patch: RouteDefaults): RouteDefaults {
   const headers = mergeStringRecords(base?.headers, patch.headers)
   const limits = patch.limits ?? base?.limits
@@ -101,7 +105,7 @@ function mergeRouteDefaults(base: RouteDefaults | undefined, patch: RouteDefault
 
 const unsendable = "The provider's key or one of its headers holds characters that cannot be sent"
 
-/** A base URL can have a query of its own, and so can the protocol's path. */
+/** Both the base URL and the protocol's path can contain a query. */
 function addressOf({ baseURL = "", query }: Endpoint, { path }: Protocol, { model, http }: ProtocolRequest) {
   const url = URL.parse(baseURL)
   if (url === null) throw invalidRequest("The provider's baseURL is not an address")
@@ -112,6 +116,51 @@ function addressOf({ baseURL = "", query }: Endpoint, { path }: Protocol, { mode
   return url.href
 }
 
-/** The names of headers know no capitals; the later one holds. */
+/** Header names are case-insensitive. If two differ only in case, the later one wins. */
 const inLowerCase = (headers: StringRecord): StringRecord =>
   Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
+
+type Open = (onFrame: (frame: Frame) => void) => Effect.Effect<Incoming, LLMError, Scope.Scope | Fetch>
+type Pull = Effect.Effect<NonEmptyReadonlyArray<LLMEvent>, LLMError | Cause.Done>
+
+/**
+ * Turns the frames of a transport into events. Fails if the connection ends before the protocol has finished the answer,
+ * after delivering the events that arrived before. This is the hot path of every answer, so frames are handled by plain
+ * calls, and one effect delivers all events that arrived together.
+ */
+const readAnswer = (protocol: Protocol, request: ProtocolRequest, call: HttpCall, open: Open) =>
+  Effect.gen(function* () {
+    const { provider, route } = request.model
+    const label = `${provider}/${route.id}`
+    const answer = new StreamLifecycle((text) => maskSecrets(text, call))
+    const { step, end } = protocol.read(answer, request)
+    let failure: LLMError | undefined
+
+    const incoming = yield* open((frame) => {
+      if (answer.isOver) return
+      try {
+        step(typeof frame === "string" ? JSON.parse(frame) : frame)
+      } catch (error) {
+        if (error instanceof LLMError) throw error
+        const raw = maskSecrets(typeof frame === "string" ? frame : JSON.stringify(frame), call)
+        throw eventError(route.id, `Invalid ${label} stream event`, raw)
+      }
+    })
+
+    const next = async (): Promise<Pull> => {
+      while (!answer.isOver && failure === undefined) {
+        try {
+          const canFollow = await incoming.read()
+          if (!canFollow && !answer.isOver) end?.()
+          if (answer.isOver) incoming.release?.()
+          else if (!canFollow) failure = streamError(route.id, "The answer arrived incomplete")
+        } catch (error) {
+          failure = error instanceof LLMError ? error : streamError(route.id, `Failed to read ${label} stream`, error)
+        }
+        const events = answer.take()
+        if (isReadonlyArrayNonEmpty(events)) return Effect.succeed(events)
+      }
+      return failure === undefined || answer.isOver ? Cause.done() : Effect.fail(failure)
+    }
+    return Stream.fromPull(Effect.succeed(Effect.flatten(Effect.promise(next))))
+  }).pipe(Stream.unwrap)

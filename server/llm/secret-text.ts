@@ -1,4 +1,4 @@
-// Providers repeat what they were sent. What was secret in a request must not come back in its errors.
+// Masks secrets in error messages, because providers often repeat the request in them.
 
 import type { HttpContext } from "#server/llm/error.ts"
 import type { StringRecord } from "#server/llm/request.ts"
@@ -7,7 +7,7 @@ import type { HttpCall } from "#server/llm/transport/call.ts"
 
 type Sent = Pick<HttpCall, "url" | "headers">
 
-/** Replaces the secrets of a request, and whatever else has a secret's name, in a text that the provider sent. */
+/** Masks the request's secrets, and all values whose name sounds like a secret, in a text from the provider. */
 export function maskSecrets(text: string, call: Sent): string {
   let masked = text
   for (const secret of secretValues(call)) masked = masked.replaceAll(secret, mask)
@@ -21,23 +21,23 @@ export const maskHeaders = (headers: StringRecord, call: Sent): StringRecord =>
     Object.entries(headers).map(([name, value]) => [name, isSecretHeader(name) ? mask : maskSecrets(value, call)])
   )
 
-/** A request as an error may tell of it. */
+/** The request's details for an error, with secrets masked. */
 export const requestDetails = (call: Sent): HttpContext["request"] => ({
   method: "POST",
   url: maskSecrets(call.url, call),
   headers: maskHeaders(call.headers, call)
 })
 
-/** The longest first, since one can hold another. */
+/** Sorted by length, longest first, because one secret can contain another. */
 function secretValues({ url, headers }: Sent) {
   const values = new Set<string>()
   const add = (value: string) => {
-    // Nothing so short is a secret, and it would turn up in the middle of words.
+    // Shorter values are hardly secrets, and could match parts of words.
     if (value.length >= 4) values.add(value).add(encodeURIComponent(value))
   }
   for (const [name, given] of Object.entries(headers)) {
     if (!isSecretHeader(name)) continue
-    // A key is often copied with a line end, which is not sent.
+    // Copied keys often end with a newline, which is not sent.
     const value = given.trim()
     add(value)
     add(/^\w+\s+(.+)$/.exec(value)?.[1] ?? "")
@@ -49,12 +49,15 @@ function secretValues({ url, headers }: Sent) {
 }
 
 const mask = "***"
-/** Some servers repeat the whole request, pictures and all: a choice at each character would overflow the stack. */
+/**
+ * Unrolled, without alternation: some servers repeat the whole request with its pictures, and backtracking over
+ * megabytes would overflow the stack.
+ */
 const jsonMember = /"([^"\\]{1,100})"\s*:\s*"[^"\\]*(?:\\.[^"\\]*)*"/g
 const isSecret = (name: string) => isSensitiveName(name) || /key|^sig$/i.test(name)
 const isSecretHeader = (name: string) => isSensitiveName(name) || /key$/i.test(name)
 
-/** The value of a harmless pair can be an address with pairs of its own. */
+/** Masks `name=value` pairs with a secret name, also within the URL that is another pair's value. */
 const maskPairs = (text: string) =>
   text.replace(/[^&\s"]+/g, (word) => {
     if (!word.includes("=")) return word

@@ -1,11 +1,11 @@
-// Names of headers, options and fields whose values are nobody else's business. "maxTokens" counts, "token" opens.
+// Recognises names of headers, options and fields that hold secrets. "token" is one, "maxTokens" is not.
 
 const sensitive =
   /api[-_]?key|-key$|(?:access|private|secret|signing|subscription)[-_]?key|auth(?!ors?\b)|token(?!s|iz)|secret|passw|credential|cookie|signature/i
 
 export const isSensitiveName = (name: string) => sensitive.test(name)
 
-/** The same data without any member that has such a name. */
+/** Returns a deep copy without the members whose name sounds like a secret. */
 export function withoutSecrets<T>(value: T): T {
   if (Array.isArray(value)) return value.map(withoutSecrets) as T
   if (typeof value !== "object" || value === null) return value

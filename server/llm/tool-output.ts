@@ -1,8 +1,8 @@
-// The result of a tool call, as the model is told.
+// The result of a tool call, for the program and for the model.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 
-/** By provider family ("anthropic", "openai", "google", "bedrock"): what that provider wants to see again. */
+/** Metadata that a provider expects back. Keys are provider families ("anthropic", "openai", "google", "bedrock"). */
 export type ProviderMetadata = Readonly<Record<string, JsonRecord>>
 
 export type ToolContent =
@@ -15,20 +15,20 @@ export type ToolResultValue =
   | { readonly type: "content"; readonly value: readonly ToolContent[] }
   | { readonly type: "error"; readonly value: unknown }
 
-/** What a tool of ours has given: data for programs, and what the model is shown. */
+/** The output of a tool that ran in this process: `structured` for programs, `content` for the model. */
 export interface ToolOutput {
   readonly structured: JsonRecord
   readonly content: readonly ToolContent[]
 }
 
 export const ToolOutput = {
-  /** The result of a tool's `value`. A text shows itself, unless the tool says what the model is to see. */
+  /** `data` and `content` override what is derived from `value`. A string is its own content. */
   from(value: unknown, shown: { readonly data?: unknown; readonly content?: readonly ToolContent[] } = {}): ToolOutput {
     const { data = value, content = typeof value === "string" ? [{ type: "text", text: value }] : [] } = shown
     return { structured: isRecord(data) ? data : { value: data }, content }
   },
 
-  /** The model gets the data only when there is nothing else to show. */
+  /** The model receives `content`, or the structured data if there is none. */
   toResultValue({ structured, content }: ToolOutput): ToolResultValue {
     const [first] = content
     if (first === undefined) return { type: "json", value: structured }

@@ -22,7 +22,7 @@ const tools = {
 }
 const dispatch = (name: string, bird: unknown) => ToolRuntime.dispatch(tools, { id: "c1", name, input: { bird } })
 
-it("tells the model of a tool by its name and the schema of its input", () => {
+it("defines a tool by its name and the schema of its input", () => {
   const [{ name, inputSchema } = assert.fail()] = ToolRuntime.toDefinitions(tools)
   assert.strictEqual(name, "count")
   assert.deepInclude(inputSchema, { type: "object", properties: { bird: { type: "string" } }, required: ["bird"] })
@@ -38,7 +38,7 @@ it.effect.each<[name: string, settled: object]>([
     }
   ],
   ["echo", { result: { type: "json", value: { bird: "白鹭" } } }]
-])("tells the result of %s", ([name, settled]) =>
+])("returns the result of %s", ([name, settled]) =>
   Effect.map(dispatch(name, "白鹭"), (settlement) =>
     assert.deepStrictEqual<object>(settlement, {
       ...settled,
@@ -52,7 +52,7 @@ it.effect.each<[name: string, bird: unknown, message: string]>([
   ["idle", "白鹭", "Tool has no execute handler: idle"],
   ["count", "dodo", "No dodo here"],
   ["count", 5, "Expected string"]
-])("tells why %s has failed for %s", ([name, bird, message]) =>
+])("tells the model why %s has failed for %s", ([name, bird, message]) =>
   Effect.map(dispatch(name, bird), ({ result, events: [failure, told] }) => {
     assert.include(result.value as string, message)
     assert.deepInclude(failure as object, { type: "tool-error", message: result.value })
@@ -65,7 +65,7 @@ it.effect.each<[name: string, bird: unknown, message: string]>([
   })
 )
 
-it.effect("does not hide a defect", () =>
+it.effect("does not turn a defect into a tool error", () =>
   Effect.map(Effect.exit(dispatch("broken", "白鹭")), (exit) => assert.isTrue(Exit.hasDies(exit)))
 )
 
@@ -73,6 +73,6 @@ it.each<ToolOutput>([
   { structured: { count: 4 }, content: [] },
   { structured: {}, content: [{ type: "text", text: "4" }] },
   { structured: {}, content: [{ type: "file", uri: "data:image/png;base64,AAAA", mime: "image/png" }] }
-])("gets %j back from what the model is told", (output) => {
+])("restores %j from the result for the model", (output) => {
   assert.deepStrictEqual(ToolOutput.fromResultValue(ToolOutput.toResultValue(output)), output)
 })

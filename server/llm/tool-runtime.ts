@@ -1,4 +1,4 @@
-// Runs the calls that a model leaves to us.
+// Defines and runs tools on this side of a model call.
 
 import { Data, Effect, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -8,7 +8,7 @@ import type { ToolDefinition } from "#server/llm/request.ts"
 import { type ToolContent, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 
-/** A failure that the model is told of. Any other one is a defect, and ends the answer. */
+/** An expected failure, which is reported to the model. Other errors are defects and end the answer. */
 export class ToolFailure extends Data.TaggedError("LLM.ToolFailure")<{
   readonly message: string
   readonly error?: unknown
@@ -17,7 +17,7 @@ export class ToolFailure extends Data.TaggedError("LLM.ToolFailure")<{
 type Outcome<A> = Effect.Effect<A, ToolFailure>
 
 export interface Tool<Input = any, Output = any> {
-  /** It gets its name from the set that it is in. */
+  /** The name is the tool's key in `Tools`. */
   readonly definition: Omit<ToolDefinition, "name">
   readonly decode: (input: unknown) => Outcome<Input>
   readonly execute: ((input: Input, call: { readonly id: string }) => Outcome<Output>) | undefined
@@ -33,7 +33,7 @@ export interface Settlement {
   readonly events: readonly LLMEvent[]
 }
 
-/** The two projections see the output as it is encoded. */
+/** `toModelOutput` and `toStructuredOutput` receive the encoded output. */
 interface Behaviour<Input, Output, Encoded> {
   readonly description: string
   readonly execute?: Tool<Input, Output>["execute"]
@@ -48,7 +48,7 @@ interface Typed<Input, Output, Encoded> extends Behaviour<Input, Output, Encoded
   readonly parameters: Schema.Codec<Input, unknown>
   readonly success: Schema.Codec<Output, Encoded>
 }
-/** Nothing is checked. */
+/** Input and output are not validated. */
 interface Untyped extends Behaviour<unknown, unknown, unknown> {
   readonly jsonSchema: JsonRecord
   readonly outputSchema?: JsonRecord
@@ -84,7 +84,7 @@ function make(tool: Typed<unknown, unknown, unknown> | Untyped): Tool {
   }
 }
 
-/** Providers want the object itself at the top, not a reference to it. */
+/** Providers require an object at the top level, not a `$ref` to one. */
 function jsonSchemaOf(codec: Schema.Top): JsonRecord {
   const { schema, definitions } = Schema.toJsonSchemaDocument(codec)
   const root = definitions[`${schema["$ref"]}`.replace("#/$defs/", "")] ?? schema
@@ -94,7 +94,7 @@ function jsonSchemaOf(codec: Schema.Top): JsonRecord {
 const toDefinitions = (tools: Tools): readonly ToolDefinition[] =>
   Object.entries(tools).map(([name, { definition }]) => ({ name, ...definition }))
 
-/** However the call ends, the model is told. */
+/** Runs a tool call. Failures become results too, so the model always gets one. */
 function dispatch(tools: Tools, call: ToolCall): Effect.Effect<Settlement> {
   const { id, name } = call
   return Effect.match(run(tools, call), {
@@ -117,7 +117,7 @@ const run = Effect.fnUntraced(function* (tools: Tools, { id, name, input }: Tool
 
 export const ToolRuntime = { make, toDefinitions, dispatch }
 
-/** A tool as sessions have it. */
+/** The shape of a tool in a session. */
 export interface LocalTool {
   readonly description: string
   readonly inputSchema: JsonRecord
@@ -126,7 +126,7 @@ export interface LocalTool {
 
 export type LocalTools = Readonly<Record<string, LocalTool>>
 
-/** Whatever they throw is told to the model. Interruption aborts them. */
+/** Wraps a session's tools. Errors that they throw are reported to the model, and interruption aborts their signal. */
 export function nativeTools(tools: LocalTools): Tools {
   const wrap = ({ description, inputSchema, execute }: LocalTool) =>
     make({

@@ -1,4 +1,4 @@
-// A tool's schema in the dialect of a protocol or of a family of models. What a dialect has no word for is left out.
+// Converts a tool's JSON Schema to the dialect of a protocol or model family. Unsupported keywords are dropped.
 
 import { Record } from "effect"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
@@ -14,7 +14,7 @@ const schemaWords = (
 ).split(" ")
 const saysNothing = (node: JsonRecord) => !isCombined(node) && !schemaWords.some((word) => word in node)
 
-/** For Gemini: enumerations of texts, lists that say what they hold, and members only where there can be some. */
+/** Gemini requires string enums and typed array items, and allows `properties` only on objects. */
 function sanitizeNode(node: unknown): unknown {
   if (Array.isArray(node)) return node.map(sanitizeNode)
   if (!isRecord(node)) return node
@@ -38,7 +38,7 @@ function sanitizeNode(node: unknown): unknown {
   return result
 }
 
-/** Gemini's own dialect, which knows few words; nothing for an object without members. */
+/** Gemini's native schema format, which has few keywords. Returns undefined for objects without properties. */
 function projectNode(node: unknown): JsonRecord | undefined {
   if (!isRecord(node)) return undefined
   const { type, properties, items } = node
@@ -63,7 +63,7 @@ function projectNode(node: unknown): JsonRecord | undefined {
   return withoutAbsent(result)
 }
 
-/** A choice between something and null is that something. */
+/** Removes null variants from `anyOf`. A single remaining variant replaces the `anyOf`. */
 function removeNullSchemas(node: unknown): unknown {
   if (Array.isArray(node)) return node.map(removeNullSchemas)
   if (!isRecord(node)) return node
@@ -75,7 +75,7 @@ function removeNullSchemas(node: unknown): unknown {
   return variants.length === 1 && isRecord(only) ? { ...result, ...only } : { ...result, anyOf: variants }
 }
 
-/** For Moonshot: no tuples, and nothing beside a reference. */
+/** Moonshot accepts neither tuples nor keywords beside a `$ref`. */
 function moonshotNode(node: unknown): unknown {
   if (Array.isArray(node)) return node.map(moonshotNode)
   if (!isRecord(node)) return node
@@ -86,7 +86,9 @@ function moonshotNode(node: unknown): unknown {
   return Array.isArray(tuple) ? { ...result, items: moonshotNode(tuple[0] ?? {}) } : result
 }
 
-/** For OpenAI: the arguments are always one object. Where there was a choice of several, it has the members of all. */
+/**
+ * OpenAI requires an object at the top level. An `anyOf` there becomes one object with the properties of all variants.
+ */
 function openAI(schema: JsonRecord): JsonRecord {
   const { anyOf, ...rest } = schema
   const variants = (Array.isArray(anyOf) ? anyOf : []).filter(isRecord)
@@ -98,7 +100,7 @@ function openAI(schema: JsonRecord): JsonRecord {
 
 const dialects = { gemini: sanitizeNode, moonshot: moonshotNode }
 
-/** The schema as a family of models takes it, whichever protocol leads to them. */
+/** Applies the dialect of the model's family, whichever protocol is used. */
 const modelCompatibility = (schema: JsonRecord, dialect: keyof typeof dialects | undefined): JsonRecord =>
   dialect === undefined ? schema : (dialects[dialect](schema) as JsonRecord)
 

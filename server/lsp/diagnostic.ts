@@ -1,28 +1,28 @@
-// What language servers find in files, and how a model reads it.
+// Diagnostics of language servers, and their text form for the model.
 
 export interface Position {
   readonly line: number
   readonly character: number
 }
 
-/** As the server sent it, with whatever further fields. Lines and characters count from 0. */
+/** May have further fields, as the server sent them. Lines and characters start at 0. */
 export interface Diagnostic {
   readonly range: { readonly start: Position }
-  /** 1 is an error, 4 a hint. */
+  /** From 1 (error) to 4 (hint). */
   readonly severity?: number
   readonly code?: string | number
   readonly source?: string
   readonly message: string
 }
 
-/** By the path of their file. */
+/** Keys are file paths. */
 export type Diagnostics = Readonly<Record<string, readonly Diagnostic[]>>
 
 const MAX_PER_FILE = 20
 
 export const isError = ({ severity }: Diagnostic) => severity === 1
 
-/** Empty when there are no errors: warnings and hints would only distract. */
+/** Returns an empty string if there are no errors. Warnings and hints would only distract the model. */
 export function report(file: string, diagnostics: readonly Diagnostic[]) {
   const errors = diagnostics.filter(isError)
   if (errors.length === 0) return ""
@@ -33,7 +33,7 @@ export function report(file: string, diagnostics: readonly Diagnostic[]) {
   return [`<diagnostics file="${file}">`, ...lines, "</diagnostics>"].join("\n")
 }
 
-/** The first of each kind, in their order. */
+/** Removes duplicates, and keeps the order. */
 function dedupeDiagnostics(diagnostics: readonly Diagnostic[]) {
   const kinds = Map.groupBy(diagnostics, ({ code, severity, message, source, range }) =>
     JSON.stringify({ code, severity, message, source, range })
@@ -41,7 +41,7 @@ function dedupeDiagnostics(diagnostics: readonly Diagnostic[]) {
   return Array.from(kinds.values(), ([first]) => first!)
 }
 
-/** Joins lists that may concern the same files. */
+/** Merges lists of diagnostics by file. */
 export function byFile(lists: readonly (readonly [path: string, readonly Diagnostic[]])[]) {
   const joined = new Map<string, readonly Diagnostic[]>()
   for (const [path, list] of lists) joined.set(path, [...(joined.get(path) ?? []), ...list])

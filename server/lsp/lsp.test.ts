@@ -11,7 +11,7 @@ import { folderWith } from "#test/tool.ts"
 
 const standIn = join(import.meta.dirname, "../../test/stand-in/language-server.ts")
 
-/** A folder whose ".foo" files are served by one stand-in for each manner. */
+/** A project whose ".foo" files are served by one fake language server for each of the given behaviours. */
 function project(...manners: readonly (Manner | "mute")[]) {
   const directory = folderWith()
   const DIARY = join(directory, "diary")
@@ -25,7 +25,7 @@ function project(...manners: readonly (Manner | "mute")[]) {
   const events: string[] = []
   const lsp = Object.fromEntries(servers.map((server, at) => [`foo${at}`, server]))
 
-  /** Where the errors are, as "name line:character". */
+  /** The positions of all errors, as "name line:character". */
   const errors = LSP.use((service) => service.diagnostics()).pipe(
     Effect.map((all) =>
       Object.entries(all).flatMap(([file, list]) =>
@@ -53,11 +53,11 @@ function project(...manners: readonly (Manner | "mute")[]) {
   }
 }
 
-/** A zombie has ended too. */
+/** A zombie process counts as ended. */
 const runs = (pid: number) => existsSync(`/proc/${pid}`) && !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"))
 
 for (const tells of ["push", "burst", "pull", "register", "compiler"] as const) {
-  it.live(`knows the errors of the text that was just written, from a server that tells by ${tells}`, () => {
+  it.live(`reports the errors of the text that was just written (server type: ${tells})`, () => {
     const { run, write } = project({ tells })
     return Effect.gen(function* () {
       assert.deepStrictEqual(yield* write("第 1 章 #%.foo", "好\n苍鹭BAD"), ["第 1 章 #%.foo 1:2"])
@@ -67,7 +67,7 @@ for (const tells of ["push", "burst", "pull", "register", "compiler"] as const) 
   })
 }
 
-it.live("starts one server for writers who come together, and keeps their texts in order", () => {
+it.live("starts one server for concurrent writers, and sends their texts in order", () => {
   const { run, write, diary, path, events } = project({ tells: "push" })
   return Effect.gen(function* () {
     const lsp = yield* LSP
@@ -88,7 +88,7 @@ it.live("starts one server for writers who come together, and keeps their texts 
   }).pipe(run)
 })
 
-it.live("asks for the whole workspace in a full wait, with each identifier and without", () => {
+it.live('pulls the diagnostics of the workspace in "full" mode, with and without each identifier', () => {
   const { run, diary, path, errors } = project({ tells: "workspace" })
   return Effect.gen(function* () {
     writeFileSync(path("a.foo"), "BAD")
@@ -101,7 +101,7 @@ it.live("asks for the whole workspace in a full wait, with each identifier and w
   }).pipe(run)
 })
 
-it.live("drops a late answer about an older text", () => {
+it.live("ignores late diagnostics of an older text", () => {
   const { run, write, diary, errors } = project({ tells: "pull", lags: true })
   return Effect.gen(function* () {
     const first = yield* Effect.forkChild(write("a.foo", "BAD"))
@@ -111,7 +111,7 @@ it.live("drops a late answer about an older text", () => {
   }).pipe(run)
 })
 
-it.live("stops reporting what was mended or deleted behind the agent's back", () => {
+it.live("drops the errors of files that were fixed or deleted outside of the agent", () => {
   const { run, write, path, diary } = project({ tells: "pull" })
   return Effect.gen(function* () {
     for (const name of ["mended.foo", "deleted.foo", "kept.foo"]) yield* write(name, "BAD")
@@ -123,7 +123,7 @@ it.live("stops reporting what was mended or deleted behind the agent's back", ()
   }).pipe(run)
 })
 
-it.live("forgets what a dead server said, and starts it again once", () => {
+it.live("drops the diagnostics of a crashed server, and restarts it once", () => {
   const { run, write, diary, status, errors } = project({ tells: "push" })
   return Effect.gen(function* () {
     for (const _life of [1, 2]) {
@@ -137,7 +137,7 @@ it.live("forgets what a dead server said, and starts it again once", () => {
   }).pipe(run)
 })
 
-it.live("takes a server that has closed its connection for dead, and ends it", () => {
+it.live("ends a server that has closed its connection", () => {
   const { run, write, diary, status } = project({ tells: "push", hangsUp: true })
   return Effect.gen(function* () {
     yield* write("a.foo", "BAD")
@@ -145,11 +145,11 @@ it.live("takes a server that has closed its connection for dead, and ends it", (
   }).pipe(run)
 })
 
-it.live("waits for silent servers side by side, and leaves no process behind", () =>
+it.live("waits for unresponsive servers concurrently, and leaves no process behind", () =>
   Effect.gen(function* () {
     const silent = { tells: "nothing", stubborn: true } as const
     const { run, write, diary } = project("mute", "mute", "mute", silent, silent, silent)
-    // One after the other they would take 30 seconds.
+    // One after the other, they would take 30 seconds.
     yield* run(
       Effect.timeout(
         Effect.andThen(
@@ -163,7 +163,7 @@ it.live("waits for silent servers side by side, and leaves no process behind", (
   })
 )
 
-it.live("tells a refused question from one that has found nothing", () => {
+it.live("distinguishes a failed query from one without results", () => {
   const { run, write, path } = project({ tells: "push" })
   return Effect.gen(function* () {
     const lsp = yield* LSP
@@ -174,21 +174,24 @@ it.live("tells a refused question from one that has found nothing", () => {
   }).pipe(run)
 })
 
-it.live("shows a configured server that can't start as an error, but not a built-in one that can't be had", () => {
-  const directory = folderWith({ "a.go": "" })
-  const lsp = { own: { command: ["no-such-program"], extensions: [".go"] }, empty: { command: [], extensions: [] } }
-  return Effect.gen(function* () {
-    const service = yield* LSP
-    yield* service.touchFile(join(directory, "a.go"))
-    assert.deepStrictEqual(
-      (yield* service.status()).map(({ id, status }) => `${id} ${status}`),
-      ["own error", "empty error"]
-    )
-    assert.isFalse(yield* service.hasClients(join(directory, "a.go")))
-  }).pipe(onMachine(LSP.node, { directory, config: { lsp }, programs: { go: "exit 1" } }))
-})
+it.live(
+  "reports an error for a configured server that can't start, but not for a built-in one that isn't available",
+  () => {
+    const directory = folderWith({ "a.go": "" })
+    const lsp = { own: { command: ["no-such-program"], extensions: [".go"] }, empty: { command: [], extensions: [] } }
+    return Effect.gen(function* () {
+      const service = yield* LSP
+      yield* service.touchFile(join(directory, "a.go"))
+      assert.deepStrictEqual(
+        (yield* service.status()).map(({ id, status }) => `${id} ${status}`),
+        ["own error", "empty error"]
+      )
+      assert.isFalse(yield* service.hasClients(join(directory, "a.go")))
+    }).pipe(onMachine(LSP.node, { directory, config: { lsp }, programs: { go: "exit 1" } }))
+  }
+)
 
-it("reports only errors, and only the first of many", () => {
+it("reports only errors, and at most 20 of them", () => {
   const at = (line: number, severity: number) => ({ range: { start: { line, character: 4 } }, severity, message: "错" })
   assert.strictEqual(report("a.tex", [at(0, 2)]), "")
   const lines = report("a.tex", [at(0, 2), ...Array.from({ length: 22 }, (_, line) => at(line + 9, 1))]).split("\n")

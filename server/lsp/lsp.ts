@@ -1,10 +1,10 @@
-// Language servers judge the files that the agent writes, and answer its questions about code.
+// Language servers: diagnostics for the files that the agent writes, and queries about code.
 
 import { Context, Effect, Layer } from "effect"
 import type { LspStatus } from "#common/lsp.ts"
 import { Config } from "#server/config/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
-import type { WaitMode } from "#server/lsp/client/findings.ts"
+import type { WaitMode } from "#server/lsp/client/diagnostics.ts"
 import { byFile, type Diagnostics } from "#server/lsp/diagnostic.ts"
 import { LSPError } from "#server/lsp/error.ts"
 import type { Pool, Run } from "#server/lsp/pool.ts"
@@ -21,16 +21,18 @@ export class LSP extends Context.Service<
   {
     readonly init: () => Effect.Effect<void>
     readonly status: () => Effect.Effect<readonly LspStatus[]>
-    /** Whether a server for the file runs or is on its way. */
+    /** Whether a server for this file is running or starting. */
     readonly hasClients: (path: string) => Effect.Effect<boolean>
     /**
-     * Opens or refreshes a file in the servers that know its kind. With a mode it waits, some seconds at most, until
-     * `diagnostics` is current for it; without one it is a warm-up for the background.
+     * Opens or updates the file in its language servers. With a mode, it waits a few seconds at most until
+     * `diagnostics` is up to date for the file. Without one, it only starts the servers in advance.
      */
     readonly touchFile: (path: string, mode?: WaitMode) => Effect.Effect<void>
-    /** Only files of which something is said. */
+    /** Contains only files that have diagnostics. */
     readonly diagnostics: () => Effect.Effect<Diagnostics>
-    /** The answers of all servers in one list. It fails when none has answered: that is not the same as finding nothing. */
+    /**
+     * Returns the results of all servers in one list. Fails if every server fails, which differs from an empty result.
+     */
     readonly query: (query: Query) => Effect.Effect<readonly unknown[], LSPError>
   }
 >()("@kestrune/LSP") {
@@ -71,7 +73,7 @@ function* make() {
   const diagnostics = Effect.fn("LSP.diagnostics")(function* () {
     const lists = yield* Effect.forEach((yield* state).clients(), (client) => client.diagnostics())
     const found = [...byFile(lists.flat())].filter(([, list]) => list.length > 0)
-    // Servers keep what they have found in a file that they read on their own, also when it is gone.
+    // Servers keep the diagnostics of files that they have read from disk, even after the file is deleted.
     return Object.fromEntries(yield* Effect.filter(found, ([path]) => fs.existsSafe(path), { concurrency: 8 }))
   })
 
@@ -83,7 +85,7 @@ function* make() {
       const message = runs.length > 0 ? "The language server is still starting. Try again later." : noServer
       return yield* new LSPError({ message })
     }
-    // A linter beside the language's own server knows none of these questions.
+    // A linter running beside the main server supports none of these queries, so a single failure is ignored.
     const outcomes = yield* Effect.forEach(clients, (client) => Effect.result(questions[input.kind](input)(client)), {
       concurrency: "unbounded"
     })
@@ -105,6 +107,6 @@ const noPool: Pool = { servers: () => Effect.succeed([]), clients: () => [], sta
 
 const startWaitMs = 5000
 
-/** The start goes on and serves a later call. One that takes long, such as a download, must not slow down every write. */
+/** After this wait, the start continues for later calls. A slow one, such as a download, must not delay every write. */
 const waitForStart = ({ settled, startedAt }: Run) =>
   Effect.timeoutOption(settled.await, Math.max(0, Math.min(startWaitMs, startedAt + 2 * startWaitMs - Date.now())))

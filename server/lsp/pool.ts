@@ -1,34 +1,34 @@
-// The language servers of one open folder: each is started for a root when a file first needs it.
+// The language servers of one open folder. Each is started when a file first needs it.
 
 import { extname, relative } from "node:path"
 import { Cause, Effect, FiberSet, Latch } from "effect"
 import { Event } from "#common/event.ts"
 import type { LspStatus } from "#common/lsp.ts"
-import { makeGate } from "#server/lsp/brought.ts"
 import type { LanguageServerDefinition, Services } from "#server/lsp/catalog/definition.ts"
 import { enabledServers, type LspSetting } from "#server/lsp/catalog/enabled.ts"
 import type { LSPClient } from "#server/lsp/client/client.ts"
+import { makeGate } from "#server/lsp/trust.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { containsPath, currentInstance } from "#server/runtime/instance/instance.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
 export interface Pool {
-  /** The servers for a file, running or on their way; those that are neither are started. */
+  /** Returns the running and starting servers for a file, after starting those that are missing. */
   readonly servers: (file: string) => Effect.Effect<readonly Run[]>
   readonly clients: () => readonly LSPClient[]
   readonly status: () => readonly LspStatus[]
 }
 
-/** One life of one server for one root. */
+/** One run of a server for one root folder. */
 export interface Run {
   readonly id: string
   readonly root: string
   readonly startedAt: number
   readonly isRestart: boolean
-  /** Opens when it is no longer starting. */
+  /** Opens when the start has succeeded or failed. */
   readonly settled: Latch.Latch
-  /** A server that is "absent" is not installed and can't be, or has nothing to do in this project; that is no error. */
+  /** "absent" is not an error: the server isn't installed and can't be, or doesn't apply to this project. */
   state: "starting" | "running" | "absent" | "failed" | "died"
   client: LSPClient | undefined
 }
@@ -41,7 +41,7 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
   const services = yield* Effect.context<Services>()
   const definitions = yield* enabledServers(setting, yield* RuntimeFlags)
   const mayServe = yield* makeGate("lsp", definitions)
-  // Closing the folder interrupts these all at once, also a start that is under way, and each ends its own process.
+  // Closing the folder interrupts all runs at once, including starts, and each ends its own process.
   const fork = yield* FiberSet.makeRuntime<Services, void, never>()
   const runs = new Map<string, Run>()
 
@@ -54,7 +54,7 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
 
   const live = (run: Run, { id, launch }: LanguageServerDefinition) =>
     Effect.gen(function* () {
-      // Without a network, the user can do nothing about a server that she may never have heard of.
+      // Not reported to the user, who may never have heard of this server and can't fix a missing network.
       const found = yield* Effect.catch(launch({ root: run.root, instance }), ({ message }) =>
         Effect.as(Effect.logWarning("language server not available", { serverID: id, error: message }), undefined)
       )
@@ -75,12 +75,12 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
       Effect.scoped
     )
 
-  /** Looks and records in one step, so that callers who come together share one start. */
+  /** Looks up and registers the run in one synchronous step, so that concurrent callers share one start. */
   const ensure = (definition: LanguageServerDefinition, root: string) => {
     const { id } = definition
     const key = `${root}\0${id}`
     const known = runs.get(key)
-    // A server that has died gets one more chance; one that could not start gets none.
+    // A server that has crashed is restarted once. One that failed to start is not.
     if (known !== undefined && (known.state !== "died" || known.isRestart)) return known
     const run: Run = {
       id,

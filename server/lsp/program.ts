@@ -1,4 +1,4 @@
-// How language servers, their installers and formatters are run.
+// Runs language servers, their installers and formatters.
 
 import { delimiter, dirname } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
@@ -9,12 +9,15 @@ import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { type Child, Process } from "#server/runtime/process/process.ts"
 import { endTree } from "#server/runtime/process/tree.ts"
 
-/** The program, then its arguments. */
+/** The program, followed by its arguments. */
 export type Command = readonly string[]
 
 export type Environment = Readonly<Record<string, string>>
 
-/** Many of these programs are scripts for Node, which few researchers have installed: ours comes last in the path. */
+/**
+ * Adds our own Node at the end of the PATH: many of these programs are Node scripts, and few researchers have Node
+ * installed.
+ */
 export function programEnvironment(own: Environment = {}): NodeJS.ProcessEnv {
   const environment = { ...commandEnvironment(), ...own }
   const folders = [environment["PATH"], Path.bin, dirname(process.execPath)]
@@ -30,8 +33,8 @@ interface RunOptions {
 class ProgramError extends Schema.TaggedError<ProgramError>()("ProgramError", { message: Schema.String }) {}
 
 /**
- * Runs a program to its end and gives the beginning of what it printed. An exit code other than 0 is a failure. One that
- * is stopped is killed at once, with all that it has started: a server that is ending has little time to undo its work.
+ * Runs a program and returns the beginning of its output. Fails if the exit code isn't 0. Interruption kills the
+ * program and its child processes at once, because there is little time when the app is quitting.
  */
 export function runProgram(command: Command, { cwd = Path.tmp, env, timeout = "10 seconds" }: RunOptions = {}) {
   const failure = (reason: unknown) => new ProgramError({ message: `${command.join(" ")}: ${errorMessage(reason)}` })
@@ -53,7 +56,7 @@ async function outputOf(child: Child) {
   }
   const closed = new Promise((resolve) => child.once("close", resolve))
   const code = await child.exited
-  // A daemon that it has left for its next run may hold the outputs open.
+  // A background process that the program has started may keep its output open.
   await Promise.race([closed, sleep(250)])
   if (code !== 0) throw new Error(`exit code ${code}. ${output.stderr.slice(0, 2000)}`.trim())
   return output
@@ -64,5 +67,5 @@ async function end({ pid, exited, stdio }: Child, hasFailed: boolean) {
   for (const stream of stdio) stream?.destroy()
 }
 
-/** Asks a program about itself; nothing when it is missing or fails. */
+/** Runs a program to query its version or features. Returns undefined if it is missing or fails. */
 export const probe = (command: Command) => Effect.orElseSucceed(runProgram(command), () => undefined)

@@ -1,4 +1,4 @@
-// The questions about code that can be put to a language server.
+// The queries about code that language servers can answer.
 
 import { Effect } from "effect"
 import type { LSPClient } from "#server/lsp/client/client.ts"
@@ -12,7 +12,7 @@ interface Place extends Position {
 
 type Question = (client: LSPClient) => Effect.Effect<readonly unknown[], LSPError>
 
-/** Servers answer with a list, one thing or null. */
+/** Servers return a list, a single item or null. */
 const ask =
   (method: string, params: object): Question =>
   (client) =>
@@ -25,7 +25,7 @@ const at =
 
 const prepareCallHierarchy = at("prepareCallHierarchy")
 
-/** Calls are asked for by what the server itself finds at the place. */
+/** Calls are requested for the items that the server has found at this position. */
 const calls =
   (method: string) =>
   (place: Place): Question =>
@@ -47,7 +47,7 @@ export const questions = {
   workspaceSymbol: ({ query = "" }: { readonly query?: string }) => ask("workspace/symbol", { query })
 }
 
-/** A question by its name, with what any of them may need. The empty `query` asks for all symbols. */
+/** Only "workspaceSymbol" uses `query`. Without it, all symbols are returned. */
 export interface Query extends Place {
   readonly kind: keyof typeof questions
   readonly query?: string

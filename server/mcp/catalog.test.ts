@@ -6,7 +6,7 @@ import { promptKey, toolKey } from "#server/mcp/key.ts"
 it.each([
   [() => "same", "MCP list returned duplicate cursor: same"],
   [(cursor: string) => `${cursor}+`, "MCP list exceeded 100 pages"]
-])("gives up on a list without an end (%#)", async (next, message) => {
+])("stops reading an endless list (%#)", async (next, message) => {
   const listing = paginate(
     (page) => Effect.succeed({ nextCursor: next(page?.cursor ?? "") }),
     () => []
@@ -14,7 +14,7 @@ it.each([
   await expect(Effect.runPromise(listing)).rejects.toThrow(message)
 })
 
-it("gives Chinese and long names keys that differ and that providers take", () => {
+it("makes unique keys of Chinese and long names, which providers accept", () => {
   const long = "x".repeat(70)
   const keys = [
     toolKey("知网", "搜索"),
@@ -28,5 +28,5 @@ it("gives Chinese and long names keys that differ and that providers take", () =
   expect(toolKey("open-computer-use", "get.App2")).toBe("open-computer-use_get_App2")
 })
 
-it("lets the user read the names of prompts, and type them without a blank", () =>
+it("keeps the letters of prompt names, without spaces", () =>
   expect(promptKey("知网", "写 review.v2")).toBe("知网:写_review_v2"))

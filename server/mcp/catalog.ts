@@ -1,4 +1,4 @@
-// What one connected server offers: its paged lists, and its tools in the form in which the agent calls them.
+// Reads what a connected server offers: its paged lists, and its tools in a form that the agent can call.
 
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type { RequestOptions } from "@modelcontextprotocol/sdk/shared/protocol.js"
@@ -12,15 +12,15 @@ const MAX_LIST_PAGES = 100
 
 export type McpResult = Protocol.CallToolResult & { readonly metadata?: JsonRecord }
 
-/** Makes one request of a server, within its time limit. An interruption cancels it there. */
+/** Sends a request to the server, with its timeout. Interruption cancels the request on the server. */
 export type Send = <Answer>(
   request: (client: Client, options: RequestOptions) => Promise<Answer>
 ) => Effect.Effect<Answer, McpError>
 
 export interface McpTool {
-  /** The server's name and the tool's, joined as in its key but with every letter as it is written. */
+  /** Server and tool name, joined as in the tool's key but without replacing characters. */
   readonly writtenKey: string
-  /** As the server lists it. */
+  /** The definition from the server. */
   readonly def: Protocol.Tool
   readonly description: string
   readonly inputSchema: JsonRecord
@@ -70,7 +70,7 @@ export const lists = {
   } satisfies List<Protocol.ResourceTemplate>
 }
 
-/** The keyed items of one server; none when it has no such list or fails to give it. */
+/** Returns the items with their keys. Returns an empty list if the server doesn't support it or the request fails. */
 export const fetchList = Effect.fnUntraced(function* <Item>(
   { name: server, client, send }: { readonly name: string; readonly client: Client; readonly send: Send },
   { label, capability, read, key }: List<Item>
@@ -84,7 +84,8 @@ export const fetchList = Effect.fnUntraced(function* <Item>(
 
 export function listTools(client: Client, timeout: number): Effect.Effect<readonly Protocol.Tool[], McpError> {
   if (client.getServerCapabilities()?.tools === undefined) return Effect.succeed([])
-  // One output schema that the library can't compile would else cost the server all of its tools.
+  // If the library can't compile the output schema of one tool, it rejects the whole list. This reads the tools without
+  // output schemas.
   const leniently = (params: Cursor) =>
     attempt(async (signal) => {
       const { ListToolsResultSchema, ToolSchema } = await import("@modelcontextprotocol/sdk/types.js")
@@ -100,7 +101,7 @@ export function listTools(client: Client, timeout: number): Effect.Effect<readon
   )
 }
 
-/** The library throws these without a type: its parser names the member, its compiler the fault. */
+/** The library throws untyped errors for these, so this checks the message of its schema parser or compiler. */
 const isOutputSchemaValidationError = ({ message }: McpError) =>
   !message.startsWith("MCP error") && /schema|reference|regular expression|must be/i.test(message)
 
@@ -138,7 +139,7 @@ export const convertTool = (server: string, def: Protocol.Tool, send: Send): Mcp
       client.callTool({ name: def.name, arguments: args }, undefined, {
         ...options,
         resetTimeoutOnProgress: true,
-        // Without an observer the server is not asked for progress.
+        // Servers report progress only if there is a callback. Each report resets the timeout.
         onprogress: () => {}
       })
     ).pipe(Effect.flatMap((result) => judge(result as Protocol.CallToolResult)))

@@ -1,11 +1,11 @@
-// Connects one server. This module brings the client library with it, so it is imported at its first use.
+// Connects to a server. Loaded on first use, because it imports the client library.
 
 import { resolve } from "node:path"
 import { type OAuthClientProvider, UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js"
 import { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js"
 import { StreamableHTTPClientTransport, StreamableHTTPError } from "@modelcontextprotocol/sdk/client/streamableHttp.js"
-import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js"
+import type { FetchLike, Transport } from "@modelcontextprotocol/sdk/shared/transport.js"
 import {
   type LoggingMessageNotification,
   LoggingMessageNotificationSchema,
@@ -16,23 +16,23 @@ import { Effect, type Scope } from "effect"
 import type { McpConfig, McpLocalConfig, McpRemoteConfig } from "#common/config/server.ts"
 import type { McpStatus } from "#common/mcp.ts"
 import { listTools } from "#server/mcp/catalog.ts"
-import { attempt, McpError } from "#server/mcp/error.ts"
-import { fetchSharingRefreshes } from "#server/mcp/oauth/refresh.ts"
+import { McpError, attempt } from "#server/mcp/error.ts"
 import { ProcessTransport } from "#server/mcp/stdio.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
+import { send } from "#server/runtime/send.ts"
 import { version } from "#server/runtime/version.ts"
 
 interface ConnectInput {
   readonly name: string
   readonly config: McpConfig
   readonly directory: string
-  /** For each transport, and for each page of tools. */
+  /** Applies to each transport that is tried, and to each page of tools. */
   readonly timeoutMs: number
   readonly authProvider: OAuthClientProvider | undefined
   readonly watcher: Watcher
 }
 
-/** Hears of every client from its first moment, also of those that never get connected. */
+/** Receives events of every client from its creation on, even if it never gets connected. */
 export interface Watcher {
   readonly closed: (client: Client) => void
   readonly toolsChanged: (client: Client) => void
@@ -40,7 +40,7 @@ export interface Watcher {
   readonly logged: (notice: LoggingMessageNotification["params"]) => void
 }
 
-/** A connected client with its tools, which ends with the scope; or else the server's status. */
+/** Returns a connected client with its tools. Fails with the server's status. Closing the scope ends the connection. */
 export const createConnection = Effect.fnUntraced(function* (input: ConnectInput) {
   const { config, name, timeoutMs } = input
   const client = yield* config.type === "local" ? connectLocal(config, input) : connectRemote(config, input)
@@ -53,7 +53,7 @@ export const createConnection = Effect.fnUntraced(function* (input: ConnectInput
 
 const connectLocal = Effect.fnUntraced(function* (config: McpLocalConfig, input: ConnectInput) {
   const cwd = resolve(input.directory, config.cwd ?? ".")
-  // The system would blame the program for it.
+  // Checked first, because the system's error would say that the program is missing.
   if (!(yield* Effect.promise(() => isDirectory(cwd)))) return yield* Effect.fail(failed(`No such directory: ${cwd}`))
   const transport = new ProcessTransport(config.command, { cwd, env: { ...config.environment } })
   return yield* Effect.mapError(open(transport, input.timeoutMs, input.watcher), ({ message }) =>
@@ -75,7 +75,7 @@ const connectRemote = Effect.fnUntraced(function* (config: McpRemoteConfig, inpu
 })
 
 function remoteStatus({ cause, message }: McpError, hasProvider: boolean): McpStatus {
-  // The library reports a server that registers no clients by a plain error, which doesn't mention OAuth.
+  // If a server doesn't support client registration, the library throws a plain error that doesn't mention OAuth.
   const isAboutAuth = hasProvider && /OAuth|dynamic client registration/.test(message)
   if (!(cause instanceof UnauthorizedError) && !isAboutAuth) return failed(message)
   if (!/registration|client_id/.test(message)) return { status: "needs_auth" }
@@ -83,17 +83,19 @@ function remoteStatus({ cause, message }: McpError, hasProvider: boolean): McpSt
   return { status: "needs_client_registration", error }
 }
 
-/** Whether a remote server has not carried out a request because it knows its sign-in or its session no more. */
+/**
+ * Whether a remote server has rejected a request without processing it, because the sign-in or the session has expired.
+ */
 export function isTurnedAway({ cause }: McpError, client: Client) {
   if (cause instanceof UnauthorizedError) return true
   if (!(cause instanceof StreamableHTTPError) || client.transport?.sessionId === undefined) return false
-  // The protocol asks for 404; servers that follow the library's examples answer 400.
+  // The protocol requires status 404. Servers based on the library's examples send 400.
   return cause.code === 404 || (cause.code === 400 && /session/i.test(cause.message))
 }
 
 /**
- * Knocks at a remote server, so that the library begins an authorization with the provider. Gives the exchange of the
- * code for tokens, or nothing when the server lets us in as we are.
+ * Connects to a remote server so that the library starts the authorization with the provider. Returns a function that
+ * exchanges the code for tokens, or undefined if the server requires no sign-in.
  */
 export const beginAuthorization = Effect.fnUntraced(function* (
   url: URL,
@@ -101,7 +103,7 @@ export const beginAuthorization = Effect.fnUntraced(function* (
   authProvider: OAuthClientProvider
 ) {
   const transport = new StreamableHTTPClientTransport(url, httpOptions(config, authProvider))
-  // The closed transport still knows what the server has told it of its authorization server.
+  // The closed transport still has the authorization server's details.
   const exchange = (code: string) => attempt(() => transport.finishAuth(code)).pipe(within(authorizationStepMs))
   return yield* Effect.scoped(open(transport as Transport, authorizationStepMs)).pipe(
     Effect.as(undefined),
@@ -112,7 +114,7 @@ export const beginAuthorization = Effect.fnUntraced(function* (
 /** Discovery and registration take several requests. */
 const authorizationStepMs = 60_000
 
-/** Also refuses what `fetch` would refuse: its message would show the password or the header's value. */
+/** Also rejects headers that `fetch` would reject, because its error message would contain their values. */
 export function remoteUrl(name: string, config: McpRemoteConfig): Effect.Effect<URL, McpError> {
   const url = URL.parse(config.url)
   if (url === null || !/^https?:$/.test(url.protocol) || url.username || url.password) {
@@ -132,7 +134,7 @@ const httpOptions = ({ headers }: McpRemoteConfig, authProvider: OAuthClientProv
   ...(headers !== undefined && { requestInit: { headers } })
 })
 
-/** A client serves one transport only, so each try has its own. */
+/** A client works with one transport only, so each attempt creates its own. */
 const open = Effect.fnUntraced(function* (
   transport: Transport,
   timeout: number,
@@ -167,3 +169,31 @@ const within =
 const timedOut = (ms: number) => `Timed out after ${ms} ms. "timeout" in the server's configuration allows it more.`
 
 const failed = (error: string): McpStatus => ({ status: "failed", error })
+
+/** Long enough for requests that have read the old tokens before the new ones were stored. */
+const sharedForMs = 5000
+
+const latest = new Map<string, Promise<Response>>()
+
+/**
+ * Gives identical refresh requests the response of the first one. Many servers accept a refresh token only once, and
+ * revoke the sign-in if it is used again. The client library sends it after every 401 response: for several concurrent
+ * calls, and for each open folder.
+ */
+const fetchSharingRefreshes: FetchLike = async (url, init) => {
+  const body = init?.body
+  if (!(body instanceof URLSearchParams) || body.get("grant_type") !== "refresh_token")
+    return await fetchAnswer(url, init)
+  const key = `${url} ${body}`
+  if (!latest.has(key)) {
+    latest.set(key, fetchAnswer(url, init))
+    setTimeout(() => latest.delete(key), sharedForMs).unref()
+  }
+  return (await latest.get(key)!).clone()
+}
+
+/** Returns an instance of Node's own `Response`, which the client library requires. `send` doesn't return one. */
+const fetchAnswer: FetchLike = async (url, init) => {
+  const { body, status, statusText, headers } = await send(url, init)
+  return new Response(body, { status, statusText, headers })
+}

@@ -1,15 +1,18 @@
-// The names under which the items of all servers are offered side by side.
+// The keys under which the tools, prompts and resources of all servers are offered.
 
 import { Hash } from "#server/runtime/hash.ts"
 
-/** Providers refuse a whole request for one longer tool name. */
+/** Providers reject the whole request if one tool name is longer. */
 const maxToolName = 64
 
-/** Fit for a tool's name. Letters outside ASCII become a digest: as underscores, Chinese names would all be alike. */
+/**
+ * Replaces characters that tool names may not contain. Letters outside ASCII become a hash, because with underscores
+ * all Chinese names would be the same.
+ */
 export const sanitize = (name: string) =>
   name.replace(/\P{ASCII}+/gu, (letters) => `u${Hash.fast(letters).slice(0, 6)}`).replace(/[^\w-]/g, "_")
 
-/** Whether a key has digests where the written name has letters that a person would want to read. */
+/** Whether the key contains a hash in place of readable letters. */
 export const hidesLetters = (writtenKey: string) => /\P{ASCII}/u.test(writtenKey)
 
 export function toolName(name: string) {
@@ -19,7 +22,7 @@ export function toolName(name: string) {
 
 export const toolKey = (server: string, tool: string) => toolName(`${server}_${tool}`)
 
-/** The name of a slash command. The user reads and types it, so letters of every script stay. */
+/** The name of a slash command. It keeps the letters of all scripts, because the user reads and types it. */
 export const promptKey = (...names: readonly [server: string, prompt: string]) =>
   names.map((name) => name.replace(/[^\p{L}\p{M}\p{N}_-]/gu, "_")).join(":")
 

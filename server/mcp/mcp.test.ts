@@ -66,7 +66,7 @@ it.live("offers the tools, resources and instructions of a real server", () => {
   })
 })
 
-it.live("says why a server can't be had, and connects the others", () => {
+it.live("reports why a server can't be connected, and connects the others", () => {
   const mcp = {
     lab: standIn({ cwd: "数据" }).config,
     off: standIn({ enabled: false }).config,
@@ -103,13 +103,13 @@ it.live("says why a server can't be had, and connects the others", () => {
   })
 })
 
-it.live("reads an answer with Unicode's own line ends, also under a time limit that no timer can count", () =>
+it.live("reads a result with Unicode line separators, even with a timeout beyond the limit of timers", () =>
   withServer({ config: { mcp: { lab: standIn({ timeout: 9_999_999_999 }).config } } }, async (server, model) => {
     expect(await useTools(server, model, ["lab_page"])).toMatchObject([{ output: "上\u2028下\u2029" }])
   })
 )
 
-it.live("obeys rules that name a server as the user has named it, and tells that name", () => {
+it.live("applies permission rules with a server's Chinese name, and reports that name", () => {
   const permission = { "*": "allow", "知网_*": "deny", 知网_echo: "allow" } as const
   return withServer({ config: { mcp: { 知网: standIn().config }, permission } }, async (server, model) => {
     const ends = await useTools(server, model, [toolKey("知网", "grow")], [toolKey("知网", "echo")])
@@ -120,7 +120,7 @@ it.live("obeys rules that name a server as the user has named it, and tells that
   })
 })
 
-it.live("asks before a call, and a stopped turn doesn't wait for one", () => {
+it.live("asks for permission before a call, and ends a hanging call when the turn is stopped", () => {
   const config = { mcp: { lab: standIn({ timeout: 600_000 }).config }, permission: { lab_hang: "ask" } } as const
   return withServer({ config }, async (server, model) => {
     const turn = useTools(server, model, ["lab_hang"])
@@ -134,7 +134,7 @@ it.live("asks before a call, and a stopped turn doesn't wait for one", () => {
 })
 
 it.live(
-  "follows a server through new tools, a crash and its switch, and leaves no process behind",
+  "handles new tools, a crash, and switching a server on and off, and leaves no process behind",
   () => {
     const lab = standIn({ enabled: false })
     return withServer({ config: { mcp: { lab: lab.config } } }, async (server, model) => {
@@ -175,7 +175,7 @@ it.live(
   300_000
 )
 
-it.live("lets a slow server finish its one start, and switches off one that never answers", () => {
+it.live("lets a slow server finish starting after the timeout, and can switch off one that never answers", () => {
   const [late, mute] = [standIn({ timeout: 1500 }, "late"), standIn({ timeout: 1500 }, "mute")]
   return withServer({ config: { mcp: { late: late.config, mute: mute.config } } }, async ({ request }) => {
     const slow = { status: "failed", error: expect.stringContaining("Still starting after 1500 ms") }
@@ -190,7 +190,7 @@ it.live("lets a slow server finish its one start, and switches off one that neve
   })
 })
 
-it.live("keeps what the user has switched on and off when the settings change", () => {
+it.live("keeps servers switched on or off by the user when the settings change", () => {
   const mcp = { on: standIn().config, off: standIn({ enabled: false }).config }
   return withServer({ config: { mcp } }, async ({ request }) => {
     await Promise.all([request("POST", "/mcp/on/disconnect"), request("POST", "/mcp/off/connect")])
@@ -199,7 +199,7 @@ it.live("keeps what the user has switched on and off when the settings change", 
   })
 })
 
-it.live("answers before a silent server does, and ends those that are still starting", () => {
+it.live("answers a prompt without waiting for an unresponsive server, and ends that server on exit", () => {
   const mute = standIn({ timeout: 600_000 }, "mute")
   return withServer({ config: { mcp: { mute: mute.config } } }, async (server, model) => {
     model.say("好的")
@@ -212,7 +212,7 @@ it.live("answers before a silent server does, and ends those that are still star
   })
 })
 
-it.live("refuses unknown names, a sign-in with a local server, and another program as the desktop's own", () => {
+it.live("refuses unknown servers, OAuth with a local server, and replacing the desktop's own server", () => {
   const own = { type: "local", command: ["/opt/use", "mcp"] } as const
   const options = {
     config: { mcp: { "open-computer-use": own } },

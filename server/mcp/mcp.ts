@@ -1,12 +1,13 @@
-// Servers of outside tools, prompts and resources (Model Context Protocol). Each directory instance has its own.
+// Servers that provide tools, prompts and resources (Model Context Protocol). Each open folder has its own.
 
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type * as Protocol from "@modelcontextprotocol/sdk/types.js"
 import { Context, Effect, Layer } from "effect"
 import type { McpConfig } from "#common/config/server.ts"
 import type { McpAuthStart, McpStatus, McpStatusMap } from "#common/mcp.ts"
+import { CommandTemplateError, McpPrompts } from "#server/config/command/command.ts"
 import { Config } from "#server/config/config.ts"
-import { fetchList, type List, lists, type McpTool, type Send } from "#server/mcp/catalog.ts"
+import { type List, type McpTool, type Send, fetchList, lists } from "#server/mcp/catalog.ts"
 import type { McpError, McpNotFoundError } from "#server/mcp/error.ts"
 import { McpAuth } from "#server/mcp/oauth/auth.ts"
 import { McpBrowser } from "#server/mcp/oauth/browser.ts"
@@ -20,28 +21,28 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 export interface ServerInstructions {
   readonly name: string
   readonly instructions: string
-  /** Names of the server's tools. */
+  /** The keys of the server's tools. */
   readonly tools: readonly string[]
 }
 
-/** Items of several servers by key; `client` names the server of each. */
+/** Items of several servers by key. `client` is the name of the item's server. */
 type Keyed<Item> = Readonly<Record<string, Item & { readonly client: string }>>
 type SignInError = McpError | McpNotFoundError
 
 /**
- * Only `status` waits for the first try of every configured server. Whatever else reads waits a few seconds at most, and
- * a server that is not connected contributes nothing.
+ * Only `status` waits until every configured server has connected or failed. The other queries wait a few seconds at
+ * most, and leave out servers that are not connected.
  */
 export class MCP extends Context.Service<
   MCP,
   {
-    /** Begins to connect the configured servers, without waiting for them. */
+    /** Starts connecting the configured servers in the background. */
     readonly init: () => Effect.Effect<void>
     readonly status: () => Effect.Effect<McpStatusMap>
-    /** Doesn't wait: a server that is still starting is "pending". */
+    /** Doesn't wait. Servers that are still starting are "pending". */
     readonly currentStatus: () => Effect.Effect<McpStatusMap>
     readonly clients: () => Effect.Effect<ReadonlyMap<string, Client>>
-    /** Gives a test of whether the connected servers are still those of this moment. */
+    /** Returns a function that tells whether the connected servers are still the same. */
     readonly unchanged: () => Effect.Effect<() => boolean>
     readonly tools: () => Effect.Effect<Readonly<Record<string, McpTool>>>
     readonly instructions: () => Effect.Effect<readonly ServerInstructions[]>
@@ -55,16 +56,16 @@ export class MCP extends Context.Service<
     readonly resourceTemplates: (server?: string) => Effect.Effect<Keyed<Protocol.ResourceTemplate>>
     readonly readResource: (server: string, uri: string) => Effect.Effect<Protocol.ReadResourceResult | undefined>
 
-    /** Adds or replaces a server for the life of the instance. */
+    /** Adds or replaces a server until the folder is closed. The configuration is not changed. */
     readonly add: (name: string, config: McpConfig) => Effect.Effect<McpStatusMap>
     readonly connect: (name: string) => Effect.Effect<McpStatus, McpNotFoundError>
     readonly disconnect: (name: string) => Effect.Effect<void, McpNotFoundError>
 
     readonly supportsOAuth: (name: string) => Effect.Effect<boolean, McpNotFoundError>
-    /** Begins a sign-in whose code the caller brings to `finishAuth`. */
+    /** Starts a sign-in. The caller passes the resulting code to `finishAuth`. */
     readonly startAuth: (name: string) => Effect.Effect<McpAuthStart, SignInError>
     readonly finishAuth: (name: string, code: string) => Effect.Effect<McpStatus, SignInError>
-    /** The whole sign-in: opens the user's browser and waits for her. */
+    /** Opens the user's browser, and waits until the sign-in is complete. */
     readonly authenticate: (name: string) => Effect.Effect<McpStatus, SignInError>
     readonly removeAuth: (name: string) => Effect.Effect<void, McpNotFoundError>
   }
@@ -78,7 +79,7 @@ export class MCP extends Context.Service<
 }
 
 function* make() {
-  /** By folder. */
+  /** The servers that the user has switched on or off, by folder. */
   const switches = new Map<string, Map<string, boolean>>()
   const awaitedSignIns: AwaitedSignIns = new Map()
   const state = yield* perInstance(
@@ -167,5 +168,27 @@ function* make() {
     finishAuth: (name, code) => Effect.flatMap(state, ({ signIn }) => signIn.finish(name, code)),
     authenticate: (name) => Effect.flatMap(state, ({ signIn }) => signIn.authenticate(name)),
     removeAuth: (name) => Effect.flatMap(state, ({ signIn }) => signIn.remove(name))
+  })
+}
+
+/** Offers the prompts of all servers as slash commands. */
+export const promptsForCommands = LayerNode.make({
+  service: McpPrompts,
+  layer: Layer.effect(McpPrompts, Effect.gen(makePrompts)),
+  dependencies: [MCP.node]
+})
+
+function* makePrompts() {
+  const mcp = yield* MCP
+  return McpPrompts.of({
+    list: Effect.fnUntraced(function* () {
+      const isCurrent = yield* mcp.unchanged()
+      return { prompts: yield* mcp.prompts(), isCurrent }
+    }),
+    messages: Effect.fnUntraced(function* ({ client, name }, args) {
+      const prompt = yield* mcp.getPrompt(client, name, args)
+      if (prompt !== undefined) return prompt.messages
+      return yield* new CommandTemplateError({ message: `MCP server "${client}" did not give its prompt "${name}"` })
+    })
   })
 }

@@ -1,4 +1,4 @@
-// The servers of one directory instance: which there are, and which of them are connected.
+// The configured servers of one open folder, and their connections.
 
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type { LoggingLevel, Tool } from "@modelcontextprotocol/sdk/types.js"
@@ -22,7 +22,7 @@ interface Server {
   readonly name: string
   config: McpConfig
   status: McpStatus
-  /** The start that is under way. */
+  /** The start in progress. */
   start?: Fiber.Fiber<unknown> | undefined
   connection?: Connection | undefined
 }
@@ -40,15 +40,21 @@ export const loadConnection = Effect.promise(() => import("#server/mcp/connectio
 
 const defaultTimeoutMs = 5000
 
-/** What a local server may take that has to be downloaded first, as by "npx". Ended earlier, it would begin anew. */
+/**
+ * Allows time for local servers that are downloaded first, for example by "npx". If it were stopped, the download would
+ * begin again.
+ */
 const longestStartMs = 600_000
 
-/** How long the first turn in a folder waits for tools. Servers that connect later offer theirs from the next step on. */
+/**
+ * How long the first turn in a folder waits for tools. Tools of servers that connect later are available from the next
+ * step on.
+ */
 const turnPatienceMs = 3000
 
 /**
- * Begins to connect all that are on, and doesn't wait for them. `switches` holds what the user has switched on and off
- * in this folder, and outlives the instance: every change of the settings makes a new one.
+ * Starts connecting all enabled servers, without waiting for them. `switches` holds what the user has switched on or
+ * off. It outlives this object, which is replaced whenever the settings change.
  */
 export const makeServers = Effect.fnUntraced(function* (switches: Map<string, boolean>) {
   const auth = yield* McpAuth
@@ -58,12 +64,13 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
   const servers = new Map<string, Server>()
   const mutex = KeyedMutex.makeUnsafe<string>()
 
-  // Closed from the last to the first: running work, then the record of the connections, then all of them at once.
+  // Finalizers run in reverse order: background work is interrupted, then the connections are forgotten, then they are
+  // closed concurrently.
   const connections = yield* Scope.fork(yield* Effect.scope, "parallel")
   yield* Effect.addFinalizer(() => Effect.sync(() => servers.forEach((server) => (server.connection = undefined))))
   const fork = yield* FiberSet.makeRuntime()
 
-  /** Runs as work of the instance: a caller that gives up leaves nothing half done. */
+  /** Runs the work independently of the caller, so that an interrupted caller doesn't leave it half done. */
   const detached = <A, E>(work: Effect.Effect<A, E>) => Effect.suspend(() => Fiber.join(fork(work)))
   const exclusively = <A>({ name }: Server, work: Effect.Effect<A>) => fork(mutex.withLock(name)(work))
 
@@ -79,7 +86,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
       events.publish(Event.McpResourcesChanged, {})
     )
 
-  /** Out of the record first, so that the close handler sees a stranger. */
+  /** Forgets the connection before closing it, so that its close handler does nothing. */
   const drop = Effect.fnUntraced(function* (server: Server, status: McpStatus) {
     const { connection } = server
     server.connection = undefined
@@ -90,7 +97,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
   }, Effect.uninterruptible)
 
   const open = Effect.fnUntraced(function* (server: Server) {
-    // Many servers can't run twice: they hold a port or a lock.
+    // The old process ends first, because many servers hold a port or lock and can't run twice.
     if (server.connection !== undefined) yield* drop(server, { status: "disabled" })
     return yield* establish(server)
   })
@@ -103,13 +110,13 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     return start
   }
 
-  /** Starts a server, or joins the start that is under way. One that exceeds the time limit goes on by itself. */
+  /** Starts a server, or joins the start in progress. Returns after the timeout even if the start continues. */
   const switchOn = Effect.fnUntraced(function* (server: Server) {
     const start = server.start ?? begin(server)
     const reportSlow = Effect.suspend(() =>
       server.start === start && server.connection === undefined ? setStatus(server, slow(server)) : Effect.void
     )
-    // A remote server's start has limits of its own, and loses nothing when it begins anew.
+    // Starts of remote servers time out by themselves, and can be repeated without loss.
     const limit = server.config.type === "local" ? Effect.delay(reportSlow, startMs(server)) : Effect.never
     yield* Effect.raceFirst(Fiber.await(start), limit)
     return server.status
@@ -121,13 +128,13 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
       return Fiber.join(exclusively(server, drop(server, { status: "disabled" })))
     })
 
-  /** It would hold the server's lock. */
+  /** Interrupts the start, which would otherwise hold the server's lock. */
   const abandonStart = (server: Server) => {
     server.start?.interruptUnsafe()
     server.start = undefined
   }
 
-  /** Can be interrupted until the server has answered: a connection that nobody knows would never be closed. */
+  /** Can be interrupted only while connecting: later, the new connection might never be closed. */
   const establish = Effect.fnUntraced(function* (server: Server) {
     const { name, config } = server
     const { createConnection } = yield* loadConnection
@@ -177,7 +184,10 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
 
   const requestMs = ({ config }: Server) => limitMs(config.timeout ?? experimental?.mcp_timeout)
 
-  /** Over the connection of the moment. What a server has turned away unread is sent once more, over a new one. */
+  /**
+   * Sends requests over the current connection. If the server rejects one because the session or sign-in has expired,
+   * this reconnects and sends it once more.
+   */
   const senderOf = (server: Server): Send =>
     Effect.fnUntraced(function* (request) {
       const sending = Effect.suspend(() => {
@@ -198,11 +208,11 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
   const renew = Effect.fnUntraced(function* (server: Server, former: Connection | undefined): Effect.fn.Return<void> {
     if (former === undefined || server.connection !== former) return
     yield* establish(server)
-    // Not at once: other requests on it have yet to hear that they were turned away.
+    // Closed later, because other requests on it still have to receive their rejection.
     fork(Effect.delay(Scope.close(former.scope, Exit.void), requestMs(server)))
   })
 
-  /** Notices queue for the server's lock, so that one that comes while it is still being connected is not lost. */
+  /** Notifications wait for the server's lock, so that those which arrive while it is connecting aren't lost. */
   const watcherOf = (server: Server): Watcher => {
     const queued = new Set<Client>()
     return {
@@ -224,7 +234,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
       Effect.mapError(() => new McpNotFoundError({ name }))
     )
 
-  /** Takes the place of a server of that name. */
+  /** Adds a server, or replaces the one with this name. */
   const put = (name: string, config: McpConfig, isOn = config.enabled !== false) => {
     const server = servers.get(name) ?? { name, config, status: { status: "disabled" } }
     servers.set(name, server)
@@ -233,7 +243,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     return fork(Effect.asVoid(isOn ? switchOn(server) : switchOff(server)))
   }
 
-  /** A switch holds until the configuration says the same. */
+  /** The user's switch overrides the configuration until both say the same. */
   const isOn = (name: string, { enabled }: McpConfig) => {
     const configured = enabled !== false
     if (switches.get(name) === configured) switches.delete(name)
@@ -253,16 +263,16 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     fork,
     detached,
     find,
-    /** Of each server, if it is connected. */
+    /** The client of each server, or undefined if it isn't connected. */
     clients: () => [...servers.values()].map(({ connection }) => connection?.client),
     /** In the order of the configuration. */
     listed,
-    /** The same once the first try of each has ended. */
+    /** Waits until each server has connected or failed once. */
     all: Effect.andThen(tried, listed),
-    /** The same for a turn, which doesn't wait for slow ones. */
+    /** Waits a few seconds at most, for use at the start of a turn. */
     present: Effect.andThen(Fiber.await(triedSoon), listed),
     add: (name: string, config: McpConfig) => Effect.suspend(() => Fiber.join(put(name, config))),
-    /** Also one that the configuration has switched off. Until it has answered, it is shown as starting. */
+    /** Also connects a server that the configuration has disabled. It is shown as starting until it has answered. */
     connect: (name: string) =>
       Effect.flatMap(find(name), (server) => {
         switches.set(name, true)
@@ -277,7 +287,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
   }
 })
 
-/** Also beyond the time limit, for as long as the start goes on. */
+/** True for as long as the start continues, even after the timeout. */
 export const isStarting = ({ start, connection }: Server) => start !== undefined && connection === undefined
 
 const startMs = ({ config }: Server) => limitMs(config.timeout)
@@ -287,7 +297,7 @@ const slow = (server: Server): McpStatus => ({
   error: `Still starting after ${startMs(server)} ms. It will connect as soon as it answers.`
 })
 
-/** 0 counts as not set. */
+/** 0 means the default. */
 const limitMs = (setting: number | undefined) => Math.min(setting || defaultTimeoutMs, longestDelayMs)
 
 const toolsOf = (server: string, defs: readonly Tool[], send: Send) =>

@@ -1,5 +1,5 @@
-// A local server as a child process that speaks one JSON message a line.
-// The library's own transport leaves the server's children running, and ends a server for an answer above 10 MB.
+// Runs a local server as a child process, with one JSON message per line. The library's own transport leaves the
+// server's child processes running, and ends the server if a message exceeds 10 MB.
 
 import { once } from "node:events"
 import { setTimeout as sleep } from "node:timers/promises"
@@ -10,14 +10,14 @@ import { lastWords } from "#server/runtime/process/last-words.ts"
 import { type Child, Process, type SpawnOptions } from "#server/runtime/process/process.ts"
 import { endTree, killAtExit } from "#server/runtime/process/tree.ts"
 
-/** An endless line would fill the memory. */
+/** Protects the memory from an endless line. */
 const maxLineLength = 128 * 1024 * 1024
 
 export class ProcessTransport implements Transport {
   onclose?: () => void
   onerror?: (error: Error) => void
   onmessage?: (message: JSONRPCMessage) => void
-  /** The end of the error output, where a server that can't start says why. */
+  /** Returns the end of the error output, where a server explains why it can't start. */
   lastWords = () => ""
 
   readonly #command: readonly string[]
@@ -29,7 +29,7 @@ export class ProcessTransport implements Transport {
 
   constructor(command: readonly string[], options: Pick<SpawnOptions, "cwd" | "env">) {
     this.#command = command
-    // In a group of its own, so that its children can be found after it has crashed.
+    // In a process group of its own, so that its child processes can be found after a crash.
     this.#options = { ...options, stdin: "pipe", stdout: "pipe", stderr: "pipe", detached: true }
   }
 
@@ -40,25 +40,25 @@ export class ProcessTransport implements Transport {
 
     child.stdout!.setEncoding("utf8").on("data", (text: string) => this.#read(text))
     this.lastWords = lastWords(child.stderr!)
-    // Its last output may still be on the way, but a child of its own can hold the pipes open for ever.
+    // Waits for remaining output, but not for long: a child process can keep the pipes open forever.
     child.once("exit", () => Promise.race([once(child, "close"), sleep(100)]).finally(() => this.close()))
   }
 
-  /** What is written to a server that has died is lost; closing then fails all open requests. */
+  /** Messages to a server that has exited are lost. Closing then fails all open requests. */
   async send(message: JSONRPCMessage) {
     this.#child?.stdin?.write(serializeMessage(message))
   }
 
-  /** Returns when the server and all that it has started are gone. */
+  /** Returns when the server and all its child processes have ended. */
   close() {
     return (this.#closing ??= this.#end())
   }
 
   async #end() {
     const child = this.#child
-    // Before its input ends: the children of a process that has exited can't be told any more.
+    // Called before closing the input: once the server has exited, its child processes can't be found.
     const ended = child?.pid === undefined ? undefined : endTree(child.pid)
-    // By now `close` knows of this run, also when the handler calls it again.
+    // Lets `close` store this promise first, because the handler may call it again.
     await Promise.resolve()
     this.onclose?.()
     for (const pipe of child?.stdio ?? []) pipe?.destroy()
@@ -66,7 +66,7 @@ export class ProcessTransport implements Transport {
     this.#spare()
   }
 
-  /** Node's readline would also cut at U+2028 and U+2029, which JSON leaves as they are and text from PDFs holds. */
+  /** Node's readline would also split at U+2028 and U+2029, which JSON doesn't escape and texts from PDFs contain. */
   #read(text: string) {
     const lines = text.split("\n")
     lines[0] = this.#unfinishedLine + lines[0]
@@ -79,7 +79,7 @@ export class ProcessTransport implements Transport {
     try {
       this.onmessage?.(deserializeMessage(line))
     } catch (error) {
-      // Many servers print a greeting among their messages.
+      // Many servers also print plain text, such as a greeting.
       this.onerror?.(error as Error)
     }
   }

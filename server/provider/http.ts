@@ -2,7 +2,7 @@
 
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { ledAway, noStream, streamError, tookTooLong, webPage } from "#server/llm/call-error.ts"
-import { failureIn } from "#server/llm/protocol/told-failure.ts"
+import { failureIn } from "#server/llm/protocol/reported-failure.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
 import { send } from "#server/runtime/send.ts"

@@ -5,7 +5,7 @@ import type { FilePart, ImagePart, ModelMessage, TextPart, ToolResultPart } from
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { ProviderModalities, ProviderModel } from "#common/provider.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
-import { missingThought } from "#server/llm/protocol/missing-thought.ts"
+import { missingReasoning } from "#server/llm/protocol/missing-reasoning.ts"
 import { hasTrait, isServedBy, sdkKey, speaks } from "#server/provider/package.ts"
 
 type Messages = readonly ModelMessage[]
@@ -93,7 +93,7 @@ function withThinkingField(messages: Messages, model: ProviderModel): Messages {
     if (message.role !== "assistant") return message
     const parts = typeof message.content === "string" ? [] : message.content
     const thoughts = parts.map((part) => (part.type === "reasoning" ? part.text : "")).join("")
-    const thinking = thoughts || (missingThought(model.api.id) ?? "")
+    const thinking = thoughts || (missingReasoning(model.api.id) ?? "")
     const providerOptions = mergeRecords(message.providerOptions ?? {}, { openaiCompatible: { [field]: thinking } })
     const content = parts.length > 0 ? parts.filter(({ type }) => type !== "reasoning") : message.content
     return { role: message.role, content, providerOptions: providerOptions as SharedV4ProviderOptions }
@@ -102,7 +102,7 @@ function withThinkingField(messages: Messages, model: ProviderModel): Messages {
 
 function thinkingField({ capabilities: { interleaved }, api }: ProviderModel) {
   if (typeof interleaved === "object") return interleaved.field
-  return missingThought(api.id) === undefined ? undefined : "reasoning_content"
+  return missingReasoning(api.id) === undefined ? undefined : "reasoning_content"
 }
 
 /** A text can have been cut inside a character. */

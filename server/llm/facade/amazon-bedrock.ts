@@ -1,4 +1,4 @@
-// The models of many makers, served by Amazon Bedrock.
+// Amazon Bedrock: models of several vendors through the Converse API.
 
 import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { bedrockConverse } from "#server/llm/protocol/bedrock-converse.ts"
@@ -9,7 +9,7 @@ import { eventStream } from "#server/llm/transport/event-stream.ts"
 
 interface Settings extends FacadeSettings {
   readonly region?: string | undefined
-  /** In place of an API key. */
+  /** Used in place of an API key. */
   readonly credentials?: (AwsCredentials & { readonly region?: string }) | undefined
 }
 

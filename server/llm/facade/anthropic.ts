@@ -1,4 +1,4 @@
-// Claude, and whatever else speaks Messages.
+// Claude, and other models that are served through the Messages API.
 
 import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { anthropicMessages } from "#server/llm/protocol/anthropic-messages.ts"

@@ -1,4 +1,4 @@
-// OpenAI's models, served by Azure.
+// OpenAI's models on Azure.
 
 import { modelsOn } from "#server/llm/facade/openai.ts"
 import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
@@ -10,11 +10,11 @@ import { Auth } from "#server/llm/transport/auth.ts"
 import { serverSentEvents as framing } from "#server/llm/transport/server-sent-events.ts"
 
 interface Settings extends FacadeSettings {
-  /** Names the customer's own server, where there is no `baseURL`. */
+  /** The name of the customer's Azure resource. Determines the host unless there is a `baseURL`. */
   readonly resourceName?: string | undefined
   readonly apiVersion?: string | undefined
   readonly queryParams?: StringRecord | undefined
-  /** Models are asked in Chat Completions. */
+  /** Uses Chat Completions in place of the Responses API. */
   readonly useCompletionUrls?: boolean | undefined
 }
 

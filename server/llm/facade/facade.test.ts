@@ -23,7 +23,7 @@ it.each<[what: string, model: Model, options: object | undefined]>([
   ["gpt-5.1-codex", openAI.model("gpt-5.1-codex"), thinking],
   ["gpt-5-pro", openAI.model("gpt-5-pro"), undefined],
   ["gpt-5 with settings", eager.model("gpt-5"), { ...thinking, reasoningEffort: "high" }]
-])("gives %s its defaults", (_, { route }, options) => {
+])("sets the default options of %s", (_, { route }, options) => {
   assert.deepStrictEqual(route.defaults.providerOptions?.["openai"], options)
 })
 
@@ -48,17 +48,17 @@ it.effect.each<[provider: string, url: string, model: Model]>([
   ],
   ["xai", "https://api.x.ai/v1/responses", xAI.model("m1")],
   ["xai", "https://api.x.ai/v1/chat/completions", xAI.chat("m1")]
-])("finds %s at %s", ([provider, url, model]) =>
+])("sends requests for %s to %s", ([provider, url, model]) =>
   Effect.map(compiled(model), (call) => assert.deepStrictEqual([model.provider, call.url], [provider, url]))
 )
 
-it.effect("says when Bedrock has nothing to sign with", () =>
+it.effect("fails when Bedrock has neither an API key nor credentials", () =>
   Effect.map(Effect.flip(compiled(amazonBedrock.model("m1"))), ({ reason }) =>
     assert.deepInclude(reason, { kind: "missing" })
   )
 )
 
-it.effect("lets Claude write as much as it can", () =>
+it.effect("asks Claude for as many tokens as the model can write", () =>
   Effect.map(compiled(anthropic.configure({ limits: { output: 64_000 } }).model("m1")), ({ body }) =>
     assert.strictEqual(JSON.parse(body).max_tokens, 64_000)
   )
@@ -70,7 +70,7 @@ it.effect.each<[options: Record<string, unknown>, members: object]>([
     { usage: { include: true }, reasoning: { effort: "low" }, prompt_cache_key: "s1" }
   ],
   [{ usage: false, reasoning: "low", promptCacheKey: 1, other: 1 }, {}]
-])("tells OpenRouter %j", ([openrouter, members]) =>
+])("sends OpenRouter the options %j", ([openrouter, members]) =>
   Effect.map(compiled(openRouter.configure({ providerOptions: { openrouter } }).model("m1")), ({ body }) => {
     const usual = { model: "m1", messages: [], stream: true, stream_options: { include_usage: true } }
     assert.deepStrictEqual(JSON.parse(body), { ...usual, ...members })

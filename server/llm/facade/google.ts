@@ -1,4 +1,4 @@
-// Gemini, as Google serves it to holders of an API key. On Vertex AI it takes a `baseURL`, and a token as `auth`.
+// Gemini through Google's API with an API key. For Vertex AI, pass a `baseURL`, and an access token as `auth`.
 
 import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { googleGemini } from "#server/llm/protocol/google-gemini.ts"

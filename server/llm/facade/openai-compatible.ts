@@ -1,4 +1,4 @@
-// Every server that speaks Chat Completions.
+// Any server with an OpenAI-compatible Chat Completions API.
 
 import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { openAIChat } from "#server/llm/protocol/openai-chat.ts"

@@ -1,4 +1,4 @@
-// OpenAI, in each of the ways in which it can be asked.
+// OpenAI through the Responses API, over HTTP or a WebSocket, or through Chat Completions.
 
 import { facade, type FacadeSettings, type MakeModel, patchOf } from "#server/llm/facade/settings.ts"
 import type { ModelRoute, RoutePatch } from "#server/llm/model.ts"
@@ -31,7 +31,7 @@ export const openAI = facade("openai", (settings: FacadeSettings) => {
   }
 })
 
-/** OpenAI's models, whoever serves them. What the settings say holds over what a model gets by default. */
+/** Makes OpenAI models for any provider that serves them. Settings take precedence over the model's defaults. */
 export function modelsOn(route: ModelRoute, patch: RoutePatch, { isTerse = false } = {}): MakeModel {
   return (id) =>
     route

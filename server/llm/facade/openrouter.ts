@@ -1,4 +1,4 @@
-// The models of many makers, served by OpenRouter in Chat Completions with a few words of its own.
+// OpenRouter: models of many vendors through Chat Completions with a few extra fields.
 
 import { isRecord } from "#common/json.ts"
 import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"

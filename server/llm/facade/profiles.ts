@@ -1,4 +1,4 @@
-// Providers that speak Chat Completions, and differ only in their name and address.
+// Providers with a plain Chat Completions API, which differ only in name and base URL.
 
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import type { Facade, FacadeSettings } from "#server/llm/facade/settings.ts"

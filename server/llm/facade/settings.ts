@@ -1,27 +1,27 @@
-// What a provider's configuration says of the way to its models.
+// The settings that all providers share.
 
 import type { Model, RouteDefaults, RoutePatch } from "#server/llm/model.ts"
 import type { Auth } from "#server/llm/transport/auth.ts"
 
 export interface FacadeSettings extends RouteDefaults {
-  /** Where a provider speaks another's protocol under its own name. */
+  /** The provider's own name, when it uses the protocol of another one. */
   readonly provider?: string | undefined
   readonly baseURL?: string | undefined
   readonly apiKey?: string | undefined
-  /** In place of the key. */
+  /** Used in place of `apiKey`. */
   readonly auth?: Auth | undefined
 }
 
 export type MakeModel = (id: string) => Model
 
-/** The models of one provider. `Routes` are its further ways to make them. */
+/** Makes the models of one provider. `Routes` are further ways to make them, such as `chat` and `responses`. */
 export type Facade<Settings, Routes> = Routes & {
   readonly id: string
   readonly model: MakeModel
   readonly configure: (settings: Settings) => Facade<Settings, Routes>
 }
 
-/** Without settings, until it is configured. */
+/** Builds a provider with empty settings; `configure` returns one with settings. */
 export function facade<Settings extends FacadeSettings, Routes extends { readonly model: MakeModel }>(
   id: string,
   routes: (settings: Settings) => Routes
@@ -33,7 +33,7 @@ export function facade<Settings extends FacadeSettings, Routes extends { readonl
   return configure({} as Settings)
 }
 
-/** `prove` says how the provider wants to see the key. Servers on the own computer often want none. */
+/** `prove` puts the API key into the header that the provider expects. Local model servers often need no key. */
 export const patchOf = (
   { baseURL, apiKey, auth, ...rest }: FacadeSettings,
   prove: (key: string) => Auth

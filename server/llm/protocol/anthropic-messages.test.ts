@@ -21,7 +21,7 @@ const text = (text: string) => ({ type: "text" as const, text })
 const user = (...content: Extract<Message, { role: "user" }>["content"]): Message => ({ role: "user", content })
 const mark = { cache_control: { type: "ephemeral" } }
 
-it.effect("writes a whole conversation", () =>
+it.effect("translates a whole conversation into a request", () =>
   Effect.gen(function* () {
     const png = "data:image/png;base64,AAAA"
     const { url, headers, body } = yield* write({
@@ -117,7 +117,7 @@ it.effect("writes a whole conversation", () =>
   })
 )
 
-it.effect("leaves room for an answer behind the thinking", () =>
+it.effect("raises the output limit when the thinking budget would use it up", () =>
   Effect.gen(function* () {
     const thinking = { type: "enabled", budgetTokens: 16_000 }
     for (const [maxTokens, expected] of [
@@ -144,7 +144,7 @@ const block = (index: number, content_block: object, ...deltas: readonly object[
 ]
 const ended = (stop_reason: string, usage = {}) => ({ type: "message_delta", delta: { stop_reason }, usage })
 
-it.effect("repeats an answer as it was given", () =>
+it.effect("sends an earlier answer back exactly as it was received", () =>
   Effect.gen(function* () {
     const search = { type: "server_tool_use", id: "srvtoolu_1", name: "web_search", input: { query: "白鹭" } }
     const found = [{ type: "web_search_result", url: "https://birds.test", encrypted_content: "e1" }]
@@ -198,6 +198,6 @@ it.each<[stopReason: string, reason: FinishReason]>([
   ["max_tokens", "length"],
   ["refusal", "content-filter"],
   ["pause_turn", "tool-calls"]
-])("understands the end %s", (stopReason, reason) => {
+])("reads the stop reason %s", (stopReason, reason) => {
   assert.deepInclude(hear(ended(stopReason), { type: "message_stop" }).at(-1), { type: "finish", reason })
 })

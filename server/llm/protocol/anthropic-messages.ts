@@ -1,4 +1,4 @@
-// Anthropic Messages: Claude's language, which some other model servers speak as well.
+// The Anthropic Messages protocol, which some other model servers support as well.
 
 import { isRecord } from "#common/json.ts"
 import { invalidRequest } from "#server/llm/error.ts"
@@ -50,11 +50,11 @@ export const anthropicMessages: Protocol = {
           name,
           description,
           input_schema: { type: "object", ...inputSchema },
-          // Arguments arrive while they are written. Not every server knows the word.
+          // Streams tool arguments while the model writes them. Not every server knows this field.
           eager_input_streaming: toolStreaming === false ? undefined : true,
           cache_control: cacheControl(cache)
         })),
-        // Thinking within a budget rules out a forced call.
+        // The API refuses a forced tool call together with a thinking budget.
         tool_choice: thinking?.type === "enabled" ? undefined : toWireChoice(toolChoice)
       }),
       stream: true
@@ -68,7 +68,7 @@ export const anthropicMessages: Protocol = {
     const begin = (index: number, block: Block) => {
       if (block.type === "tool_use" || block.type === "server_tool_use") {
         const { id, name: called, input } = block
-        // Some servers give the whole input at once.
+        // Some servers send the whole input with the first event.
         const text = isRecord(input) && Object.keys(input).length > 0 ? JSON.stringify(input) : ""
         const call = { id: textIn(id), name: textIn(called), text, ...(block.type === "server_tool_use" && executed) }
         tools.appendOrStart(index, call, `${name} tool call is missing its name`)
@@ -80,7 +80,7 @@ export const anthropicMessages: Protocol = {
     }
     const grow = (index: number, { text, thinking, signature, partial_json: input }: Piece) => {
       if (textIn(text) !== undefined) answer.textDelta(`text-${index}`, text as string)
-      // Some models think without telling what.
+      // Some models send thinking blocks without text.
       if (typeof thinking === "string") answer.reasoningDelta(`reasoning-${index}`, thinking)
       if (textIn(signature) !== undefined) {
         answer.reasoningDelta(`reasoning-${index}`, "", { anthropic: { signature } })
@@ -108,7 +108,7 @@ export const anthropicMessages: Protocol = {
           answer.reasoningEnd(`reasoning-${index}`)
           tools.finish(index)
         }
-        // Told at the start and at the end, where some of it may be missing.
+        // Usage arrives with the first and the last event, and either may lack some counts.
         const counts = message?.usage ?? counted
         if (counts) for (const [name, count] of Object.entries(counts)) usage[name] = count ?? usage[name] ?? null
         const stopReason = textIn(delta?.stop_reason)
@@ -118,10 +118,10 @@ export const anthropicMessages: Protocol = {
   }
 }
 
-/** What is read of an event. Any of it can be missing, null, or something else. */
+/** The fields that are read. Servers may omit them, or send null or another type. */
 interface Event {
   readonly type: string
-  /** Of the block that begins, grows or ends. */
+  /** The index of the content block that starts, grows or ends. */
   readonly index?: number
   readonly content_block?: Block
   readonly delta?: Piece & { readonly stop_reason?: unknown; readonly stop_sequence?: unknown }
@@ -133,7 +133,7 @@ interface Piece {
   readonly text?: unknown
   readonly thinking?: unknown
   readonly signature?: unknown
-  /** Of a call's input. */
+  /** A piece of a tool call's input. */
   readonly partial_json?: unknown
 }
 interface Block extends Piece {
@@ -141,27 +141,27 @@ interface Block extends Piece {
   readonly id?: unknown
   readonly name?: unknown
   readonly input?: unknown
-  /** Thinking that only the provider can read. */
+  /** Encrypted thinking, which only the provider can read. */
   readonly data?: unknown
-  /** Of a tool that the provider has run. */
+  /** Set in the results of tools that the provider ran. */
   readonly tool_use_id?: unknown
   readonly content?: unknown
 }
 type Counts = Record<string, unknown>
 
 const finishReasons: Partial<Record<string, FinishReason>> = {
-  // Other makers' models answer in this protocol with the words of theirs.
+  // Servers with other vendors' models may use the Chat Completions names.
   ...chatReasons,
   end_turn: "stop",
   stop_sequence: "stop",
   max_tokens: "length",
   tool_use: "tool-calls",
-  // The provider's own tools need another request to go on.
+  // The provider paused while its own tools were running; another request continues the answer.
   pause_turn: "tool-calls",
   refusal: "content-filter"
 }
 
-/** The count of the input leaves out what the cache has read or written. */
+/** Anthropic's `input_tokens` excludes tokens that the cache has read or written. */
 function mapUsage(usage: Counts) {
   const { cache_read_input_tokens: cacheRead, cache_creation_input_tokens: cacheWrite } = usage
   const details = usage["output_tokens_details"]
@@ -195,7 +195,7 @@ interface Options {
     readonly type?: unknown
     readonly budgetTokens?: number
     readonly display?: unknown
-    /** What becomes of thinking that stood behind something else when it was signed. */
+    /** What the provider does with a thinking block whose preceding messages have changed since it was signed. */
     readonly blockBinding?: { readonly prefixMismatchBehavior?: unknown }
   }
   readonly effort?: unknown
@@ -206,14 +206,14 @@ const optionsOf = ({ providerOptions: { anthropic = {} } }: ProtocolRequest): Op
 
 const blockBindingFeature = "thinking-binding-controls-2026-08-01"
 
-/** Thinking counts as output, and has to leave room for an answer. */
+/** Thinking counts towards `max_tokens`, so the limit is raised where it would leave no room for the answer. */
 function outputLimit({ generation, model: { defaults, route } }: ProtocolRequest, thinkingTokens = 0) {
-  // A limit of 0 is one that nobody knows.
+  // Model catalogs use a limit of 0 for "unknown".
   const maxTokens = generation.maxTokens ?? (defaults?.limits?.output || route.defaults.limits?.output || 4096)
   return maxTokens > thinkingTokens ? maxTokens : maxTokens + thinkingTokens
 }
 
-/** Thinking rules out all three, and Claude takes only one of the first two. */
+/** The API refuses all three together with thinking, and Claude refuses `temperature` together with `top_p`. */
 function samplingOf(request: ProtocolRequest) {
   const { temperature, topP, topK } = request.generation
   const { type = "disabled" } = optionsOf(request).thinking ?? {}
@@ -224,7 +224,7 @@ function samplingOf(request: ProtocolRequest) {
 
 const toWireChoice = (choice: ProtocolRequest["toolChoice"]) => (choice?.type === "required" ? { type: "any" } : choice)
 
-/** What tools have given is said by the user, and so are the news of the system. */
+/** The protocol has only two roles: tool results and system updates are sent as user messages. */
 function toWire(messages: readonly Message[]) {
   const told: { readonly role: "user" | "assistant"; readonly content: object[] }[] = []
   const unanswered = new Set<string>()
@@ -241,7 +241,7 @@ function toWire(messages: readonly Message[]) {
     const content = parts.flatMap(blocksOf)
     const last = told.at(-1)
     if (isUpdate && last?.role === "user") last.content.push(...content)
-    // An answer can be refused before its first word.
+    // A message can be empty, for example when the provider refused to answer.
     else if (content.length > 0) told.push({ role: message.role === "assistant" ? "assistant" : "user", content })
   }
   return told
@@ -250,7 +250,7 @@ function toWire(messages: readonly Message[]) {
 const blocksOf = (part: ContentPart): readonly object[] =>
   part.cache ? blocks(part).map((block) => ({ ...block, cache_control: cacheControl(part.cache) })) : blocks(part)
 
-/** The cache keeps things for five minutes, or for an hour. */
+/** The provider's cache lasts five minutes or one hour. */
 const cacheControl = (hint: CacheHint | undefined) =>
   hint && { type: "ephemeral", ...((hint.ttlSeconds ?? 0) >= 3600 && { ttl: "1h" }) }
 
@@ -272,7 +272,7 @@ function blocks(part: ContentPart): readonly object[] {
   }
 }
 
-/** Texts that say nothing are refused. */
+/** The API refuses blank text blocks. */
 const textBlocks = (text: string) => (text.trim() === "" ? [] : [{ type: "text", text }])
 
 function mediaBlock(part: Pick<MediaPart, "mediaType" | "data" | "filename">) {
@@ -281,7 +281,10 @@ function mediaBlock(part: Pick<MediaPart, "mediaType" | "data" | "filename">) {
   return mime === "application/pdf" ? { type: "document", source, title: part.filename } : { type: "image", source }
 }
 
-/** Thinking is taken back only as it was given. It has no signature when the answer broke off in the middle of it. */
+/**
+ * The API accepts thinking only with its signature. An answer that was interrupted while thinking has none, and its
+ * thinking is left out.
+ */
 function thinkingBlocks({ text, encrypted, providerMetadata }: ReasoningPart) {
   const { signature: noted, redactedData } = providerMetadata?.["anthropic"] ?? {}
   const signature = encrypted ?? noted

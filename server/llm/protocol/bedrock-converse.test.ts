@@ -14,7 +14,7 @@ const model = bedrock.model("anthropic.claude-v1:0")
 const bodyOf = (request: Partial<LLMRequest>) =>
   Effect.map(compile({ model, system: [], messages: [], tools: [], ...request }), ({ call }) => JSON.parse(call.body))
 
-it.effect("writes a whole conversation", () =>
+it.effect("translates a whole conversation into a request", () =>
   Effect.gen(function* () {
     const read = { id: "c1", name: "read" }
     const request: LLMRequest = {
@@ -130,7 +130,7 @@ it.effect.each<[modelID: string, fields: object, generation: object]>([
     { reasoningConfig: { type: "enabled", maxReasoningEffort: "low" } },
     { maxTokens: 100, temperature: 0 }
   ]
-])("asks %s to think in its own words", ([id, fields, generation]) =>
+])("sends the thinking options in the format of %s", ([id, fields, generation]) =>
   Effect.gen(function* () {
     const reasoningConfig = { type: "enabled", budgetTokens: 50, maxReasoningEffort: "low" }
     const body = yield* bodyOf({
@@ -156,7 +156,7 @@ const thought = (contentBlockIndex: number, reasoningContent: object) => [
 ]
 const stop = { messageStop: { stopReason: "end_turn" } }
 
-it.effect("gives back thinking that has no words", () =>
+it.effect("sends back thinking that has only a signature or encrypted data", () =>
   Effect.gen(function* () {
     const events = hear(...thought(0, { signature: "s1" }), ...thought(1, { redactedContent: "r2" }), stop)
     const { message } = events.reduce(reduceResponseState, emptyResponse)
@@ -168,7 +168,7 @@ it.effect("gives back thinking that has no words", () =>
   })
 )
 
-it("counts what the cache has read as input, and needs a reason to finish", () => {
+it("counts cached tokens as input, and finishes only after a stop reason", () => {
   const usage = { inputTokens: 100, outputTokens: 50, totalTokens: 1050 }
   const metadata = { metadata: { usage: { ...usage, cacheReadInputTokens: 800, cacheWriteInputTokens: 100 } } }
   const counts = { inputTokens: 1000, nonCachedInputTokens: 100, cacheReadInputTokens: 800, cacheWriteInputTokens: 100 }
@@ -188,6 +188,6 @@ it.each([
   ["serviceUnavailableException", "Try later", { retryable: true }],
   ["validationException", "Malformed input", { retryable: false }],
   ["validationException", "Input is too long for requested model.", { classification: "context-overflow" }]
-])("takes a %s for what it is: %s", (type, message, expected) => {
+])("classifies a %s: %s", (type, message, expected) => {
   assert.deepInclude(hear({ [type]: { message } }, stop)[0] as object, { type: "provider-error", message, ...expected })
 })

@@ -1,4 +1,4 @@
-// Amazon Bedrock Converse: one language for the models of many makers.
+// The Amazon Bedrock Converse protocol: one request format for the models of several vendors.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { invalidRequest } from "#server/llm/error.ts"
@@ -20,7 +20,7 @@ export const bedrockConverse: Protocol = {
 
   body({ model, system, messages, tools, toolChoice, generation, providerOptions }) {
     const { reasoningConfig, additionalModelRequestFields, ...others }: Options = providerOptions["bedrock"] ?? {}
-    // While Claude thinks, nobody tells it how to choose its words or tools.
+    // Claude refuses sampling options and forced tool calls while thinking is enabled.
     const isFree = model.id.includes("anthropic") && /enabled|adaptive/.test(`${reasoningConfig?.type}`)
     const { maxTokens, stop = [], ...sampling } = generation
     const { temperature, topP, topK } = isFree ? {} : sampling
@@ -39,7 +39,7 @@ export const bedrockConverse: Protocol = {
       ...(known.length > 0 && {
         toolConfig: {
           tools: known.flatMap(({ name, description, inputSchema, cache }) => [
-            // An empty description is refused.
+            // The API refuses an empty description.
             { toolSpec: { name, description: description || undefined, inputSchema: { json: inputSchema } } },
             ...cachePoints(cache)
           ]),
@@ -93,7 +93,7 @@ export const bedrockConverse: Protocol = {
         }
         stopReason = textIn(messageStop?.stopReason) ?? stopReason
         usage = metadata?.usage ?? usage
-        // The count comes last.
+        // The event with the token counts is the last one.
         if (metadata) finish()
         const code = Object.keys(event).find((type): type is Exception => type.endsWith("Exception"))
         if (code === undefined) return
@@ -108,7 +108,7 @@ export const bedrockConverse: Protocol = {
 
 interface Options {
   readonly reasoningConfig?: Thinking
-  /** What only some models know. */
+  /** Fields that only some models support. */
   readonly additionalModelRequestFields?: JsonRecord
 }
 interface Thinking {
@@ -118,7 +118,7 @@ interface Thinking {
   readonly maxReasoningEffort?: unknown
 }
 
-/** What is read of an event. Any of it can be missing, null, or something else. */
+/** The fields that are read. Servers may omit them, or send null or another type. */
 interface Event {
   readonly contentBlockStart?: Placed & {
     readonly start?: { readonly toolUse?: { readonly toolUseId?: unknown; readonly name?: unknown } }
@@ -137,7 +137,7 @@ type Counts = JsonRecord
 interface Delta {
   readonly text?: unknown
   readonly toolUse?: { readonly input?: unknown }
-  /** Thinking that only the provider can read has no text. */
+  /** Encrypted thinking has no text. */
   readonly reasoningContent?: {
     readonly text?: unknown
     readonly signature?: unknown
@@ -157,7 +157,7 @@ const finishReasons: Partial<Record<string, FinishReason>> = {
   malformed_tool_use: "error"
 }
 
-/** The count of the input can leave out what the cache has read or written; the total never does. */
+/** `inputTokens` may exclude cached tokens; `totalTokens` always includes them. */
 function mapUsage(usage: Counts | undefined) {
   if (!usage) return undefined
   const { inputTokens, outputTokens, totalTokens, cacheReadInputTokens, cacheWriteInputTokens } = usage
@@ -172,11 +172,11 @@ function mapUsage(usage: Counts | undefined) {
   })
 }
 
-/** Without members, these are left out. */
+/** Returns undefined if no member is set, so that the whole object is left out of the request. */
 const orNothing = (members: JsonRecord) =>
   Object.values(members).some((member) => member !== undefined) ? members : undefined
 
-/** Every family of models has words of its own for how much to think. */
+/** Each model family has its own option for the amount of thinking. */
 function thinkingOf(modelID: string, { type, budgetTokens, display, maxReasoningEffort: effort }: Thinking) {
   if (modelID.includes("openai")) return { reasoning_effort: effort }
   if (!modelID.includes("anthropic")) return { reasoningConfig: { type, maxReasoningEffort: effort } }
@@ -188,14 +188,14 @@ function toWireChoice(choice: ToolChoice | undefined) {
   return choice && (choice.type === "required" ? { any: {} } : { auto: {} })
 }
 
-/** A conversation with calls in it is refused when no tools are declared. */
+/** Without tools, the API refuses a conversation that contains tool calls. This declares the tools that were called. */
 function toolsCalledIn(messages: readonly Message[]): readonly ToolDefinition[] {
   const parts = messages.flatMap(({ content }): readonly ContentPart[] => content)
   const names = new Set(parts.flatMap((part) => (part.type === "tool-call" ? part.name : [])))
   return [...names].map((name) => ({ name, description: "Not available now", inputSchema: { type: "object" } }))
 }
 
-/** The two sides take turns, and what tools or the system have to tell is said by the user. */
+/** Roles have to alternate, and there are only two: tool results and system updates are sent as user messages. */
 function toWire(messages: readonly Message[]) {
   const told: { readonly role: "user" | "assistant"; readonly content: object[] }[] = []
   for (const [index, message] of messages.entries()) {
@@ -209,13 +209,13 @@ function toWire(messages: readonly Message[]) {
   return told
 }
 
-/** `place` is different for every part. */
+/** `place` identifies the part within the request; documents are named after it. */
 function blocksOf(part: ContentPart, place: string): readonly object[] {
   const blocks = contentBlocks(part, place)
   return blocks.length > 0 ? [...blocks, ...cachePoints(part.cache)] : blocks
 }
 
-/** The cache keeps things for five minutes, or for an hour. */
+/** The provider's cache lasts five minutes or one hour. */
 const cachePoints = (hint: CacheHint | undefined) =>
   hint ? [{ cachePoint: { type: "default", ...((hint.ttlSeconds ?? 0) >= 3600 && { ttl: "1h" }) } }] : []
 
@@ -223,14 +223,14 @@ function contentBlocks(part: ContentPart, place: string): readonly object[] {
   if (part.type === "text") return part.text.trim() === "" ? [] : [{ text: part.text }]
   if (part.type === "media") return mediaBlocks(part, place)
   if (part.type === "reasoning") return reasoningBlocks(part)
-  // Other providers have run these; nobody here knows them.
+  // Tool calls that another provider ran itself are unknown to Bedrock.
   if (part.providerExecuted) return []
   if (part.type === "tool-result") return [toolResult(part, place)]
   const { id: toolUseId, name, input } = part
   return [{ toolUse: { toolUseId, name, input: isRecord(input) ? input : {} } }]
 }
 
-/** Thinking is only taken back as it was given: with its signature, or in cipher. */
+/** The API accepts thinking only with its signature, or in encrypted form. */
 function reasoningBlocks({ text, encrypted, providerMetadata }: ReasoningPart) {
   const { signature = encrypted, redactedData } = providerMetadata?.["bedrock"] ?? {}
   if (redactedData !== undefined) return [{ reasoningContent: { redactedContent: redactedData } }]
@@ -271,7 +271,7 @@ function mediaBlocks(part: Pick<MediaPart, "mediaType" | "data" | "filename">, p
   const { mime, base64: bytes } = validateMedia(name, part, Object.keys(formats))
   const format = formats[mime]
   if (mime.startsWith("image/")) return [{ image: { format, source: { bytes } } }]
-  // No document without a text, and no two of one name, which can't be a Chinese one.
+  // The API wants a text next to each document, and document names that are unique and without Chinese characters.
   const document = { format, name: `document-${place}`, source: { bytes } }
   return [{ text: part.filename ?? document.name }, { document }]
 }

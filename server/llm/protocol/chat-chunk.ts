@@ -1,15 +1,15 @@
-// The pieces of an answer in Chat Completions. Servers copy the protocol from memory; what they get wrong is put right
-// here, since a client that takes it literally would lose the whole answer.
+// Normalises the chunks of a Chat Completions stream. Many servers deviate from the protocol, and a strict parser would
+// reject their whole answer.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { FinishReason } from "#server/llm/event.ts"
-import { failureIn } from "#server/llm/protocol/told-failure.ts"
+import { failureIn } from "#server/llm/protocol/reported-failure.ts"
 import { countIn, countsIn, nameIn, textIn } from "#server/llm/protocol/wire.ts"
 
-/** Reads the events of one answer, in their order. Gives nothing for an event that says nothing. */
+/** Returns a function that takes the events of one answer in order, and returns undefined for those without content. */
 export function standardChunks() {
   let isEnded = false
-  /** Why an answer like this one ends. Some servers never say it, only that they are done. */
+  /** The finish reason to assume when the server ends the stream without one. */
   let reason: string | undefined
 
   return (event: unknown): JsonRecord | undefined => {
@@ -26,12 +26,12 @@ export function standardChunks() {
   }
 }
 
-/** With all that is not mentioned here as the server sent it. */
+/** Normalises the known fields and keeps all others. */
 function standardChunk(chunk: unknown) {
   if (!isRecord(chunk)) return { choices: [] }
   const error = failureIn(chunk)
   if (error !== undefined) return { error }
-  // Some servers send an empty failure with every word.
+  // Some servers send an empty `error` with every chunk.
   const { error: _, choices, id, created, model, usage, ...rest } = chunk
   return {
     ...rest,
@@ -39,12 +39,12 @@ function standardChunk(chunk: unknown) {
     created: countIn(created),
     model: nameIn(model),
     usage: countsIn(usage),
-    // The last chunk only counts tokens.
+    // The last chunk has only token counts.
     choices: Array.isArray(choices) ? choices.filter(isRecord).map(standardChoice) : []
   }
 }
 
-/** Two chunks as one, if both tell nothing but words of the same kind. */
+/** Joins two chunks if both contain only text of the same kind. Returns undefined otherwise. */
 export function joinChunks(earlier: JsonRecord, later: JsonRecord): JsonRecord | undefined {
   const [first, next] = [wordsIn(earlier), wordsIn(later)]
   if (first === undefined || first.kind !== next?.kind) return undefined
@@ -66,7 +66,7 @@ interface StandardChunk {
   readonly usage: unknown
 }
 
-/** Some servers send a whole message in place of its pieces, and an empty reason until there is one. */
+/** Some servers send a whole `message` in place of a `delta`, and an empty `finish_reason` until the end. */
 const standardChoice = ({ message, delta = message, finish_reason: reason, index, ...rest }: JsonRecord) => ({
   ...rest,
   index: countIn(index) ?? 0,
@@ -78,7 +78,7 @@ interface Delta extends JsonRecord {
   readonly tool_calls?: readonly JsonRecord[]
 }
 
-/** iFlytek sends its only call without a list around it. */
+/** iFlytek sends a single tool call without an array around it. */
 const standardDelta = ({ tool_calls: calls, ...said }: JsonRecord): Delta => ({
   ...said,
   role: "assistant",
@@ -95,7 +95,7 @@ function standardCall({ function: called, id, index, ...rest }: JsonRecord) {
   }
 }
 
-/** By the server's own word for it. */
+/** Includes the finish reasons that other servers have added. */
 export const finishReasons: Partial<Record<string, FinishReason>> = {
   stop: "stop",
   length: "length",

@@ -12,7 +12,7 @@ import { emptyResponse, reduceResponseState } from "#server/llm/response.ts"
 const model = google.configure({ apiKey: "k1" }).model("gemini-3-pro")
 const text = (text: string) => ({ type: "text" as const, text })
 
-it.effect("writes a whole conversation", () =>
+it.effect("translates a whole conversation into a request", () =>
   Effect.gen(function* () {
     const { call } = yield* compile({
       model,
@@ -107,7 +107,7 @@ function hear(...chunks: readonly object[]): readonly LLMEvent[] {
 const said = (...parts: readonly object[]) => ({ candidates: [{ content: { parts, role: "model" } }] })
 const ended = (finishReason: string) => ({ candidates: [{ content: {}, finishReason }] })
 
-it.effect("repeats an answer as it was given, each signature in its place", () =>
+it.effect("sends an earlier answer back as it was received, with each signature on its part", () =>
   Effect.gen(function* () {
     const call = (id: string) => ({ functionCall: { id, name: "read", args: { path: id } } })
     const usageMetadata = { promptTokenCount: 1000, cachedContentTokenCount: 800, thoughtsTokenCount: 20 }
@@ -141,7 +141,7 @@ it.effect("repeats an answer as it was given, each signature in its place", () =
   })
 )
 
-it("tells calls without an id apart", () => {
+it("gives different ids to calls that come without one", () => {
   const call = said({ functionCall: { name: "now" } })
   const ids = hear(call, call).flatMap((event) => (event.type === "tool-call" ? event.id : []))
   assert.strictEqual(new Set(ids).size, 2)
@@ -151,4 +151,4 @@ it.each<[what: string, chunk: object, end: object]>([
   ["a refused question", { promptFeedback: { blockReason: "OTHER" } }, { type: "finish", reason: "content-filter" }],
   ["a refused answer", ended("SAFETY"), { type: "finish", reason: "content-filter" }],
   ["a call that went wrong", ended("MALFORMED_FUNCTION_CALL"), { type: "provider-error", retryable: true }]
-])("understands %s", (_, chunk, end) => assert.deepInclude(hear(chunk).at(-1), end))
+])("ends the answer after %s", (_, chunk, end) => assert.deepInclude(hear(chunk).at(-1), end))

@@ -1,4 +1,4 @@
-// Gemini's own language. Each chunk of an answer looks like a small answer of its own.
+// The Gemini protocol. Each chunk of the stream has the shape of a complete response.
 
 import { isRecord } from "#common/json.ts"
 import type { FinishReason } from "#server/llm/event.ts"
@@ -17,7 +17,7 @@ export const googleGemini: Protocol = {
     const { maxTokens, stop, ...sampling } = generation
     return {
       systemInstruction: system.length > 0 ? { parts: system.map(({ text }) => ({ text })) } : undefined,
-      // An answer can be refused before its first word.
+      // A message can be empty, for example when the provider refused to answer.
       contents: messages.map((message) => toWire(message, model.id)).filter(({ parts }) => parts.length > 0),
       generationConfig: {
         maxOutputTokens: maxTokens,
@@ -46,7 +46,7 @@ export const googleGemini: Protocol = {
   },
 
   read(answer, { messages }) {
-    // Calls that come without an id are counted through the whole conversation.
+    // Tool calls without an id are numbered, continuing from the earlier messages so that ids stay unique.
     let nextToolCallId = messages.flatMap((message) => (message.role === "tool" ? message.content : [])).length
     let usage: Chunk["usageMetadata"]
     let finishReason: string | undefined
@@ -60,7 +60,7 @@ export const googleGemini: Protocol = {
         const called = { id, name: textIn(call.name) ?? "", input: call.args ?? {} }
         return answer.toolCall({ ...called, ...(marks && { providerMetadata: marks }) })
       }
-      // A signature can come after the last word.
+      // A signature can arrive after the text, in a part without text.
       const said = textIn(text) ?? ""
       if (said === "" && marks === undefined) return
       if (thought === true) {
@@ -81,7 +81,7 @@ export const googleGemini: Protocol = {
         usage = usageMetadata ?? usage
         const candidate = candidates?.[0]
         for (const piece of candidate?.content?.parts ?? []) take(piece)
-        // A question that is refused gets no answer, not even one that ends.
+        // When the prompt is refused, there are no candidates and no finish reason.
         if (textIn(promptFeedback?.blockReason) !== undefined) finishReason = "PROHIBITED_CONTENT"
         finishReason = textIn(candidate?.finishReason) ?? finishReason
       },
@@ -94,7 +94,7 @@ export const googleGemini: Protocol = {
   }
 }
 
-/** What is read of a chunk. Any of it can be missing, null, or something else. */
+/** The fields that are read. Servers may omit them, or send null or another type. */
 interface Chunk {
   readonly error?: { readonly message?: unknown; readonly status?: unknown }
   readonly candidates?: readonly {
@@ -142,7 +142,7 @@ const mapUsage = (usage: Chunk["usageMetadata"]) =>
     providerMetadata: { google: usage }
   })
 
-/** What is not of the right kind would make the provider refuse the request. */
+/** Drops options of the wrong type, as the API would refuse the request. */
 function thinkingOf(config: unknown) {
   const { thinkingBudget, thinkingLevel, includeThoughts } = isRecord(config) ? config : {}
   const known = {
@@ -153,7 +153,7 @@ function thinkingOf(config: unknown) {
   return Object.keys(known).length > 0 ? known : undefined
 }
 
-/** What tools have given is said by the user, and so are the news of the system. */
+/** The protocol has only two roles: tool results and system updates are sent as user messages. */
 function toWire(message: Message, modelID: string) {
   const parts: readonly ContentPart[] = message.role === "system" ? [wrappedSystemUpdate(message)] : message.content
   const firstCall = parts.find(({ type }) => type === "tool-call")
@@ -167,7 +167,10 @@ function toWire(message: Message, modelID: string) {
   }
 }
 
-/** Newer models refuse a first call without a signature. Another model's calls have none. */
+/**
+ * Gemini 3 and later refuse a turn whose first call has no signature. Calls from other models have none, and this
+ * placeholder skips the check.
+ */
 const missingSignature = (modelID: string) =>
   /gemini-(?![12]\b)/.test(modelID) ? "skip_thought_signature_validator" : undefined
 
@@ -195,7 +198,7 @@ function inlineData(part: Pick<MediaPart, "mediaType" | "data">) {
   return { inlineData: { mimeType: mime, data: base64 } }
 }
 
-/** A result is told in words. What the tool has shown stands beside it. */
+/** The response of a function is text. Files that the tool returned follow as separate parts. */
 function toolResult({ id, name, result }: ToolResultPart) {
   const items = contentOf(result)
   const text = items.map((item) => (item.type === "text" ? item.text : `[${item.mime}]`)).join("\n")

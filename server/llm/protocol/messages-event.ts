@@ -1,11 +1,11 @@
-// The events of an answer in Anthropic's protocol. Many makers offer their models in it too, and leave out what they
-// have no use for; a client that takes the protocol literally would lose the whole answer.
+// Normalises the events of an Anthropic Messages stream. Other vendors' servers omit fields that a strict parser
+// requires, and it would reject the whole answer.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { failureIn } from "#server/llm/protocol/told-failure.ts"
+import { failureIn } from "#server/llm/protocol/reported-failure.ts"
 import { countIn, countsIn, nameIn } from "#server/llm/protocol/wire.ts"
 
-/** Gives nothing for an event that says nothing. */
+/** Returns undefined for events without content. */
 export function standardEvent(event: unknown): JsonRecord | undefined {
   if (!isRecord(event)) return undefined
   const error = failureIn(event)
@@ -33,7 +33,7 @@ export function standardEvent(event: unknown): JsonRecord | undefined {
   }
 }
 
-/** Two events as one, if both tell nothing but words of the same kind. */
+/** Joins two deltas if both contain text of the same kind for the same block. Returns undefined otherwise. */
 export function joinDeltas(earlier: JsonRecord, later: JsonRecord): JsonRecord | undefined {
   const [first, next] = [wordsIn(earlier), wordsIn(later)]
   if (first === undefined || first.kind !== next?.kind || earlier["index"] !== later["index"]) return undefined

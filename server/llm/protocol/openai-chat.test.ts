@@ -17,7 +17,7 @@ it.effect.each([
   ["XiaomiMiMo/MiMo-V2.5-Pro", { reasoning_content: " " }],
   ["kimi-k2-0905-preview", {}],
   ["qwen3-max", {}]
-] as const)("tells %s of an answer without a thought", ([id, thinking]) =>
+] as const)("sends %s an earlier answer that has no reasoning", ([id, thinking]) =>
   Effect.gen(function* () {
     const facade = openAICompatible.configure({ baseURL: "http://lab.test" })
     const { call } = yield* compile(
@@ -27,7 +27,7 @@ it.effect.each([
   })
 )
 
-it.effect("writes a whole conversation", () =>
+it.effect("translates a whole conversation into a request", () =>
   Effect.gen(function* () {
     const { call } = yield* compile({
       model,
@@ -178,18 +178,18 @@ it.each<[string, readonly object[], readonly unknown[]]>([
   ],
   ["no id", [calls({ index: 0, id: "", function: { name: "read" } })], [["read", {}]]],
   [
-    "arguments that are no JSON",
+    "arguments that are not JSON",
     [calls({ index: 0, id: "a", function: { name: "read", arguments: "{n" } })],
     [["read", "{n"]]
   ]
-])("understands servers that send %s", (_, chunks, expected) => {
+])("reads tool calls from servers that send %s", (_, chunks, expected) => {
   const events = hear(...chunks, delta({}, "stop"))
   const heard = events.flatMap((event) => (event.type === "tool-call" ? [[event.name, event.input]] : []))
   assert.deepStrictEqual(heard, expected)
   assert.deepInclude(events.at(-1), { type: "finish", reason: "tool-calls" })
 })
 
-it("takes the end of the stream for the end of an answer, but not of a thought, and counts in texts too", () => {
+it("finishes at [DONE] without a finish reason if there was text, and reads token counts that are strings", () => {
   const usage = { prompt_tokens: "12", completion_tokens: "3" }
   const last = hear({ ...delta({ content: "白鹭" }), usage }, "[DONE]").at(-1)
   assert.containSubset(last, { type: "finish", reason: "stop", usage: { inputTokens: 12, totalTokens: 15 } })
@@ -197,7 +197,7 @@ it("takes the end of the stream for the end of an answer, but not of a thought, 
   assert.notInclude(JSON.stringify(hear(delta({ content: "白" }))), "finish")
 })
 
-it("keeps thoughts and words apart, however they alternate", () => {
+it("starts a new block whenever reasoning and text alternate", () => {
   const content = [
     { type: "thinking", thinking: [{ type: "text", text: "Hm." }] },
     { type: "text", text: "Yes." }

@@ -1,4 +1,4 @@
-// Chat Completions: what most model servers speak, each with habits of its own.
+// The Chat Completions protocol, which most model servers support, with deviations.
 
 import type { JsonRecord } from "#common/json.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
@@ -15,7 +15,7 @@ import type {
 import type { ProtocolRequest } from "#server/llm/model.ts"
 import { finishReasons, standardChunks } from "#server/llm/protocol/chat-chunk.ts"
 import { cacheReadIn, type ChatUsage, outputIn } from "#server/llm/protocol/chat-usage.ts"
-import { missingThought } from "#server/llm/protocol/missing-thought.ts"
+import { missingReasoning } from "#server/llm/protocol/missing-reasoning.ts"
 import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
@@ -28,7 +28,7 @@ const name = "OpenAI Chat"
 export const openAIChat: Protocol = {
   id: name,
   path: "/chat/completions",
-  // Gateways hand the marks on to Claude, which keeps nothing without them.
+  // Gateways pass the cache marks on to Claude, which caches nothing without them.
   breakpointCap: 4,
 
   body(request) {
@@ -38,7 +38,7 @@ export const openAIChat: Protocol = {
       model: model.id,
       messages: [
         ...(system.length > 0 ? [{ role: "system", content: textsOf(system, "\n\n") }] : []),
-        ...toWire(messages, missingThought(model.id))
+        ...toWire(messages, missingReasoning(model.id))
       ],
       max_tokens: generation.maxTokens,
       temperature: generation.temperature,
@@ -60,7 +60,7 @@ export const openAIChat: Protocol = {
           toolChoice?.type === "tool" ? { type: "function", function: { name: toolChoice.name } } : toolChoice?.type
       }),
       stream: true,
-      // Some servers refuse the question.
+      // Some servers refuse this option.
       stream_options: includeUsage === false ? undefined : { include_usage: true }
     }
   },
@@ -89,7 +89,7 @@ export const openAIChat: Protocol = {
         const { error, usage: counted, choices }: Chunk = standard(event) ?? {}
         if (error) return answer.providerError({ message: error.message, code: `${error.type} ${error.code}` })
         usage = counted ?? usage
-        // The last chunk only counts tokens.
+        // The last chunk has only token counts.
         const choice = choices?.[0]
         finishReason = textIn(choice?.finish_reason) ?? finishReason
         const delta = choice?.delta
@@ -124,7 +124,7 @@ export const openAIChat: Protocol = {
   }
 }
 
-/** What is read of a chunk. Any of it can be missing, null, or something else. */
+/** The fields that are read. Servers may omit them, or send null or another type. */
 interface Chunk {
   readonly error?: { readonly message?: unknown; readonly type?: unknown; readonly code?: unknown }
   readonly usage?: ChatUsage
@@ -159,7 +159,7 @@ const mapUsage = (usage: Chunk["usage"]) =>
     providerMetadata: { openai: { ...usage } }
   })
 
-/** A provider's options and metadata stand under the first word of its name. */
+/** Provider options and metadata are stored under the first part of the provider's name. */
 const familyOf = ({ model }: ProtocolRequest) => model.provider.split(".")[0] ?? model.provider
 
 function optionsOf(request: ProtocolRequest) {
@@ -169,7 +169,7 @@ function optionsOf(request: ProtocolRequest) {
 
 function toWire(messages: readonly Message[], noThought: string | undefined) {
   const told: { readonly role: string; content: string | readonly object[] | null }[] = []
-  /** Only texts can be results. What tools have shown follows the last result, as if the user had shown it. */
+  /** Tool results can only be text here. Files that tools returned are sent in a user message after the last result. */
   const shown: object[] = []
   const show = () => shown.length > 0 && told.push({ role: "user", content: shown.splice(0) })
 
@@ -195,7 +195,7 @@ function toWire(messages: readonly Message[], noThought: string | undefined) {
   return told
 }
 
-/** Texts are one text, unless there are marks: many servers know nothing else. */
+/** Joins the texts into one string unless they have cache marks: many servers accept only strings. */
 const textsOf = (parts: readonly TextPart[], separator: string) =>
   parts.some(({ cache }) => cache)
     ? parts.map(({ text, cache }) => ({ type: "text", text, ...markOf(cache) }))
@@ -220,7 +220,7 @@ function mediaPart(part: Pick<MediaPart, "mediaType" | "data" | "filename">) {
 }
 
 function answer({ content, native }: AssistantMessage, noThought: string | undefined) {
-  // Cache marks have their own way here.
+  // Cache marks come from `part.cache` alone.
   const { cache_control: _, ...fields } = (native?.providerOptions["openaiCompatible"] ?? {}) as JsonRecord
   const text = textsOf(
     content.filter((part) => part.type === "text"),

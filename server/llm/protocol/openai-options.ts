@@ -1,15 +1,15 @@
-// What OpenAI's models are told beside the conversation, in either of its protocols.
+// Options that OpenAI's Chat Completions and Responses protocols have in common.
 
 import { mergeProviderOptions } from "#server/llm/merge-options.ts"
 import type { ProtocolRequest } from "#server/llm/model.ts"
 
 interface OpenAIOptions {
-  /** Whether the provider keeps the answer. When it does not, thinking comes back to it in cipher. */
+  /** Whether the provider stores the answer. Otherwise, reasoning has to be sent back in encrypted form. */
   readonly store?: boolean
   readonly promptCacheKey?: string
   readonly reasoningEffort?: "none" | "minimal" | "low" | "medium" | "high" | "xhigh"
   readonly reasoningSummary?: string
-  /** What the answer holds only on request, such as "reasoning.encrypted_content". */
+  /** Additional output to request, such as "reasoning.encrypted_content". */
   readonly include?: readonly string[]
   readonly textVerbosity?: "low" | "medium" | "high"
   readonly serviceTier?: "auto" | "default" | "flex" | "priority"
@@ -26,12 +26,12 @@ export function openAIOptions({ generation, providerOptions }: ProtocolRequest) 
   const options = providerOptions["openai"] ?? {}
   const { forceReasoning, reasoningEffort, reasoningSummary, store, serviceTier, promptCacheKey } = options
   const thinks = forceReasoning === true || reasoningEffort !== undefined || reasoningSummary !== undefined
-  // Models that think refuse these.
+  // Reasoning models refuse sampling options.
   const canSample = !thinks || reasoningEffort === "none"
   return {
     options,
     thinks,
-    /** Members that both protocols call the same. */
+    /** Fields with the same name in both protocols. */
     shared: {
       temperature: canSample ? generation.temperature : undefined,
       top_p: canSample ? generation.topP : undefined,

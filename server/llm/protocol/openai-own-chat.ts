@@ -1,4 +1,4 @@
-// Chat Completions as OpenAI itself speaks it: it refuses what other servers have added to it.
+// Chat Completions for OpenAI's own API, which refuses the fields that other servers have added.
 
 import type { ContentPart, Message } from "#server/llm/message.ts"
 import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
@@ -30,6 +30,6 @@ export const openAIOwnChat: Protocol = {
   }
 }
 
-/** Without thoughts, and without marks for a cache that needs none. */
+/** Removes reasoning parts and cache marks: OpenAI caches without marks. */
 const plain = <P extends ContentPart>(parts: readonly P[]): readonly P[] =>
   parts.filter(({ type }) => type !== "reasoning").map(({ cache: _, ...part }) => part as P)

@@ -54,7 +54,7 @@ const conversation: Omit<LLMRequest, "model"> = {
 const parameters = { type: "object", properties: { path: { type: "string" } } }
 const args = JSON.stringify({ path: "白鹭.md" })
 
-it.effect("writes a whole conversation", () =>
+it.effect("translates a whole conversation into a request", () =>
   Effect.gen(function* () {
     const { call } = yield* compile({ ...conversation, model: openAI.configure({ apiKey: "k" }).responses("gpt-5") })
     assert.strictEqual(call.url, "https://api.openai.com/v1/responses")
@@ -96,7 +96,7 @@ it.effect("writes a whole conversation", () =>
   })
 )
 
-it.effect("leaves out of Chat Completions what only other servers know", () =>
+it.effect("sends Azure no fields that only other Chat Completions servers know", () =>
   Effect.gen(function* () {
     const model = azure.configure({ resourceName: "lab", apiVersion: "preview", apiKey: "k" }).chat("gpt-5")
     const { call } = yield* compile({ ...conversation, model })
@@ -143,7 +143,7 @@ function item(when: "added" | "done", type: string, members: object, output_inde
 }
 const completed = { type: "response.completed", response: { incomplete_details: null } }
 
-/** A thought of two paragraphs; this server names the item anew in every event. */
+/** The events of a reasoning item with two paragraphs. As with some servers, `item_id` differs in every event. */
 function thought(encrypted_content: string | null) {
   const at = { output_index: 0, item_id: crypto.randomUUID() }
   return [
@@ -162,13 +162,18 @@ const summary = [
 ]
 
 it.each<[what: string, store: boolean, heard: readonly object[], expected: readonly object[]]>([
-  ["a thought whole", false, thought("e1"), [{ type: "reasoning", summary, encrypted_content: "e1" }]],
-  ["a stored thought by its name", true, thought(null), [{ type: "item_reference", id: "rs_0" }]],
-  ["nothing of a thought that nobody has kept", false, thought(null), []],
-  ["nothing of a thought that was cut short", false, thought("e1").slice(0, -1), []],
-  ["a stored search by its name", true, [search], [{ type: "item_reference", id: "ws_1" }]],
-  ["nothing of a search that was not stored", false, [search], []]
-])("tells the provider again: %s", (_, store, heard, expected) => {
+  [
+    "reasoning with its encrypted content",
+    false,
+    thought("e1"),
+    [{ type: "reasoning", summary, encrypted_content: "e1" }]
+  ],
+  ["stored reasoning by its id", true, thought(null), [{ type: "item_reference", id: "rs_0" }]],
+  ["no reasoning that was neither stored nor encrypted", false, thought(null), []],
+  ["no reasoning that was interrupted", false, thought("e1").slice(0, -1), []],
+  ["a stored search by its id", true, [search], [{ type: "item_reference", id: "ws_1" }]],
+  ["no search that was not stored", false, [search], []]
+])("sends back %s", (_, store, heard, expected) => {
   const { message } = hearStored(store, heard).reduce(reduceResponseState, emptyResponse)
   const told = {
     model: {},
@@ -182,7 +187,7 @@ it.each<[what: string, store: boolean, heard: readonly object[], expected: reado
   assert.deepStrictEqual(input, expected)
 })
 
-it("ends a stored paragraph when it is done, and another one when the next begins", () => {
+it("ends a paragraph when it is done if the answer is stored, otherwise when the next one begins", () => {
   const untilDone = thought("e1").slice(0, 4)
   assert.deepInclude(hearStored(true, untilDone).at(-1), { type: "reasoning-end", id: "rs_0:0" })
   assert.deepInclude(hearStored(false, untilDone).at(-1), { type: "reasoning-delta", id: "rs_0:0" })
@@ -190,7 +195,7 @@ it("ends a stored paragraph when it is done, and another one when the next begin
   assert.deepStrictEqual(hear(...thought("e1")).at(-1), { type: "reasoning-end", id: "rs_0:1", providerMetadata })
 })
 
-it("tells what ran at the provider as a call and its result", () => {
+it("reports a tool that the provider ran as a call and its result", () => {
   const call = {
     id: "ws_1",
     name: "web_search",
@@ -218,7 +223,7 @@ it.each<[what: string, heard: readonly object[], expected: object]>([
   ["a filtered answer", [text, incomplete("content_filter")], { reason: "content-filter" }],
   ["an error", [text, { type: "error", code: "server_error", message: "Full" }], { ...failed, message: "Full" }],
   [
-    "an error in an error",
+    "an error inside an error event",
     [{ type: "error", status: 500, error: { message: "Full" } }],
     { ...failed, message: "Full" }
   ],
@@ -228,12 +233,12 @@ it.each<[what: string, heard: readonly object[], expected: object]>([
     [{ type: "response.failed", response: { error: { code: "insufficient_quota", message: "Pay" } } }],
     { ...failed, message: "Pay", retryable: false }
   ],
-  ["a failure without words", [{ type: "response.failed", response: { error: null } }], failed],
+  ["a failure without a message", [{ type: "response.failed", response: { error: null } }], failed],
   [
     "an overflow",
     [{ type: "error", code: "context_length_exceeded", message: "Long" }],
     { classification: "context-overflow", retryable: false }
   ]
-])("knows the end of %s", (_, heard, expected) => {
+])("ends the answer after %s", (_, heard, expected) => {
   assert.deepInclude(hear(...heard).at(-1), expected)
 })

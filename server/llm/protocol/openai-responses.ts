@@ -1,4 +1,4 @@
-// Responses: OpenAI's newer protocol. An answer is a list of items, and so is the conversation that a request tells.
+// The Responses protocol, OpenAI's newer one. Both the conversation and the answer are lists of items.
 
 import type { JsonRecord } from "#common/json.ts"
 import type { FinishReason } from "#server/llm/event.ts"
@@ -23,7 +23,7 @@ export const openAIResponses: Protocol = {
     const { options, thinks, shared } = openAIOptions(request)
     const { store, include, reasoningEffort: effort, reasoningSummary: summary, textVerbosity: verbosity } = options
     const included = new Set(Array.isArray(include) ? include : [])
-    // What the provider does not keep has to come back to it.
+    // Reasoning that the provider doesn't store has to be sent back in encrypted form.
     if (thinks && store === false) included.add("reasoning.encrypted_content")
     return {
       model: model.id,
@@ -42,7 +42,7 @@ export const openAIResponses: Protocol = {
           name,
           description,
           parameters: ToolSchemaProjection.openAI(inputSchema),
-          // Otherwise every argument would be required.
+          // In strict mode, every argument would be required.
           strict: false
         })),
         tool_choice: toolChoice?.type === "tool" ? { type: "function", name: toolChoice.name } : toolChoice?.type
@@ -55,7 +55,10 @@ export const openAIResponses: Protocol = {
     const isStored = request.providerOptions["openai"]?.["store"] !== false
     const tools = new ToolStream(name, answer)
     const missing = `${name} tool argument delta is missing its tool call`
-    /** Unless a thought is stored, its last paragraph stays open until it ends, to carry what has to go back. */
+    /**
+     * The open paragraph of each reasoning item. Unless the answer is stored, the last one stays open until the item is
+     * done, because its end event carries the encrypted content.
+     */
     const thoughts = new Map<Key, { readonly id: string; readonly paragraph: string }>()
     let hasRefused = false
 
@@ -91,7 +94,7 @@ export const openAIResponses: Protocol = {
       } else if (type === "function_call") {
         openCall(key, item)
         tools.finishWithInput(key, textIn(item.arguments))
-        // The answer goes on with what the tool says.
+        // The answer continues after the tool's result.
         hasRefused = false
       } else if (type in hostedTools) {
         const { call, input, result } = hostedCall(item)
@@ -103,7 +106,7 @@ export const openAIResponses: Protocol = {
     return {
       step(event: Event) {
         const { type, item, item_id: itemId, delta, response, error } = event
-        // Some servers give an item another id in each event.
+        // Some servers use a different item id in each event, so the index comes first.
         const key = event.output_index ?? itemId ?? textIn(item?.["id"]) ?? 0
         switch (type) {
           case "response.output_text.delta":
@@ -146,7 +149,7 @@ export const openAIResponses: Protocol = {
   }
 }
 
-/** The same words over a WebSocket, where the request is an event too. */
+/** Responses over a WebSocket, where the request is sent as an event. */
 export const openAIResponsesWebSocket: Protocol = {
   ...openAIResponses,
   body: (request) => ({ type: "response.create", ...openAIResponses.body(request), stream: undefined })
@@ -154,7 +157,7 @@ export const openAIResponsesWebSocket: Protocol = {
 
 type Key = string | number
 
-/** What is read of an event. Any of it can be missing, null, or something else. */
+/** The fields that are read. Servers may omit them, or send null or another type. */
 interface Event {
   readonly type: string
   readonly output_index?: number
@@ -175,7 +178,7 @@ interface Event {
       readonly output_tokens_details?: { readonly reasoning_tokens?: unknown }
     }
   }
-  /** An "error" event has the members of a failure itself, or holds one. */
+  /** An "error" event either has these members itself or contains an error object. */
   readonly error?: Failure
   readonly message?: unknown
   readonly code?: unknown
@@ -207,7 +210,10 @@ const mapUsage = (usage: NonNullable<Event["response"]>["usage"]) =>
     providerMetadata: { openai: usage }
   })
 
-/** Tools that run at the provider, by their items: the members that the model writes. The rest is the result. */
+/**
+ * Tools that the provider runs, by item type, with the fields that belong to the call's input. All other fields belong
+ * to the result.
+ */
 const hostedTools: Readonly<Record<string, readonly string[]>> = {
   web_search_call: ["action"],
   file_search_call: ["queries"],
@@ -242,7 +248,7 @@ function toItems(messages: readonly Message[], isStored: boolean) {
   return items
 }
 
-/** The part goes on with the last message, if that is of the same kind. */
+/** Appends the part to the last message if that has the same role and phase. Otherwise adds a message. */
 function join(items: JsonRecord[], kind: { readonly role: string; readonly phase?: unknown }, part: object) {
   const { role, phase, content } = items.at(-1) ?? {}
   if (role === kind.role && phase === kind.phase && Array.isArray(content)) content.push(part)
@@ -257,11 +263,16 @@ function inputPart(part: { readonly type: "text"; readonly text: string } | Medi
     : { type: "input_image", image_url: dataUrl }
 }
 
-/** The provider is referred to what it has stored. The rest is told again, without the id that would make it look. */
+/**
+ * Refers to stored items by id. Other items are sent in full and without their id, because the provider would look it
+ * up.
+ */
 function answerItems({ content }: AssistantMessage, isStored: boolean) {
   const items: JsonRecord[] = []
   const referred = new Set<unknown>()
-  /** The paragraphs so far of a thought. Its last one has the cipher, or says that there is none. */
+  /**
+   * The paragraphs of the current reasoning item. Metadata on the last paragraph holds the encrypted content, or null.
+   */
   let summary: readonly object[] = []
   const refer = (id: unknown) => {
     if (!isStored || id === undefined) return false
@@ -277,7 +288,7 @@ function answerItems({ content }: AssistantMessage, isStored: boolean) {
         join(items, { role: "assistant", phase: marks?.["phase"] }, { type: "output_text", text: part.text })
         break
       case "reasoning": {
-        // Without marks it was cut short, or is another provider's.
+        // Reasoning without metadata was interrupted, or comes from another provider.
         if (marks === undefined || refer(marks["itemId"])) break
         if (part.text !== "") summary = [...summary, { type: "summary_text", text: part.text }]
         const encrypted = marks["reasoningEncryptedContent"]

@@ -1,27 +1,27 @@
-// A provider's language: how a request is put into it, and how an answer is understood.
+// A provider's protocol: translates a request, and reads the events of an answer.
 
 import type { ProtocolRequest } from "#server/llm/model.ts"
 import type { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
 import type { StringRecord } from "#server/llm/request.ts"
 
 export interface Protocol {
-  /** As messages call it. */
+  /** The name that error messages use. */
   readonly id: string
-  /** Below the route's base URL. */
+  /** Appended to the route's base URL. */
   readonly path: string | ((modelID: string) => string)
-  /** How many marks for the cache a request can carry, where the protocol has any. */
+  /** The maximum number of cache marks in a request. Undefined if the protocol has none. */
   readonly breakpointCap?: number
-  /** The headers that go with the body. `given` are those of the route and the user. */
+  /** Returns the headers to send. `given` are those of the route and the request. */
   readonly headers?: (request: ProtocolRequest, given: StringRecord) => StringRecord
-  /** The request's body. Members that are undefined are not sent. */
+  /** Returns the request's body. Undefined members are not sent. */
   readonly body: (request: ProtocolRequest) => object
-  /** Begins to read one answer, whose events go into `answer`. */
+  /** Starts reading one answer. The reader emits its events to `answer`. */
   readonly read: (answer: StreamLifecycle, request: ProtocolRequest) => AnswerReader
 }
 
 interface AnswerReader {
-  /** Takes one event of the provider, as it was sent: nothing in it has been checked. */
+  /** Takes one event as the provider sent it, without any validation. */
   readonly step: (event: any) => void
-  /** The provider has said everything. An answer that is not finished by then has broken off. */
+  /** Called when the stream has ended. If the answer isn't finished after this call, it counts as interrupted. */
   readonly end?: () => void
 }

@@ -13,7 +13,7 @@ import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
 
 const png = (data: string | Uint8Array) => validateMedia("Chat", { mediaType: "image/PNG", data }, IMAGE_MIMES)
 
-it("takes a picture as bytes, as text and as an address, up to the limit", () => {
+it("accepts a picture as bytes, base64 and data URL, up to the size limit", () => {
   for (const data of [new Uint8Array([1]), "AQ==", "data:image/png;base64,AQ=="]) {
     assert.strictEqual(png(data).dataUrl, "data:image/png;base64,AQ==")
   }
@@ -43,15 +43,13 @@ it.effect.each<[name: string, model: Model, member: string, expected: readonly o
   ["Chat", openAI.chat("m1"), "messages", [{ role: "user", content: `Hi\n${news}` }]],
   ["Responses", openAI.responses("m1"), "input", [{ role: "user", content: said("input_text") }]],
   ["Gemini", google.model("m1"), "contents", said().map((part) => ({ role: "user", parts: [part] }))]
-])(
-  "%s: lets the user bring the system's news, and offers no tool where none may be called",
-  ([, model, member, expected]) =>
-    Effect.gen(function* () {
-      const tools = [{ name: "read", description: "Reads", inputSchema: {} }]
-      const body = yield* bodyOf({ model, messages: [Message.user("Hi"), update], tools, toolChoice: "none" })
-      assert.deepStrictEqual(body[member], expected)
-      assert.notMatch(JSON.stringify(body), /tool/i)
-    })
+])("%s: sends system updates as the user, and no tools when none may be called", ([, model, member, expected]) =>
+  Effect.gen(function* () {
+    const tools = [{ name: "read", description: "Reads", inputSchema: {} }]
+    const body = yield* bodyOf({ model, messages: [Message.user("Hi"), update], tools, toolChoice: "none" })
+    assert.deepStrictEqual(body[member], expected)
+    assert.notMatch(JSON.stringify(body), /tool/i)
+  })
 )
 
 const call = (id: string) => ToolCallPart.make({ id, name: "read", input: {} })
@@ -60,7 +58,7 @@ const shown = (id: string) =>
   Message.tool(ToolResultPart.make({ id, name: "read", result: { type: "content", value: [picture] } }))
 const calls: MessageInput = { role: "assistant", content: [call("c1"), call("c2")] }
 
-it.effect("shows the pictures of tools after the last result, with the news that follow them", () =>
+it.effect("sends pictures of tool results after the last result, in one message with the next system update", () =>
   Effect.gen(function* () {
     const { messages } = yield* bodyOf({
       model: openAI.chat("m1"),

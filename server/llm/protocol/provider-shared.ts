@@ -1,5 +1,4 @@
-// What every protocol needs to know of a conversation's parts before it writes them in its own words. `protocol` is
-// always a name for people.
+// Checks and conversions that all protocols share. `protocol` is the name for error messages.
 
 import { invalidRequest, unsupportedContent } from "#server/llm/error.ts"
 import type { ContentPart, MediaPart, Message, SystemMessage, TextPart } from "#server/llm/message.ts"
@@ -13,7 +12,7 @@ const kindsOf: Readonly<Record<Message["role"], readonly ContentPart["type"][]>>
   tool: ["tool-result"]
 }
 
-/** Refuses what a role can't say, so that no protocol has to. */
+/** Throws if a message contains parts that its role doesn't allow. */
 export function checkContent(protocol: string, messages: readonly Message[]) {
   for (const { role, content } of messages) {
     const fits = (part: ContentPart) =>
@@ -23,7 +22,7 @@ export function checkContent(protocol: string, messages: readonly Message[]) {
   }
 }
 
-/** Few models take news from the system after the conversation has begun, so the user brings them. */
+/** Few models accept system messages after the first user message, so updates are sent as the user. */
 export function wrappedSystemUpdate({ content }: SystemMessage): TextPart {
   const text = content.map(({ text }) => text.replaceAll("</system-update", "&lt;/system-update")).join("\n")
   const cache = content.at(-1)?.cache
@@ -36,7 +35,7 @@ export const MEDIA_MIMES = [...IMAGE_MIMES, ...VIDEO_MIMES, ...AUDIO_MIMES]
 const MAX_MEDIA_ENCODED_BYTES = 28 * 1024 * 1024
 export const MAX_MEDIA_DECODED_BYTES = 20 * 1024 * 1024
 
-/** A picture or a document as providers take it. */
+/** Checks the type, encoding and size of a picture or document, and returns it in the forms that providers accept. */
 export function validateMedia(
   protocol: string,
   { mediaType, data }: Pick<MediaPart, "mediaType" | "data">,
@@ -65,7 +64,7 @@ export function validateMedia(
   return { mime, base64, dataUrl: `data:${mime};base64,${base64}`, bytes }
 }
 
-/** It looks for what is wrong: to match megabytes that are right overflows the stack. */
+/** Searches for an invalid character: matching megabytes of valid ones overflows the stack. */
 const isBase64 = (text: string) =>
   !/[^A-Za-z0-9+/]/.test(text.slice(0, -2)) && /^[A-Za-z0-9+/]*=*$/.test(text.slice(-2))
 
@@ -74,6 +73,6 @@ function toolResultText({ type, value }: ToolResultValue): string {
   return isPlain ? String(value) : JSON.stringify(value ?? null)
 }
 
-/** What a tool has given, as the texts and files in it. */
+/** Returns a tool's result as a list of texts and files. */
 export const contentOf = (result: ToolResultValue): readonly ToolContent[] =>
   result.type === "content" ? result.value : [{ type: "text", text: toolResultText(result) }]

@@ -1,5 +1,5 @@
-// One answer as it comes. Every protocol tells its own through this, so that they all keep one order: a block opens
-// before it grows, and closes before the answer ends.
+// Collects the events of one answer. All protocols emit through this class, which guarantees the order: a block starts
+// before its deltas, and ends before the answer finishes.
 
 import { isContextOverflow } from "#server/llm/context-overflow.ts"
 import { isHopeless } from "#server/llm/error.ts"
@@ -14,34 +14,34 @@ interface Finished {
   readonly providerMetadata?: Metadata
 }
 
-/** A failure that the provider reports in place of more text. */
+/** A failure that the provider reports within the stream. */
 interface ProviderFailure {
   readonly message?: unknown
-  /** Its codes and types, joined in any order. */
+  /** The provider's error codes and types, joined in any order. */
   readonly code?: string
-  /** Where the code doesn't tell. */
+  /** Set when the code doesn't tell whether to retry. */
   readonly retryable?: boolean
 }
 
 export type ToolCall = Omit<Extract<LLMEvent, { readonly type: "tool-call" }>, "type">
 
 export class StreamLifecycle {
-  /** Finished or failed: what still comes is not read. */
+  /** True once the answer has finished or failed. Later events are ignored. */
   isOver = false
   #events: LLMEvent[] = []
-  /** The open blocks, each with the metadata that was last told of it. It stands on the block's end. */
+  /** The open blocks, with their latest metadata. It is added to the end event. */
   readonly #texts = new Map<string, Metadata>()
   readonly #reasonings = new Map<string, Metadata>()
   #hasText = false
   #hasCalls = false
   readonly #mask: (text: string) => string
 
-  /** `mask` takes the secrets out of what the provider says of a failure. */
+  /** `mask` removes secrets from the provider's error messages. */
   constructor(mask = (text: string) => text) {
     this.#mask = mask
   }
 
-  /** What has happened since this was last asked. */
+  /** Returns the events since the last call. */
   take(): readonly LLMEvent[] {
     const events = this.#events
     this.#events = []
@@ -63,12 +63,12 @@ export class StreamLifecycle {
     this.emit({ type: "text-delta", id, text })
   }
 
-  /** Does nothing when the block is not open. */
+  /** Does nothing if the block is not open. */
   textEnd(id: string, metadata: Metadata = this.#texts.get(id)) {
     if (this.#texts.delete(id)) this.emit({ type: "text-end", id, ...marked(metadata) })
   }
 
-  /** Some thinking has no text, only what has to go back to the provider. */
+  /** Emits the start event even if no text follows: some reasoning is only metadata to send back. */
   reasoningStart(id: string, metadata?: Metadata) {
     if (this.#reasonings.has(id)) return
     this.#reasonings.set(id, metadata)
@@ -81,7 +81,7 @@ export class StreamLifecycle {
     if (text !== "") this.emit({ type: "reasoning-delta", id, text })
   }
 
-  /** Does nothing when the block is not open. */
+  /** Does nothing if the block is not open. */
   reasoningEnd(id: string, metadata: Metadata = this.#reasonings.get(id)) {
     if (this.#reasonings.delete(id)) this.emit({ type: "reasoning-end", id, ...marked(metadata) })
   }
@@ -124,7 +124,7 @@ export class StreamLifecycle {
 
 const marked = (providerMetadata: Metadata) => providerMetadata !== undefined && { providerMetadata }
 
-/** Providers name the same end differently, or with a name that nobody knows. */
+/** Corrects the finish reason by the content: providers may say "stop" or something unknown after tool calls. */
 export function reasonInSubstance(
   reason: FinishReason,
   { hasText, hasCalls }: { readonly hasText: boolean; readonly hasCalls: boolean }

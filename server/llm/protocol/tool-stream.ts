@@ -1,4 +1,5 @@
-// Tool calls whose arguments arrive in pieces. A key tells the calls of one answer apart: an index, or an item's id.
+// Collects tool calls whose arguments arrive in pieces. The key identifies a call within the answer: an index or an
+// item id.
 
 import { eventError } from "#server/llm/error.ts"
 import type { StreamLifecycle, ToolCall } from "#server/llm/protocol/stream-lifecycle.ts"
@@ -6,7 +7,7 @@ import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
 type Key = string | number
 type NewCall = Omit<ToolCall, "input">
-/** Any of it may have been told before. */
+/** For a known call, `id` and `name` may be repeated or missing. */
 interface FirstPiece {
   readonly id: string | undefined
   readonly name: string | undefined
@@ -26,7 +27,7 @@ export class ToolStream {
     this.#answer = answer
   }
 
-  /** Does nothing when the call is known. */
+  /** Does nothing if the call has already started. */
   start(key: Key, call: NewCall, givenID: string | undefined = call.id) {
     if (this.#pending.has(key)) return
     this.#pending.set(key, { call, givenID, input: "" })
@@ -34,15 +35,15 @@ export class ToolStream {
     this.#answer.emit({ type: "tool-input-start", ...call })
   }
 
-  /** For providers that announce a call with its first piece. */
+  /** For protocols in which a call's first piece also starts it. */
   appendOrStart(key: Key, { id, name, text, ...marks }: FirstPiece, missing: string) {
     const known = this.#pending.get(key)
-    // Some servers give all their calls the same index.
+    // Some servers send the same index for all calls; a new id with a name starts another call.
     const isOther = known !== undefined && id !== undefined && id !== known.givenID && name !== undefined
     if (isOther) this.finish(key)
     if (known === undefined || isOther) {
       if (name === undefined) throw eventError(this.#protocol, missing)
-      // Others give them the same identifier, or an empty one.
+      // Some servers send the same id for all calls, or an empty one.
       const isOwn = id !== undefined && id !== "" && !this.#ids.has(id)
       this.start(key, { id: isOwn ? id : `call_${crypto.randomUUID()}`, name, ...marks }, id)
     }
@@ -58,14 +59,14 @@ export class ToolStream {
     this.#answer.emit({ type: "tool-input-delta", id, name, text })
   }
 
-  /** For providers that repeat the whole input at the end. */
+  /** For protocols that repeat the whole input at the end. */
   finishWithInput(key: Key, input: string | undefined) {
     const pending = this.#pending.get(key)
     if (pending !== undefined && input !== undefined) pending.input = input
     this.finish(key)
   }
 
-  /** Does nothing for a key without a call. */
+  /** Does nothing if there is no open call with this key. */
   finish(key: Key) {
     const pending = this.#pending.get(key)
     if (pending === undefined) return
@@ -80,11 +81,11 @@ export class ToolStream {
   }
 }
 
-/** A model can write arguments that are no JSON. They stay text, so that it can be told. */
+/** Returns the text itself if it isn't valid JSON, so that the model can be told about its mistake. */
 export function argumentsOf(input: string): unknown {
   if (input.trim() === "") return {}
   try {
-    // Some gateways begin every call with an empty object, and then send the real one.
+    // Some gateways start every call with an empty object, and then send the real one.
     return JSON.parse(input.replace(/^\{\}(?=\{)/, ""))
   } catch {
     return input

@@ -1,23 +1,23 @@
-// Checks of what a provider has sent, made where it is used. Whatever is not as it should be counts as not sent.
+// Validates single values of a provider's response. Invalid values are treated as missing.
 
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 import type { Usage } from "#server/llm/event.ts"
 import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
-/** A text that says something. */
+/** Returns undefined unless the value is a non-empty string. */
 export const textIn = (value: unknown): string | undefined =>
   typeof value === "string" && value !== "" ? value : undefined
 
-/** Some servers number what has a name elsewhere. */
+/** Some servers send numbers as ids and names. */
 export const nameIn = (value: unknown) => (typeof value === "number" ? `${value}` : value)
 
-/** Others write their numbers as text. */
+/** Returns undefined unless the value is a count. Some servers send counts as strings. */
 export function countIn(value: unknown): number | undefined {
   const count = typeof value === "string" && value.trim() !== "" ? Number(value) : value
   return typeof count === "number" && count >= 0 ? count : undefined
 }
 
-/** All counts of a record as numbers, also those in records of it. */
+/** Converts all counts in a record to numbers, including those in nested records. */
 export const countsIn = (counts: unknown): JsonRecord | undefined =>
   isRecord(counts)
     ? Object.fromEntries(
@@ -25,13 +25,15 @@ export const countsIn = (counts: unknown): JsonRecord | undefined =>
       )
     : undefined
 
-/** For counts that are told in parts. */
+/** Adds up the valid counts. Returns undefined if there are none. */
 export function sumIn(...values: readonly unknown[]): number | undefined {
   const counts = values.map(countIn).filter((count) => count !== undefined)
   return counts.length > 0 ? counts.reduce((sum, count) => sum + count) : undefined
 }
 
-/** A provider's counts in our terms: input includes what the cache has read or written, output includes thinking. */
+/**
+ * Builds `Usage` from a provider's counts. Input must include cached tokens, and output must include reasoning tokens.
+ */
 export function usageIn(told: {
   readonly input: unknown
   readonly output: unknown

@@ -1,4 +1,4 @@
-// How a request proves who sends it. Headers that the user has set hold over these.
+// Authentication of a request. Headers that the user has set take precedence.
 
 import { type Config, Data, Effect } from "effect"
 import { LLMError } from "#server/llm/error.ts"
@@ -10,13 +10,13 @@ export class MissingCredentialError extends Data.TaggedError("LLM.MissingCredent
 type CredentialFailure = MissingCredentialError | Config.ConfigError
 
 export interface Auth {
-  /** Gives the headers to send. */
+  /** Returns the call's headers, including those for authentication. */
   readonly apply: (call: HttpCall) => Effect.Effect<StringRecord, CredentialFailure | LLMError>
   readonly andThen: (next: Auth) => Auth
   readonly orElse: (other: Auth) => Auth
 }
 
-/** A secret that is looked up anew for each request. */
+/** A secret that is loaded for each request. */
 interface Credential {
   readonly load: Effect.Effect<string, CredentialFailure>
   readonly orElse: (other: Credential) => Credential

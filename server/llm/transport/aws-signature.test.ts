@@ -13,7 +13,7 @@ const modelID = "arn:aws:bedrock:eu-west-1:1:inference-profile/eu.claude-v1:0"
 const hmac = (key: string | Buffer, text: string) => createHmac("sha256", key).update(text).digest()
 const sha256 = (text: string) => createHash("sha256").update(text).digest("hex")
 
-/** What the other side does with a request before it believes it. */
+/** Computes the signature as AWS does to verify a request. */
 function signatureOf({ url, headers, body }: ModelRequest, secret: string) {
   const [, scope = "", names = ""] = /\/(\S+), SignedHeaders=(\S+),/.exec(headers.authorization ?? "") ?? []
   const path = url.split("/").map(encodeURIComponent).join("/")
@@ -24,7 +24,7 @@ function signatureOf({ url, headers, body }: ModelRequest, secret: string) {
   return { scope, signature: signature.toString("hex") }
 }
 
-it.live("signs what is sent, and keeps it out of errors", () =>
+it.live("signs the request, and masks credentials and signature in errors", () =>
   Effect.gen(function* () {
     const server = yield* startModel
     const client = yield* LLMClient
@@ -57,7 +57,7 @@ it.live("signs what is sent, and keeps it out of errors", () =>
   }).pipe(Effect.scoped, Effect.provide(LLMClient.layer), Effect.provideService(Fetch, fetch))
 )
 
-it.effect("does not repeat a token that cannot be sent", () =>
+it.effect("leaves a token with invalid characters out of the error", () =>
   Effect.gen(function* () {
     const model = amazonBedrock
       .configure({ credentials: { ...credentials, sessionToken: "sitzung\n2" } })

@@ -1,4 +1,4 @@
-// AWS wants no secret sent, but the request signed with it.
+// Signs requests to AWS (Signature Version 4).
 
 import { Effect } from "effect"
 import { invalidRequest } from "#server/llm/error.ts"
@@ -7,7 +7,7 @@ import { Auth, MissingCredentialError } from "#server/llm/transport/auth.ts"
 export interface AwsCredentials {
   readonly accessKeyId: string
   readonly secretAccessKey: string
-  /** Of credentials that expire. */
+  /** Only for temporary credentials. */
   readonly sessionToken?: string
 }
 
@@ -21,7 +21,7 @@ export const awsSignature = (credentials: AwsCredentials | undefined, region: st
       const request = { ...credentials, ...call, method: "POST", service: "bedrock", region }
       const { headers } = yield* Effect.tryPromise({
         try: async () => new AwsV4Signer(request).sign(),
-        // The reason would repeat the value, which can be the session's token.
+        // The original error would contain the header's value, which can be the session token.
         catch: () => invalidRequest("The AWS credentials or one of the headers hold characters that cannot be sent")
       })
       return { ...Object.fromEntries(headers), ...call.headers }

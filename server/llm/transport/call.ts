@@ -1,4 +1,4 @@
-// A request as it goes out, and what sends it.
+// An HTTP request to a provider, and the service that sends it.
 
 import { Context } from "effect"
 import type { StringRecord } from "#server/llm/request.ts"
@@ -11,5 +11,5 @@ export interface HttpCall {
   readonly retries?: number | undefined
 }
 
-/** Sends what goes over HTTP, and keeps the time limits: there are no others. */
+/** The `fetch` for all HTTP requests to providers. It enforces the timeouts; there are no others. */
 export class Fetch extends Context.Service<Fetch, typeof fetch>()("@kestrune/LLM/Fetch") {}

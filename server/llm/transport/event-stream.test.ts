@@ -10,7 +10,7 @@ function frame(names: Record<string, string>, payload: string) {
 
 const event = (type: string, payload: string) => frame({ ":message-type": "event", ":event-type": type }, payload)
 
-it("passes over frames that say nothing, and refuses damaged ones", async () => {
+it("skips frames without an event, and refuses damaged ones", async () => {
   const damaged = event("messageStop", '{"stopReason":"end_turn"}')
   damaged[40]! ^= 1
   const frames = [

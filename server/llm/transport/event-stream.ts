@@ -1,4 +1,4 @@
-// The frames of AWS: binary, each with its length, headers and checksums.
+// The binary event stream of AWS: frames with length, headers and checksums.
 
 import { errorText, eventError } from "#server/llm/error.ts"
 import type { Framer } from "#server/llm/transport/http.ts"
@@ -6,11 +6,11 @@ import type { Framer } from "#server/llm/transport/http.ts"
 const name = "Bedrock Converse"
 const lengthBytes = 4
 
-/** An event has one member, which is named in its frame's headers. */
+/** Emits each event as an object with one member, named after the frame's event type. */
 export async function eventStream(onFrame: (event: object) => void): Promise<Framer> {
   const { EventStreamCodec } = await import("@smithy/eventstream-codec")
   const codec = new EventStreamCodec(textOf, Buffer.from)
-  /** The beginning of a frame whose end has not arrived. */
+  /** The beginning of an incomplete frame. */
   let begun: Uint8Array = new Uint8Array()
 
   const decode = (frame: Uint8Array) => {
@@ -47,7 +47,7 @@ const textOf = (bytes: Uint8Array | string) => Buffer.from(bytes as Uint8Array).
 
 function payloadOf(body: Uint8Array): object {
   try {
-    // "p" only pads.
+    // "p" is padding.
     const { p: _, ...payload } = JSON.parse(textOf(body))
     return payload
   } catch {

@@ -11,7 +11,7 @@ import { LLM } from "#server/llm/llm.ts"
 import { Auth } from "#server/llm/transport/auth.ts"
 import { googleAccount } from "#server/llm/transport/google-token.ts"
 
-it.live("fetches a token once for many requests, and says when there is none", () =>
+it.live("fetches one token for several requests, and fails when there is none", () =>
   Effect.gen(function* () {
     const answers: (readonly [status: number, body: object])[] = [
       [400, { error: "invalid_grant" }],

@@ -1,4 +1,4 @@
-// Vertex AI takes no key, but a token that expires. Google's library finds the account, and renews the token.
+// Vertex AI requires access tokens in place of keys. Google's library finds the account and refreshes the token.
 
 import { Effect } from "effect"
 import type { GoogleAuthOptions } from "google-auth-library"
@@ -7,7 +7,10 @@ import { MissingCredentialError } from "#server/llm/transport/auth.ts"
 
 const scopes = ["https://www.googleapis.com/auth/cloud-platform"]
 
-/** Gives a valid token at each run. Without options, of the account that this computer is signed in to. */
+/**
+ * Returns an effect that gives a valid token at each run. Without options, it uses the account that this computer is
+ * signed in to.
+ */
 export function googleAccount(options: GoogleAuthOptions = {}) {
   const open = async () => new (await import("google-auth-library")).GoogleAuth({ scopes, ...options })
   let account: ReturnType<typeof open> | undefined
@@ -18,7 +21,7 @@ export function googleAccount(options: GoogleAuthOptions = {}) {
   }
   return Effect.tryPromise({
     try: load,
-    // The library's errors hold the whole request, with the account's secret.
+    // Only the message is kept: the library's errors contain the whole request with the account's secret.
     catch: (error) => new MissingCredentialError({ message: `No Google access token: ${errorText(error)}` })
   })
 }

@@ -1,19 +1,19 @@
-// The answer is the body of an HTTP response.
+// Sends the request over HTTP, and reads the answer from the response's body.
 
 import { Effect } from "effect"
 import type { Frame, Transport } from "#server/llm/transport/transport.ts"
 
-/** Cuts bytes into frames, however they arrive. */
+/** Splits the incoming bytes into frames. */
 export type Framing = (onFrame: (frame: Frame) => void) => Framer | Promise<Framer>
 
 export interface Framer {
-  /** Says whether more can follow. */
+  /** Returns false once the stream is over, even if more bytes arrive. */
   readonly push: (bytes: Uint8Array) => boolean
-  /** Nothing more will come. */
+  /** Called when the response has ended. */
   readonly end?: () => void
 }
 
-/** What a server may take to close an exchange that is over. Nobody waits for it. */
+/** How long the server may take to end the response after the answer, before it is aborted. Runs in the background. */
 const closingMs = 250
 
 export const httpJson = (framing: Framing): Transport => ({

@@ -1,4 +1,4 @@
-// Every HTTP exchange with a provider begins here, and ends here when it is refused.
+// Sends all HTTP requests to providers, retries them, and turns error responses into typed errors.
 
 import { Context, Effect, Layer } from "effect"
 import { errorText, LLMError } from "#server/llm/error.ts"
@@ -9,7 +9,7 @@ import { Fetch, type HttpCall } from "#server/llm/transport/call.ts"
 export class RequestExecutor extends Context.Service<
   RequestExecutor,
   {
-    /** The response, when its status is a success. The signal ends the exchange, also in the middle of the body. */
+    /** Returns the response if its status is a success. The signal also aborts reading the body. */
     readonly execute: (call: HttpCall, signal: AbortSignal) => Effect.Effect<Response, LLMError, Fetch>
   }
 >()("@kestrune/LLM/RequestExecutor") {
@@ -17,7 +17,7 @@ export class RequestExecutor extends Context.Service<
 }
 
 const firstWaitMs = 500
-/** A longer wait is not spent here: the caller gets the failure, and can tell the user. */
+/** If the provider asks for a longer wait, the request fails at once, and the caller can tell the user. */
 const longestWaitMs = 10_000
 
 const execute = Effect.fnUntraced(function* (call: HttpCall, signal: AbortSignal) {
@@ -55,7 +55,7 @@ function unsent(call: HttpCall, cause: unknown) {
     module: "RequestExecutor",
     method: "execute",
     reason: { _tag: "TransportReason", message, ...details },
-    // What had to be masked in the message stands in the cause as well.
+    // The original error would contain the secrets that were masked in the message.
     cause: said === "" || said === message ? cause : undefined
   })
 }

@@ -10,12 +10,12 @@ it.each<[what: string, text: string, events: readonly unknown[]]>([
     [{ a: 1 }, { a: 2 }]
   ],
   ["an event of several lines", 'data: {"a":\ndata: 1}\n\n', [{ a: 1 }]],
-  ["nothing after the end", 'data: {"a":1}\n\ndata: [DONE]\n\ndata: {"a":2}\n\n', [{ a: 1 }, "[DONE]"]],
-  ["an end without an empty line before it", 'data: {"a":1}\ndata: [DONE]\n', [{ a: 1 }, "[DONE]"]],
-  ["a last event without its empty line", 'data: {"a":"白鹭"}', [{ a: "白鹭" }]],
-  ["an error without a frame", '{"error":{"message":"no"}}', [{ error: { message: "no" } }]],
+  ["nothing after [DONE]", 'data: {"a":1}\n\ndata: [DONE]\n\ndata: {"a":2}\n\n', [{ a: 1 }, "[DONE]"]],
+  ["[DONE] without an empty line before it", 'data: {"a":1}\ndata: [DONE]\n', [{ a: 1 }, "[DONE]"]],
+  ["a last event without an empty line after it", 'data: {"a":"白鹭"}', [{ a: "白鹭" }]],
+  ["an error without 'data:'", '{"error":{"message":"no"}}', [{ error: { message: "no" } }]],
   ["an error over several lines", `: hi\n\n${JSON.stringify(failure, null, 2)}\n\n`, [failure]],
-  ["the same in a frame", `data: ${JSON.stringify(failure, null, 2)}\n\n`, [failure]]
+  ["an error over several lines after 'data:'", `data: ${JSON.stringify(failure, null, 2)}\n\n`, [failure]]
 ])("reads %s", (_, text, expected) => {
   for (const size of [1, 2, 1000]) {
     const events: unknown[] = []

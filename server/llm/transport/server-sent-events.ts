@@ -1,13 +1,13 @@
-// The frames of most providers: lines that begin with "data:", and an empty line after each event.
+// Server-sent events, which most providers use: "data:" lines, with an empty line after each event.
 
 import { StringDecoder } from "node:string_decoder"
 import type { Framer } from "#server/llm/transport/http.ts"
 
-/** "[DONE]" is a frame too: some servers say in no other way that an answer is whole. */
+/** Also emits "[DONE]" as a frame: with some servers it is the only sign that the answer is complete. */
 export function serverSentEvents(onFrame: (frame: string) => void): Framer {
-  /** It holds back a character that has arrived in part. */
+  /** Holds back a character whose bytes have only partly arrived. */
   const decoder = new StringDecoder()
-  /** The beginning of a line whose end has not arrived. */
+  /** The beginning of an incomplete line. */
   let begun = ""
   let data = ""
   let isOver = false
@@ -20,15 +20,15 @@ export function serverSentEvents(onFrame: (frame: string) => void): Framer {
     } else if (line.startsWith("data:")) {
       const value = line.slice(line[5] === " " ? 6 : 5)
       if (value !== "[DONE]") return append(value)
-      // Many servers say so, and some close much later.
+      // Many servers end with "[DONE]", and some of them close the connection much later.
       isOver = true
       takeLine("")
       onFrame(JSON.stringify(value))
     } else if (line.startsWith("{")) {
-      // Some servers forget the frame when they report an error.
+      // Some servers omit "data:" when they report an error.
       data = line
     } else if (data !== "" && /^[\s}]/.test(line)) {
-      // Others indent its JSON.
+      // Some servers send an error as indented JSON over several lines.
       append(line)
     }
   }
@@ -47,6 +47,6 @@ export function serverSentEvents(onFrame: (frame: string) => void): Framer {
     return !isOver
   }
 
-  // Some servers leave out the last empty line.
+  // Some servers omit the last empty line.
   return { push, end: () => void push(Buffer.from("\n\n")) }
 }

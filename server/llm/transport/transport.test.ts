@@ -52,7 +52,7 @@ const run = <A, E>(test: Effect.Effect<A, E, Fetch | Scope.Scope | RequestExecut
     Effect.provideService(Fetch, fetch)
   )
 
-it.live("does not wait for the end of an exchange that is over, and cuts only one that goes on", () =>
+it.live("returns at [DONE] without waiting for the server to close, and aborts only a response that stays open", () =>
   Effect.gen(function* () {
     const signals: AbortSignal[] = []
     const bodies: ReadableStreamDefaultController[] = []
@@ -71,7 +71,10 @@ it.live("does not wait for the end of an exchange that is over, and cuts only on
   }).pipe(run)
 )
 
-/** `answer` gets each request; a path that is a number is refused with that status. */
+/**
+ * Starts a WebSocket server. `answer` gets each request. If the URL's path is a number, the server refuses with that
+ * status.
+ */
 function serve(answer: (socket: WebSocket, request: string) => unknown) {
   const server = createServer()
   const sockets = new WebSocketServer({
@@ -88,7 +91,7 @@ function serve(answer: (socket: WebSocket, request: string) => unknown) {
   return listening(server)
 }
 
-it.live("holds the server back while nobody listens, and loses nothing", () =>
+it.live("applies backpressure while nobody reads, and loses no message", () =>
   run(
     Effect.gen(function* () {
       const numbers = Array.from({ length: 3000 }, (_, number) => number)
@@ -116,7 +119,7 @@ it.live.each<[what: string, path: string, body: string, message: string, reason:
   ["a server of web pages", "200", "", "takes no WebSocket", { _tag: "InvalidRequestReason" }],
   ["a server that closes early", "", "1011", "closed with code 1011: Sorry, ***", { _tag: "TransportReason" }],
   ["a request that is too large", "", "_".repeat(2000), "Payload Too Large", { classification: "context-overflow" }]
-])("says what went wrong, and no secret: %s", ([, path, body, message, reason]) =>
+])("reports what went wrong, with secrets masked: %s", ([, path, body, message, reason]) =>
   run(
     Effect.gen(function* () {
       const url = yield* serve((socket, code) => socket.close(Number(code), `Sorry, ${key}`))
@@ -128,7 +131,7 @@ it.live.each<[what: string, path: string, body: string, message: string, reason:
   )
 )
 
-it.live("takes a sign of life for an answer, and a key as it was copied", () =>
+it.live("resets the timeout at each ping, and accepts a key with a trailing newline", () =>
   run(
     Effect.gen(function* () {
       const url = yield* serve((socket) => {
@@ -141,12 +144,12 @@ it.live("takes a sign of life for an answer, and a key as it was copied", () =>
   )
 )
 
-it.live("hangs up on a server that goes on talking", () =>
+it.live("closes the connection even if the server doesn't answer the close frame", () =>
   run(
     Effect.gen(function* () {
       const asked = Promise.withResolvers<WebSocket>()
       const url = yield* serve((socket) => {
-        // It hears the goodbye, and does not answer it.
+        // Makes the server ignore the client's close frame.
         socket.close = () => {}
         asked.resolve(socket)
       })
@@ -159,7 +162,7 @@ it.live("hangs up on a server that goes on talking", () =>
   )
 )
 
-it.live("waits for a server only so long, and can be stopped before", () =>
+it.live("gives up on a server that doesn't answer, and can be interrupted while it waits", () =>
   run(
     Effect.gen(function* () {
       const silent = createServer().on("upgrade", () => {})
@@ -178,7 +181,7 @@ it.live("waits for a server only so long, and can be stopped before", () =>
   )
 )
 
-it.live("goes through the proxy that everything else goes through", () =>
+it.live("connects through the proxy of HTTPS_PROXY", () =>
   run(
     Effect.gen(function* () {
       const asked = Promise.withResolvers<string | undefined>()

@@ -1,4 +1,4 @@
-// How a request travels, and how the answer comes back.
+// How requests and answers are transferred: over HTTP or a WebSocket.
 
 import type { Effect, Scope } from "effect"
 import type { LLMError } from "#server/llm/error.ts"
@@ -11,12 +11,12 @@ export interface Runtime {
   readonly webSocket?: WebSocketExecutor["Service"] | undefined
 }
 
-/** One event of the provider: its JSON, or what a framing has already made of that. */
+/** One event from the provider: its JSON text, or an object if the framing has already parsed it. */
 export type Frame = string | object
 
 export interface Transport {
   readonly id: string
-  /** Sends the request. Closing the scope ends the exchange, whatever still goes on in it. */
+  /** Sends the request. Closing the scope aborts it. */
   readonly frames: (
     call: HttpCall,
     runtime: Runtime,
@@ -25,8 +25,11 @@ export interface Transport {
 }
 
 export interface Incoming {
-  /** Waits for the next bytes and hands over the frames that they complete; false when nothing more can come. */
+  /** Waits for the next data, and emits the frames that it completes. Returns false when the answer has ended. */
   readonly read: () => Promise<boolean>
-  /** The answer is over. The exchange may come to its own end, after which the connection can serve the next one. */
+  /**
+   * Call it when the answer is complete. It lets the server end the response normally, so that the connection can be
+   * reused.
+   */
   readonly release?: () => void
 }

@@ -1,4 +1,4 @@
-// Opens a WebSocket to a provider, and keeps its messages until they are read.
+// Opens WebSockets to providers, and buffers messages until they are read.
 
 import type { IncomingMessage } from "node:http"
 import { Context, Effect, Layer, type Scope } from "effect"
@@ -12,7 +12,9 @@ type Address = Pick<HttpCall, "url" | "headers">
 
 interface Connection {
   readonly sendText: (text: string) => Effect.Effect<void, LLMError>
-  /** Waits for a sign of life and gives what has arrived, in order; nothing after a normal end. */
+  /**
+   * Waits for a message or ping, and returns the messages since the last call. Returns undefined after a normal close.
+   */
   readonly messages: () => Promise<readonly string[] | undefined>
   readonly close: () => void
 }
@@ -20,14 +22,14 @@ interface Connection {
 export class WebSocketExecutor extends Context.Service<
   WebSocketExecutor,
   {
-    /** The socket is closed with the scope. */
+    /** Closes the socket when the scope closes. */
     readonly open: (address: Address) => Effect.Effect<Connection, LLMError, Scope.Scope>
   }
 >()("@kestrune/LLM/WebSocketExecutor") {
   static readonly layer = Layer.sync(WebSocketExecutor, () => WebSocketExecutor.of({ open }))
 }
 
-/** How long a server may say nothing, in milliseconds: as long as over HTTP, where `Fetch` keeps the limits. */
+/** Timeout in milliseconds for a silent server, as long as for HTTP requests. */
 export const SocketPatience = Context.Reference<number>("@kestrune/LLM/SocketPatience", {
   defaultValue: () => 300_000
 })
@@ -38,7 +40,7 @@ function webSocketUrl(address: string) {
   return href.replace(/^http/, "ws")
 }
 
-/** The operation in which each kind of failure happens. */
+/** The operation that the error names for each kind of failure. */
 const methods = { open: "open", message: "message", close: "message", write: "sendText", websocket: "json" }
 type Kind = keyof typeof methods
 
@@ -48,9 +50,9 @@ export function socketError(address: Address, kind: Kind, said: string, cause?: 
   return new LLMError({ module: "WebSocketExecutor", method: methods[kind], reason, cause })
 }
 
-/** So many unread messages hold the server back. */
+/** Pauses the socket at this number of unread messages. */
 const maxWaiting = 128
-/** What a server may take to say goodbye. Until then it goes on answering, and counting. */
+/** How long to wait for the server's close frame. Until it closes, the provider goes on generating and charging. */
 const closingMs = 25
 
 const open = Effect.fnUntraced(function* (address: Address) {
@@ -70,7 +72,7 @@ const open = Effect.fnUntraced(function* (address: Address) {
     if (waiting.length >= maxWaiting) socket.pause()
     wake?.()
   })
-  // A model that thinks for long has nothing else to say.
+  // A model that reasons for a long time sends only pings.
   socket.on("ping", () => wake?.())
   socket.on("error", ({ message }) => {
     failure ??= socketError(address, "message", `WebSocket error: ${message}`)
@@ -86,7 +88,7 @@ const open = Effect.fnUntraced(function* (address: Address) {
   const sendText = (text: string) =>
     Effect.callback<void, LLMError>((resume) =>
       socket.send(text, (error) => {
-        // A server that has closed the socket meanwhile tells the reader why.
+        // If the server has closed the socket meanwhile, the reader gets the reason.
         if (!error || socket.readyState !== socket.OPEN) return resume(Effect.void)
         resume(Effect.fail(socketError(address, "write", error.message || "Failed to send WebSocket message")))
       })
@@ -115,14 +117,14 @@ const connect = Effect.fnUntraced(function* (address: Address) {
     try: () => {
       const url = webSocketUrl(address.url)
       const options = {
-        // Without the line end that a copied key often has, as over HTTP.
+        // `Headers` trims the newline that a copied key often ends with, as it does for HTTP.
         headers: Object.fromEntries(new Headers(address.headers)),
         closeTimeout: closingMs,
-        // It costs more than it saves on messages of a few words.
+        // Compression costs more than it saves on short messages.
         perMessageDeflate: false,
         ...(url.startsWith("wss:") && { agent: new Agent({ proxyEnv: process.env }) })
       }
-      // An error that nobody listens to would end the whole process.
+      // Without any error listener, an error would end the whole process.
       return new WebSocket(url, options).on("error", () => {})
     },
     catch: (error) => invalidRequest(maskSecrets(errorText(error), address))
@@ -145,10 +147,10 @@ const opened = (socket: WebSocket, address: Address) =>
 
 const notSpoken = "The provider's address takes no WebSocket. Check its baseURL."
 
-/** Nothing after a normal end. */
+/** Returns undefined after a normal close. */
 function closeFailure(address: Address, code: number, reason: string) {
   if (code === 1000 || code === 1005) return undefined
-  // What status 413 is over HTTP: the request was too large.
+  // 1009 (message too big) corresponds to HTTP status 413.
   if (code === 1009) return refusalError(address, { status: 413, headers: {}, body: reason })
   return socketError(address, "close", `WebSocket closed with code ${code}${reason && `: ${reason}`}`)
 }

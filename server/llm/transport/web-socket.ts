@@ -1,4 +1,4 @@
-// The request is one message, and each event of the answer is one.
+// Sends the request as one WebSocket message. Each message that the server sends is one event.
 
 import { Effect } from "effect"
 import type { Transport } from "#server/llm/transport/transport.ts"

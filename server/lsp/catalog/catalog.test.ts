@@ -19,7 +19,7 @@ const services = LayerNode.group([FSUtil.node, Npm.node, RuntimeFlags.node])
 const server = (id: string) => catalog.find((one) => one.id === id)!
 const pom = (modules: string) => `<project><modules>\n${modules}\n</modules></project>`
 
-// The working tree holds the open folder "p", and the file lies in "p/a/b".
+// The worktree contains the open folder "p", and the file is in "p/a/b".
 it.live.each<[id: string, files: Files, root: string | undefined]>([
   ["pyright", { "p/a/setup.py": "", "p/pyproject.toml": "" }, "p/a"],
   ["pyright", { "pyproject.toml": "" }, "p"],
@@ -40,7 +40,7 @@ it.live.each<[id: string, files: Files, root: string | undefined]>([
   }).pipe(Effect.provide(FSUtil.layer))
 )
 
-/** The command with the bare name of its program, and the options; the folder is written as ".". */
+/** Returns the command with the program's base name, and the initialization options. The folder is written as ".". */
 function launch(id: string, files: Files, machine: Omit<Machine, "directory">) {
   const directory = folderWith(files)
   return server(id)
@@ -73,7 +73,7 @@ it.live.each<[id: string, files: Files, machine: Omit<Machine, "directory">, com
   ["pyright", {}, { packages, programs: { "pyright-langserver": "" } }, "pyright-langserver --stdio {}"],
   ["pyright", {}, { packages, flags }, undefined],
   ["typescript", {}, { packages }, undefined],
-  // Code of the folder, under the name of a package that isn't installed.
+  // The project contains code that resolves under the name of a package which isn't installed.
   [
     "typescript",
     { "package.json": '{"name":"typescript","exports":{"./*":"./a.js"}}', "a.js": "" },
@@ -97,7 +97,7 @@ it.live.each<[id: string, files: Files, machine: Omit<Machine, "directory">, com
   Effect.map(launch(id, files, machine), (command) => assert.strictEqual(command, expected))
 )
 
-it.live("installs with the language's own tool, once, and says why that failed", () =>
+it.live("installs a server once with the language's own tool, and reports why that failed", () =>
   Effect.gen(function* () {
     const failure = yield* Effect.flip(launch("gopls", {}, { programs: { go: "echo no network >&2; exit 1" } }))
     assert.include(String(failure), "no network")
@@ -107,7 +107,7 @@ it.live("installs with the language's own tool, once, and says why that failed",
   }).pipe(Effect.ensuring(Effect.sync(() => rmSync(join(Path.bin, "gopls"), { force: true }))))
 )
 
-it.live("gives Java its options before the launcher, and removes the server's data afterwards", () =>
+it.live('passes Java options before "-jar", and removes the server data folder afterwards', () =>
   Effect.gen(function* () {
     renameSync(folderWith({ "plugins/org.eclipse.equinox.launcher_1.7.jar": "" }), join(Path.bin, "jdtls"))
     const command = yield* launch("jdtls", {}, { programs: { java: `echo 'openjdk version "21" 2023-09-19' >&2` } })
@@ -117,7 +117,7 @@ it.live("gives Java its options before the launcher, and removes the server's da
   }).pipe(Effect.ensuring(Effect.sync(() => rmSync(join(Path.bin, "jdtls"), { recursive: true }))))
 )
 
-it.live("takes Razor from the newest extension that is complete", () =>
+it.live("uses the newest editor extension that contains all files for Razor", () =>
   Effect.gen(function* () {
     const parts = [
       "Microsoft.CodeAnalysis.Razor.Compiler.dll",
@@ -138,7 +138,7 @@ it.live("takes Razor from the newest extension that is complete", () =>
   })
 )
 
-it.effect("lets the configuration switch servers off and replace their commands", () =>
+it.effect("disables servers and replaces their commands as configured", () =>
   Effect.gen(function* () {
     const servers = yield* enabledServers(
       { gopls: { disabled: true }, texlab: { command: ["mine"] } },

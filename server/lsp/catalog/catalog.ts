@@ -1,21 +1,26 @@
-// The language servers that are known without any configuration.
+// The built-in language servers.
 
 import { dirname } from "node:path"
 import { Effect } from "effect"
 import type { BuiltinServerId } from "#common/config/server.ts"
 import type { JsonRecord } from "#common/json.ts"
-import type { Sign } from "#server/lsp/brought.ts"
-import type { LanguageServerDefinition, Launch, Lookup, RootFinder } from "#server/lsp/catalog/definition.ts"
-import { firstOf } from "#server/lsp/catalog/first-of.ts"
 import {
+  type LanguageServerDefinition,
+  type Launch,
+  type Lookup,
+  type RootFinder,
+  firstOf
+} from "#server/lsp/catalog/definition.ts"
+import {
+  NearestRoot,
+  StrictNearestRoot,
   instanceRoot,
   javaRoot,
   kotlinRoot,
-  NearestRoot,
-  rustRoot,
-  StrictNearestRoot
+  rustRoot
 } from "#server/lsp/catalog/root.ts"
 import {
+  type Source,
   alwaysFromNpm,
   fromNpm,
   fromRelease,
@@ -24,8 +29,7 @@ import {
   inProject,
   inVirtualEnvironment,
   onPath,
-  projectModule,
-  type Source
+  projectModule
 } from "#server/lsp/catalog/source.ts"
 import {
   jdtls,
@@ -37,21 +41,22 @@ import {
   xcodeSourceKit
 } from "#server/lsp/catalog/special.ts"
 import { releases } from "#server/lsp/install/release.ts"
+import type { Sign } from "#server/lsp/trust.ts"
 import { Path } from "#server/runtime/global.ts"
 
 interface Row {
-  /** Separated by blanks. */
+  /** Separated by spaces. */
   readonly extensions: string
   readonly root: RootFinder
   /**
-   * By what a project has the server run code of its own: "anything" where the server builds the project, or reads settings
-   * that are programs.
+   * What makes the server run code from the project. "anything" means that it builds the project, or that its settings
+   * can be code.
    */
   readonly runs: "nothing" | "anything" | readonly Sign[]
   readonly launch: Lookup<Launch>
 }
 
-/** Options that are looked up come first: without them the server is neither fetched nor started. */
+/** Looks up the options first, because without them the server is neither installed nor started. */
 const start = (
   source: Source,
   args: readonly string[] = [],
@@ -64,7 +69,7 @@ const start = (
     return program === undefined ? undefined : { command: [program, ...args], initialization }
   })
 
-/** These servers work with the TypeScript that the project has installed. */
+/** These servers need the TypeScript version that the project has installed. */
 const withTypeScript =
   (options: (tsserver: string) => JsonRecord): Lookup<JsonRecord> =>
   (site) =>
@@ -75,9 +80,10 @@ const withTypeScript =
 const withPython: Lookup<JsonRecord> = (site) =>
   Effect.map(inVirtualEnvironment("python")(site), (pythonPath) => (pythonPath === undefined ? {} : { pythonPath }))
 
-/** The server has no defaults of its own: it expects an editor to send these, and checks nothing without them. */
+/** The server has no defaults for these settings, and checks nothing until the client sends them. */
 const eslintSettings = {
-  // Only the languages for which the project has set up a parser: in the others, sound code would be an error.
+  // Checks only languages for which the project has configured a parser. In others, ESLint reports correct code as
+  // errors.
   validate: "probe",
   nodePath: null,
   experimental: {},

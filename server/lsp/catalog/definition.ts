@@ -1,11 +1,11 @@
-// What has to be known of a language server: for which files it is, in which folder it runs and how it is started.
+// Describes a language server: its files, the folder it runs in, and how to start it.
 
-import type { Effect, Scope } from "effect"
+import { Effect, type Scope } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import type { Npm } from "#server/config/npm/npm.ts"
-import type { Program } from "#server/lsp/brought.ts"
 import type { LSPError } from "#server/lsp/error.ts"
 import type { Command, Environment } from "#server/lsp/program.ts"
+import type { Program } from "#server/lsp/trust.ts"
 import type { FSUtil } from "#server/runtime/file/file-util.ts"
 import type { Instance } from "#server/runtime/instance/instance.ts"
 import type { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
@@ -14,7 +14,7 @@ export type Services = FSUtil | Npm | RuntimeFlags
 
 export type Folders = Pick<Instance, "directory" | "worktree">
 
-/** The folder for which one process serves the file; nothing when the server is not for this file. */
+/** Returns the folder to run the server in for this file, or undefined if the server doesn't apply to it. */
 export type RootFinder = (file: string, instance: Folders) => Effect.Effect<string | undefined, never, FSUtil>
 
 interface Site {
@@ -22,7 +22,7 @@ interface Site {
   readonly instance: Folders
 }
 
-/** Nothing when it is not to be had here. What it makes in the scope lasts as long as the server. */
+/** Returns undefined if it isn't available. Resources that it adds to the scope live as long as the server. */
 export type Lookup<A> = (site: Site) => Effect.Effect<A | undefined, LSPError, Services | Scope.Scope>
 
 export interface Launch {
@@ -32,9 +32,23 @@ export interface Launch {
 }
 
 export interface LanguageServerDefinition extends Program {
-  /** With their dots. A server without any is for every file. */
+  /** With the dot. An empty list means all files. */
   readonly extensions: readonly string[]
   readonly root: RootFinder
-  /** Finds the server, and installs it where that is allowed. */
+  /** Finds the server, and installs it if that is allowed. */
   readonly launch: Lookup<Launch>
 }
+
+/** Tries the searches in order, and returns the first result that isn't undefined. */
+export const firstOf =
+  <Input extends readonly unknown[], A, E, R>(
+    ...searches: readonly ((...input: Input) => Effect.Effect<A | undefined, E, R>)[]
+  ) =>
+  (...input: Input) =>
+    Effect.gen(function* () {
+      for (const search of searches) {
+        const found = yield* search(...input)
+        if (found !== undefined) return found
+      }
+      return undefined
+    })

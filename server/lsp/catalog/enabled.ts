@@ -1,10 +1,10 @@
-// The catalogue as the configuration changes it.
+// Applies the user's configuration to the built-in servers.
 
 import { Effect } from "effect"
 import type { ConfigInfo } from "#common/config/config.ts"
-import { signsOfCommand } from "#server/lsp/brought.ts"
 import { catalog } from "#server/lsp/catalog/catalog.ts"
 import { instanceRoot } from "#server/lsp/catalog/root.ts"
+import { signsOfCommand } from "#server/lsp/trust.ts"
 
 export type LspSetting = Exclude<ConfigInfo["lsp"], false | undefined>
 
@@ -13,7 +13,7 @@ export const enabledServers = Effect.fnUntraced(function* (
   flags: { readonly experimentalLspTy: boolean }
 ) {
   const servers = new Map(catalog.map((server) => [server.id, server]))
-  // Two checkers of Python would report every error twice.
+  // Only one of the two Python type checkers, or every error would be reported twice.
   servers.delete(flags.experimentalLspTy ? "pyright" : "ty")
 
   for (const [id, entry] of Object.entries(setting === true ? {} : setting)) {

@@ -1,9 +1,8 @@
-// The folder in which a language server runs is told by the files that mark a project of its language.
+// Finds the folder to run a language server in, by marker files such as "Cargo.toml".
 
 import { dirname, join, relative } from "node:path"
 import { Effect } from "effect"
-import type { Folders, RootFinder } from "#server/lsp/catalog/definition.ts"
-import { firstOf } from "#server/lsp/catalog/first-of.ts"
+import { type Folders, type RootFinder, firstOf } from "#server/lsp/catalog/definition.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
@@ -11,7 +10,7 @@ type Markers = readonly string[]
 
 export const instanceRoot: RootFinder = (_, { directory }) => Effect.succeed(directory)
 
-/** Nearest first. A file of the working tree beside the open folder never passes that folder on its way up. */
+/** Searches upwards, nearest first. Stops at the open folder, or at the worktree for files outside of it. */
 const markersAbove = (file: string, targets: Markers, { directory, worktree }: Folders) =>
   FSUtil.use((fs) => fs.up({ targets, start: dirname(file), stop: contains(directory, file) ? directory : worktree }))
 
@@ -24,13 +23,16 @@ const nearest =
       return marker === undefined ? yield* otherwise(file, instance) : dirname(marker)
     })
 
-/** The nearest folder with a marker, else the open one; nothing below a marker that excludes. */
+/**
+ * Returns the nearest folder that contains an `include` file, or the open folder if there is none. Returns undefined if
+ * an `exclude` file is found.
+ */
 export const NearestRoot = nearest(instanceRoot)
 export const StrictNearestRoot = nearest(() => Effect.undefined)
 
 const textOf = (path: string) => FSUtil.use((fs) => Effect.orElseSucceed(fs.readFileString(path), () => ""))
 
-/** The workspace of the file's crate, which may lie above the open folder. */
+/** Returns the Cargo workspace that the file's crate belongs to, which can be above the open folder. */
 export const rustRoot: RootFinder = Effect.fnUntraced(function* (file, instance) {
   const crate = (yield* StrictNearestRoot(["Cargo.toml", "Cargo.lock"])(file, instance)) ?? instance.directory
   const manifests = yield* FSUtil.use((fs) => fs.up({ targets: ["Cargo.toml"], start: crate, stop: instance.worktree }))
@@ -38,7 +40,7 @@ export const rustRoot: RootFinder = Effect.fnUntraced(function* (file, instance)
   return crate
 })
 
-/** Climbs as long as each parent declares the folder below it as its module. */
+/** Returns the top Maven project: goes up as long as the parent lists the folder below it as a module. */
 const mavenRoot: RootFinder = Effect.fnUntraced(function* (file, instance) {
   const [own, ...parents] = (yield* markersAbove(file, ["pom.xml"], instance)).map((pom) => dirname(pom))
   if (own === undefined) return undefined

@@ -1,10 +1,9 @@
-// The places where a language server is looked for, and the ways in which a missing one is fetched.
+// Where to look for a language server's program, and how to install a missing one.
 
 import { join } from "node:path"
 import { Effect } from "effect"
 import { Npm } from "#server/config/npm/npm.ts"
-import type { Lookup } from "#server/lsp/catalog/definition.ts"
-import { firstOf } from "#server/lsp/catalog/first-of.ts"
+import { type Lookup, firstOf } from "#server/lsp/catalog/definition.ts"
 import { installOnce, installRelease } from "#server/lsp/install/install.ts"
 import type { Release } from "#server/lsp/install/release.ts"
 import { type Command, type Environment, runProgram } from "#server/lsp/program.ts"
@@ -15,22 +14,22 @@ import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { firstProgram, which } from "#server/runtime/process/which.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
-/** Gives the path of a program. */
+/** Returns the path of a program. */
 export type Source = Lookup<string>
 
-/** Looks only when the condition has found something. */
+/** Runs the lookup only if the condition returns a value. */
 export const given =
   <A>(condition: Lookup<unknown>, lookup: Lookup<A>): Lookup<A> =>
   (site) =>
     Effect.flatMap(condition(site), (found) => (found === undefined ? Effect.undefined : lookup(site)))
 
-/** In the user's search path, then among the server's own programs. */
+/** Searches the user's PATH, then the folder of programs that the app has installed. */
 export const onPath =
   (name: string): Source =>
   () =>
     Effect.sync(() => which(name, commandEnvironment()))
 
-/** Among the programs of the packages that the project has installed at the root, or anywhere above it. */
+/** Searches "node_modules/.bin" in the root, or with "worktree" also in the folders above it. */
 export const inProject =
   (name: string, reach: "root" | "worktree" = "root"): Source =>
   ({ root, instance }) => {
@@ -56,24 +55,26 @@ export const inVirtualEnvironment =
 const mayDownload: Lookup<true> = () =>
   RuntimeFlags.use(({ disableLspDownload }) => (disableLspDownload ? Effect.undefined : Effect.succeed(true as const)))
 
-/** For a server that belongs to a package which the project has chosen itself. */
+/** Installs the package even if downloads are disabled. For servers of a package that the project itself uses. */
 export const alwaysFromNpm =
   (name: string, executable?: string): Source =>
   () =>
     Npm.use((npm) => npm.which(name, executable))
 
-/** On the path under the name of its executable, else from its package. */
+/** Searches the PATH, then installs the package. */
 export const fromNpm = (executable: string, name = executable) =>
   firstOf(onPath(executable), given(mayDownload, alwaysFromNpm(name, executable)))
 
-/** Installed by the language's own tool when `installed` finds nothing. */
+/** Installs the program with the language's own tool if `installed` doesn't find it. */
 export function fromTool(installed: Source, command: Command, env?: Environment): Source {
   const install: Source = (site) =>
     installOnce(command.join(" "), installed(site), runProgram(command, { cwd: Path.bin, env, timeout: "10 minutes" }))
   return firstOf(installed, given(onPath(command[0]!), given(mayDownload, install)))
 }
 
-/** Where an earlier download has put it, else from its publisher. `needs` is a program without which it is of no use. */
+/**
+ * Uses an earlier download, or downloads the release. `needs` names another program that this one can't run without.
+ */
 export function fromRelease(release: Release, needs?: string): Source {
   const path = join(Path.bin, release.program)
   const installed: Source = () => FSUtil.use((fs) => Effect.map(fs.existsSafe(path), (is) => (is ? path : undefined)))

@@ -1,11 +1,10 @@
-// The servers that take more than a program and its arguments.
+// Language servers that need more than a program and its arguments.
 
 import { mkdtemp } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
-import type { Launch, Lookup } from "#server/lsp/catalog/definition.ts"
-import { firstOf } from "#server/lsp/catalog/first-of.ts"
-import { fromRelease, fromTool, inProject, onPath, type Source } from "#server/lsp/catalog/source.ts"
+import { type Launch, type Lookup, firstOf } from "#server/lsp/catalog/definition.ts"
+import { type Source, fromRelease, fromTool, inProject, onPath } from "#server/lsp/catalog/source.ts"
 import { releases } from "#server/lsp/install/release.ts"
 import { probe } from "#server/lsp/program.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -14,7 +13,7 @@ import { firstProgram } from "#server/runtime/process/which.ts"
 
 const namesIn = (folder: string) => FSUtil.use((fs) => Effect.orElseSucceed(fs.readDirectory(folder), () => []))
 
-/** Newer versions are their own server; older ones came with a second program. */
+/** Newer versions of oxlint contain the language server. Older ones have a separate program for it. */
 export const oxlint: Lookup<Launch> = Effect.fnUntraced(function* (site) {
   const find = (name: string) => firstOf(inProject(name, "worktree"), onPath(name))(site)
   const lint = yield* find("oxlint")
@@ -27,7 +26,7 @@ export const oxlint: Lookup<Launch> = Effect.fnUntraced(function* (site) {
 export const xcodeSourceKit: Source = () =>
   Effect.map(probe(["xcrun", "--find", "sourcekit-lsp"]), (output) => output?.stdout.trim() || undefined)
 
-/** A release of clangd whose link is missing. */
+/** Finds an unpacked release of clangd whose symbolic link is missing. */
 export const unpackedClangd: Source = Effect.fnUntraced(function* () {
   const folders = (yield* namesIn(Path.bin)).filter((name) => name.startsWith("clangd_"))
   return firstProgram(folders.map((name) => join(Path.bin, name, "bin", "clangd")))
@@ -58,7 +57,7 @@ export const razor: Lookup<Launch> = Effect.fnUntraced(function* (site) {
   return { command: [server, ...roslynArguments, ...own] }
 })
 
-/** Support for Razor is published only inside the editor's extension for C#. */
+/** The Razor files are published only as part of the editor's C# extension. */
 const findVscodeRazorExtension = Effect.gen(function* () {
   const fs = yield* FSUtil
   const editors = [".vscode", ".vscode-insiders", ".vscode-server", ".vscode-server-insiders"]
@@ -85,7 +84,7 @@ const findVscodeRazorExtension = Effect.gen(function* () {
   return undefined
 })
 
-/** They are for Java itself, which reads only what stands before "-jar". */
+/** Java reads its own options only before "-jar". */
 const javaOptions = [
   "-Declipse.application=org.eclipse.jdt.ls.core.id1",
   "-Dosgi.bundles.defaultStartLevel=4",

@@ -1,44 +1,47 @@
-// Our end of the connection to one language server for one root.
+// The client of one language server for one root folder.
 
 import { Effect, type PlatformError } from "effect"
 import type { Launch } from "#server/lsp/catalog/definition.ts"
 import { connect, type Connection } from "#server/lsp/client/connection.ts"
+import { makeDiagnostics, type WaitMode } from "#server/lsp/client/diagnostics.ts"
 import { makeDocuments, type OpenDocument } from "#server/lsp/client/documents.ts"
-import { makeFindings, type WaitMode } from "#server/lsp/client/findings.ts"
 import { shakeHands } from "#server/lsp/client/handshake.ts"
 import type { Diagnostic } from "#server/lsp/diagnostic.ts"
 
 export interface LSPClient extends Pick<Connection, "request" | "lost"> {
-  /** Shows the server the file. With a mode it returns when the file's diagnostics are current, or the time is over. */
+  /**
+   * Sends the file's current text to the server. With a mode, it returns once the file's diagnostics are up to date, or
+   * after a timeout.
+   */
   readonly touch: (path: string, mode?: WaitMode) => Effect.Effect<void, PlatformError.PlatformError>
-  /** A path may occur twice. */
+  /** The same path can occur twice. */
   readonly diagnostics: () => Effect.Effect<readonly (readonly [path: string, readonly Diagnostic[]])[]>
 }
 
-/** Starts the server and shakes hands; it is shut down with the scope. */
+/** Starts the server and initializes the connection. Closing the scope stops the server. */
 const create = Effect.fn("LSPClient.create")(function* (serverID: string, root: string, launch: Launch) {
   const connection = yield* connect(launch.command, root, launch.env)
   const files = new Map<string, OpenDocument>()
-  const findings = yield* makeFindings(serverID, connection, files)
+  const diagnostics = yield* makeDiagnostics(serverID, connection, files)
   const { isIncremental, hasStaticPullDiagnostics, hasCompiler } = yield* shakeHands(
     connection,
     root,
     launch.initialization
   )
-  if (hasStaticPullDiagnostics) findings.registerStatic()
-  const documents = yield* makeDocuments({ connection, files, isIncremental, forget: findings.forget })
+  if (hasStaticPullDiagnostics) diagnostics.registerStatic()
+  const documents = yield* makeDocuments({ connection, files, isIncremental, forget: diagnostics.forget })
 
   const client: LSPClient = {
     request: connection.request,
     lost: connection.lost,
     touch: Effect.fnUntraced(function* (path, mode) {
       if (mode === undefined) return void (yield* documents.open(path))
-      // What is wrong with a file depends on those that it refers to.
+      // The file's diagnostics depend on the files that it refers to, so those are updated first.
       yield* documents.refresh(path)
       const version = yield* documents.open(path)
-      yield* findings.waitForDiagnostics({ path, version, mode, after: Date.now(), hasCompiler })
+      yield* diagnostics.waitForDiagnostics({ path, version, mode, after: Date.now(), hasCompiler })
     }),
-    diagnostics: () => Effect.map(documents.refresh(), findings.all)
+    diagnostics: () => Effect.map(documents.refresh(), diagnostics.all)
   }
   return client
 })

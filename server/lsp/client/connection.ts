@@ -1,4 +1,4 @@
-// A language server's process, and JSON-RPC over its standard streams.
+// Runs a language server, and speaks JSON-RPC with it over standard input and output.
 
 import { Deferred, type Duration, Effect } from "effect"
 import { createMessageConnection } from "vscode-jsonrpc/node"
@@ -10,17 +10,17 @@ import { Process } from "#server/runtime/process/process.ts"
 import { descendants, endTree, killAtExit } from "#server/runtime/process/tree.ts"
 
 export interface Connection {
-  /** Fails when the server refuses, dies or doesn't answer in time; a late answer is dropped. */
+  /** Fails if the server returns an error, exits or doesn't answer in time. */
   readonly request: (method: string, params: object, timeout: Duration.Input) => Effect.Effect<unknown, LSPError>
-  /** Keeps the order and doesn't wait: a server that has stopped reading would hold its caller for ever. */
+  /** Keeps the order of messages. Doesn't wait until the server has read them, because it may have stopped reading. */
   readonly notify: (method: string, params: object) => void
-  /** Answers the server's requests, or takes its notifications, of one method. */
+  /** Handles the server's requests and notifications of this method. */
   readonly on: (method: string, handler: (params: unknown) => unknown) => void
-  /** Fails, with the server's last words, once it is gone. */
+  /** Fails with the end of the server's error output when the server has exited. */
   readonly lost: Effect.Effect<never, LSPError>
 }
 
-/** Starts the server. It ends with the scope, and so does all that it has started. */
+/** Starts the server. Closing the scope ends it and all of its child processes. */
 export const connect = (command: Command, cwd: string, env?: Environment) =>
   Effect.acquireRelease(Effect.try({ try: () => open(command, cwd, env), catch: toError }), ({ close }) => close).pipe(
     Effect.map(({ connection }) => connection)
@@ -41,7 +41,8 @@ function open(command: Command, cwd: string, env?: Environment) {
   void child.exited
     .then((code) => `The language server ended with code ${code}. ${reasons()}`.trim(), errorMessage)
     .then(lose)
-  // It may live on without its connection. An exit that follows at once says more.
+  // The process can outlive its connection. If it exits at once, the exit is reported instead, because it has an error
+  // output.
   rpc.onClose(() => setTimeout(lose, 250, "The language server has closed its connection.").unref())
   rpc.listen()
 
@@ -54,7 +55,7 @@ function open(command: Command, cwd: string, env?: Environment) {
           orElse: () => new LSPError({ message: `The language server did not answer "${method}" in time.` })
         })
       ),
-    // Only a server that is gone can't be written to, and `lost` tells of that.
+    // Writing fails only if the server has exited, which `lost` reports.
     notify: (method, params) => void (async () => rpc.sendNotification(method, params))().catch(() => {}),
     on: (method, handler) => {
       rpc.onRequest(method, handler)
@@ -63,7 +64,7 @@ function open(command: Command, cwd: string, env?: Environment) {
     lost
   }
 
-  /** Lets the server save its caches and remove its locks. */
+  /** Gives the server time to save caches and remove locks. */
   const askToEnd = Effect.tryPromise(async () => {
     await rpc.sendRequest("shutdown")
     await rpc.sendNotification("exit")
@@ -73,7 +74,7 @@ function open(command: Command, cwd: string, env?: Environment) {
   const close = Effect.gen(function* () {
     const { pid } = child
     if (pid === undefined) return
-    // Once it has ended, nothing tells any more which processes were its children.
+    // Listed before the server ends: afterwards its child processes can't be found.
     const helpers = yield* Effect.promise(() => descendants(pid))
     const spareHelpers = killAtExit(...helpers)
     if (!Deferred.isDoneUnsafe(loss)) yield* askToEnd

@@ -1,4 +1,4 @@
-// The files that a server has been shown. It reads these from us and no longer from the disk, so we keep them current.
+// The files that are open in a language server. The server no longer reads these from disk, so changes have to be sent.
 
 import { Effect, type PlatformError } from "effect"
 import type { Connection } from "#server/lsp/client/connection.ts"
@@ -12,14 +12,14 @@ import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 export interface OpenDocument {
   readonly version: number
   readonly text: string
-  /** Differs once the file has been written. */
+  /** Changes whenever the file is written. */
   readonly stamp: string
 }
 
 interface Documents {
-  /** Shows the server what the file holds now, and gives the version of that text. */
+  /** Sends the file's current content, and returns its document version. */
   readonly open: (path: string) => Effect.Effect<number, PlatformError.PlatformError>
-  /** Follows what the user, a command or a revert has done to the open files, but for the one named. */
+  /** Sends changes that were made outside of the agent's tools to all open files except the given one. */
   readonly refresh: (except?: string) => Effect.Effect<void>
 }
 
@@ -29,12 +29,12 @@ export const makeDocuments = Effect.fnUntraced(function* (input: {
   readonly connection: Connection
   readonly files: Map<string, OpenDocument>
   readonly isIncremental: boolean
-  /** What the server has said of the file is about another text. */
+  /** Discards the diagnostics of a file whose text has changed. */
   readonly forget: (path: string) => void
 }) {
   const { connection, files, isIncremental, forget } = input
   const fs = yield* FSUtil
-  // Else two writers could both open a file, or the older text arrive last.
+  // Without the lock, two writers could both open the file, or the older text could arrive last.
   const locks = KeyedMutex.makeUnsafe<string>()
 
   const read = Effect.fnUntraced(function* (path: string) {
@@ -95,7 +95,7 @@ export const makeDocuments = Effect.fnUntraced(function* (input: {
 
 const stampOf = ({ modifiedMs, size }: FileStat) => `${modifiedMs} ${size}`
 
-/** The protocol counts UTF-16 units, as JavaScript does, and knows all three line ends. */
+/** The protocol counts UTF-16 code units, as JavaScript does, and accepts all three kinds of line endings. */
 function endPosition(text: string): Position {
   const lines = text.split(/\r\n|\r|\n/)
   return { line: lines.length - 1, character: lines.at(-1)!.length }

@@ -1,4 +1,4 @@
-// The opening of a connection, and the answers that servers wait for before they say anything.
+// Initializes a connection, and answers the requests that servers send during it.
 
 import { basename } from "node:path"
 import { Effect } from "effect"
@@ -26,7 +26,7 @@ const capabilities = {
   }
 }
 
-/** Tells what the server can do. */
+/** Returns the server's capabilities. */
 export const shakeHands = Effect.fnUntraced(function* (connection: Connection, root: string, options?: JsonRecord) {
   const workspaceFolders = [{ name: basename(root), uri: uriOf(root) }]
   connection.on("workspace/workspaceFolders", () => workspaceFolders)
@@ -54,7 +54,7 @@ export const shakeHands = Effect.fnUntraced(function* (connection: Connection, r
     "45 seconds"
   )
   connection.notify("initialized", {})
-  // Some servers ask for their settings only when they are told of a change.
+  // Some servers request their settings only after this notification.
   if (options !== undefined) connection.notify("workspace/didChangeConfiguration", { settings: options })
 
   const {
@@ -70,7 +70,10 @@ export const shakeHands = Effect.fnUntraced(function* (connection: Connection, r
   }
 })
 
-/** The options double as settings. Those that name no section, such as `pythonPath`, hold for a section at the top. */
+/**
+ * Initialization options also serve as settings. For a top-level section that they don't contain, all options are
+ * returned, because some have no section, such as `pythonPath`.
+ */
 function settingsOf(options: JsonRecord = {}, section: unknown) {
   const names = typeof section === "string" ? section.split(".") : []
   return names.reduce<unknown>((value, name) => fieldsOf(value)[name], options) ?? (names.length > 1 ? null : options)

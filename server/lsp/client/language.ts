@@ -1,4 +1,4 @@
-// The names by which the protocol knows the language of a file.
+// The protocol's language ids by file extension.
 
 import { extname } from "node:path"
 

@@ -1,4 +1,4 @@
-// What servers send is read with care: one malformed item must cost neither the others nor the agent's write.
+// Reads messages of language servers leniently: a malformed item is skipped and doesn't affect the others.
 
 import { resolve } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
@@ -8,7 +8,7 @@ import { normalizePath } from "#server/runtime/file/path.ts"
 
 export const uriOf = (path: string) => pathToFileURL(path).href
 
-/** Nothing for what is no file of this machine. */
+/** Returns undefined unless the URI refers to a local file. */
 export function getFilePath(uri: unknown) {
   try {
     return typeof uri === "string" ? normalizePath(resolve(fileURLToPath(uri))) : undefined

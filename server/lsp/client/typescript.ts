@@ -1,5 +1,5 @@
-// The TypeScript server pushes nothing while a file stays free of errors, and takes no pulls. So that a good write need
-// not wait for the time limit, its compiler is asked through a command.
+// The TypeScript server pushes nothing for files without errors, and doesn't support pull diagnostics. Asking its
+// compiler with a command avoids waiting for the timeout after every correct edit.
 
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -28,7 +28,7 @@ const toDiagnostic = ({ start, end, text, code, category }: JsonRecord) => ({
   message: text
 })
 
-/** The compiler counts from 1. */
+/** The compiler's lines and columns start at 1. */
 function toPosition(place: unknown) {
   const { line = 1, offset = 1 } = fieldsOf(place)
   return { line: Number(line) - 1, character: Number(offset) - 1 }

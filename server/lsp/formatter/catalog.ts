@@ -1,9 +1,9 @@
-// The formatters that are known without any configuration.
+// The built-in formatters.
 
 import { Effect, type PlatformError } from "effect"
 import { isRecord } from "#common/json.ts"
-import type { Sign } from "#server/lsp/brought.ts"
 import type { Command, Environment } from "#server/lsp/program.ts"
+import type { Sign } from "#server/lsp/trust.ts"
 import type { FSUtil } from "#server/runtime/file/file-util.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { which } from "#server/runtime/process/which.ts"
@@ -11,22 +11,24 @@ import { which } from "#server/runtime/process/which.ts"
 export interface FormatterContext {
   readonly fs: FSUtil["Service"]
   readonly experimentalOxfmt: boolean
-  /** The files of these names from the open folder up to the root of its working tree, nearest first. */
+  /** Finds files with these names in the open folder and above it, up to the worktree's root. Nearest first. */
   readonly findUp: (...names: readonly string[]) => Effect.Effect<readonly string[]>
-  /** The executable of a published package, fetched when needed. */
+  /** Returns the executable of an npm package, which is installed if necessary. */
   readonly published: (name: string) => Effect.Effect<string | undefined>
-  /** What a command prints; nothing when it fails. */
+  /** Returns a command's output, or undefined if it fails. */
   readonly output: (command: Command) => Effect.Effect<string | undefined>
 }
 
-/** The command line, in which "$FILE" stands for the file; false when the formatter does not apply. */
+/**
+ * Returns the command, in which "$FILE" stands for the path, or false if the formatter doesn't apply to this project.
+ */
 type Rule = (context: FormatterContext) => Effect.Effect<Command | false, PlatformError.PlatformError>
 
 export interface Formatter {
   readonly name: string
   readonly extensions: readonly string[]
   readonly enabled: Rule
-  /** By what a project has it run code of its own. */
+  /** Files which mean that the formatter would run code from the project. */
   readonly signs: readonly Sign[]
   readonly environment?: Environment | undefined
 }
@@ -71,13 +73,13 @@ const scripts = [".js", ".jsx", ".mjs", ".cjs", ".ts", ".tsx", ".mts", ".cts"]
 const web = [...scripts, ".json", ".jsonc", ".css", ".graphql", ".gql"]
 const python = [".py", ".pyi"]
 
-/** The first that applies to a file formats it. */
+/** The first formatter that applies to a file is used. */
 export const catalog: readonly Formatter[] = [
   {
     name: "prettier",
     extensions: [...web, ".scss", ".less", ".html", ".htm", ".vue", ".yaml", ".yml", ".md", ".mdx"],
     enabled: dependency("prettier", ["--write", "$FILE"]),
-    // Its settings name plugins, or are programs themselves.
+    // Its configuration can be code, or name plugins.
     signs: [["package.json", "prettier"], "package.yaml", ".prettierrc*", "prettier.config.*"]
   },
   {
@@ -112,7 +114,7 @@ export const catalog: readonly Formatter[] = [
     enabled: Effect.fnUntraced(function* ({ output }) {
       const air = onPath("air")
       if (air === undefined) return false
-      // A tool for Go has the same name.
+      // There is also a tool for Go with this name.
       const [title = ""] = (yield* output([air, "--help"]))?.split("\n") ?? []
       return title.includes("R language") && title.includes("formatter") && [air, "format", "$FILE"]
     }),

@@ -16,25 +16,28 @@ const packages = { prettier: installed("prettier"), oxfmt: "/oxfmt", "@biomejs/b
 const manifest = (name: string) => ({ "package.json": JSON.stringify({ devDependencies: { [name]: "1" } }) })
 const format = (path: string) => Formatters.use((formatters) => formatters.file(path))
 
-it.live("formats with the project's real formatter, but only what it can read", () => {
-  const name = "$& $(touch x) 图.js"
-  const untouched = {
-    "gbk.js": encodeGb18030("let  甲='苍鹭'"),
-    "broken.js": "let  (",
-    "a.txt": "let  a",
-    "neat.js": "let a;\n"
-  }
-  const directory = folderWith({ ...manifest("prettier"), ...untouched, [name]: "let  甲='苍鹭'" })
-  return Effect.gen(function* () {
-    assert.isTrue(yield* format(join(directory, name)))
-    assert.strictEqual(readFileSync(join(directory, name), "utf8"), 'let 甲 = "苍鹭";\n')
-    for (const [file, content] of Object.entries(untouched)) {
-      assert.isFalse(yield* format(join(directory, file)))
-      assert.deepStrictEqual(readFileSync(join(directory, file)), Buffer.from(content))
+it.live(
+  "formats files with the project's formatter, and leaves those alone that are not UTF-8, invalid or outside the project",
+  () => {
+    const name = "$& $(touch x) 图.js"
+    const untouched = {
+      "gbk.js": encodeGb18030("let  甲='苍鹭'"),
+      "broken.js": "let  (",
+      "a.txt": "let  a",
+      "neat.js": "let a;\n"
     }
-    assert.isFalse(yield* format(join(folderWith({ "outside.js": "let  a" }), "outside.js")))
-  }).pipe(onMachine(Formatters.node, { directory, config: { formatter: true }, packages }))
-})
+    const directory = folderWith({ ...manifest("prettier"), ...untouched, [name]: "let  甲='苍鹭'" })
+    return Effect.gen(function* () {
+      assert.isTrue(yield* format(join(directory, name)))
+      assert.strictEqual(readFileSync(join(directory, name), "utf8"), 'let 甲 = "苍鹭";\n')
+      for (const [file, content] of Object.entries(untouched)) {
+        assert.isFalse(yield* format(join(directory, file)))
+        assert.deepStrictEqual(readFileSync(join(directory, file)), Buffer.from(content))
+      }
+      assert.isFalse(yield* format(join(folderWith({ "outside.js": "let  a" }), "outside.js")))
+    }).pipe(onMachine(Formatters.node, { directory, config: { formatter: true }, packages }))
+  }
+)
 
 const paper = "\\section{引言}\n"
 function withScript(script: string, content = paper) {
@@ -54,14 +57,14 @@ it.live.each([
   [`echo '\\section{??}' > "$1"`, paper],
   [`printf '引\\350' > "$1"`, paper],
   ['echo 引\uFFFD > "$1"', paper]
-] as const)("keeps the paper whole under the formatter %j", ([script, expected]) => {
+] as const)("restores the file unless the formatter succeeds: %j", ([script, expected]) => {
   const { path, run, text } = withScript(script)
   return Effect.map(run(format(path)), (changed) =>
     assert.deepStrictEqual([changed, text()], [expected !== paper, expected])
   )
 })
 
-it.live("gives the paper its text back when the formatter is stopped half-way", () => {
+it.live("restores the file when the formatter is interrupted", () => {
   const { path, run, text } = withScript('trap "" TERM; while :; do echo 半 > "$1"; sleep 0.01; done')
   return Effect.gen(function* () {
     const formatting = yield* Effect.forkChild(format(path))
@@ -72,16 +75,16 @@ it.live("gives the paper its text back when the formatter is stopped half-way", 
   }).pipe(run)
 })
 
-it.live("sees that a table of equal rows was cut off", () => {
+it.live("restores a table of equal rows that was cut off", () => {
   const table = "甲 & 1 \\\\\n".repeat(100)
   const { path, run, text } = withScript('sed -i 90q "$1"; exit 1', table)
   return Effect.map(run(format(path)), () => assert.strictEqual(text(), table))
 })
 
 it.live.each([
-  ["in its place", `% 摘要\n${paper}`, true],
-  ["in a copy when it can't be told from a formatter's remains", "\\section{绪论}\n", false]
-] as const)("keeps what the user saves while a formatter fails %s", ([, saved, stays]) => {
+  ["in the file itself", `% 摘要\n${paper}`, true],
+  ["in a copy, if it looks like the formatter's incomplete output", "\\section{绪论}\n", false]
+] as const)("keeps what the user saves while a formatter fails: %s", ([, saved, stays]) => {
   const { path, run, text } = withScript('touch "$1.began"; until [ -e "$1.saved" ]; do sleep 0.02; done; exit 1')
   return Effect.gen(function* () {
     const formatting = yield* Effect.forkChild(format(path))
@@ -95,7 +98,7 @@ it.live.each([
   }).pipe(run)
 })
 
-it.effect("waits only once for a formatter whose download has stalled", () => {
+it.effect("waits only once for a formatter's stalled download", () => {
   const directory = folderWith({ ...manifest("prettier"), "a.js": "let  a" })
   const attempt = format(join(directory, "a.js"))
   return Effect.gen(function* () {
@@ -121,7 +124,7 @@ it.live.each<[enabled: string, files: Files, machine: Omit<Machine, "directory">
   ["rlang", {}, { programs: { air: "echo Air: An R language server and formatter" } }],
   ["", {}, { programs: { air: "echo An R language server; echo formatter" } }],
   ["pint", { "composer.json": '{"require-dev":{"laravel/pint":"^1"}}' }, {}]
-])("tells which formatters apply: %j", ([expected, files, machine, formatter = true]) =>
+])("lists the formatters that apply: %j", ([expected, files, machine, formatter = true]) =>
   Formatters.use((formatters) => formatters.status()).pipe(
     Effect.map((list) =>
       assert.strictEqual(list.flatMap(({ name, enabled }) => (enabled ? [name] : [])).join(), expected)

@@ -1,17 +1,19 @@
-// After the agent has written a file, the project's own formatter gives it the project's style.
+// Runs the project's formatter on files that the agent has written.
 
-import { extname } from "node:path"
+import { isUtf8 } from "node:buffer"
+import { extname, join } from "node:path"
 import { Clock, Context, Effect, Fiber, FiberSet, Layer } from "effect"
 import type { ConfigInfo } from "#common/config/config.ts"
+import { generateID } from "#common/identifier.ts"
 import type { FormatterStatus } from "#common/lsp.ts"
 import { Config } from "#server/config/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
-import { makeGate, signsOfCommand } from "#server/lsp/brought.ts"
-import { catalog, type Formatter, type FormatterContext } from "#server/lsp/formatter/catalog.ts"
-import { rewrite } from "#server/lsp/formatter/rewrite.ts"
+import { type Formatter, type FormatterContext, catalog } from "#server/lsp/formatter/catalog.ts"
 import { probe, runProgram } from "#server/lsp/program.ts"
+import { makeGate, signsOfCommand } from "#server/lsp/trust.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
 import { containsPath, currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
@@ -21,7 +23,10 @@ export class Formatters extends Context.Service<
   {
     readonly init: () => Effect.Effect<void>
     readonly status: () => Effect.Effect<readonly FormatterStatus[]>
-    /** Runs the formatter of the file's kind; tells whether the file was rewritten. One that fails costs no text. */
+    /**
+     * Runs the first formatter that applies to the file, and returns whether the file has changed. If the formatter
+     * fails, the file keeps its text.
+     */
     readonly file: (path: string) => Effect.Effect<boolean>
   }
 >()("@kestrune/Formatters") {
@@ -70,7 +75,7 @@ function* make() {
     const instance = yield* currentInstance
     if (!containsPath(path, instance)) return false
     for (const formatter of formatters) {
-      // Nobody waits for the download of one that must not run.
+      // Checks the permission first, so that no formatter is downloaded that may not run.
       if (!formatter.extensions.includes(extname(path)) || !(yield* mayServe(asProgram(formatter), path))) continue
       const command = yield* commandOf(formatter, context)
       if (command === false) continue
@@ -98,8 +103,8 @@ function* make() {
 }
 
 /**
- * What takes a download or a process is found out once. Its time limit is spent once too: a download that has stalled
- * goes on in the background, and does not hold every write.
+ * Runs each slow search, a download or a process, only once. All callers share its time limit: after it, a stalled
+ * download continues in the background without delaying further writes.
  */
 const makeOnce = Effect.gen(function* () {
   const fork = yield* FiberSet.makeRuntime<never, string | undefined, never>()
@@ -120,7 +125,7 @@ const asProgram = ({ name, signs }: Formatter) => ({ id: name, signs })
 const warn = (message: string, about: object) => (error: unknown) =>
   Effect.as(Effect.logWarning(message, { ...about, error: errorMessage(error) }), false as const)
 
-/** Those that the user has named come first. With a command of hers, a formatter applies whatever the project holds. */
+/** Formatters that the user has configured come first. One with its own command applies to every project. */
 function configured(setting: ConfigInfo["formatter"]): readonly Formatter[] {
   if (!setting) return []
   const entries = setting === true ? {} : setting
@@ -135,4 +140,63 @@ function configured(setting: ConfigInfo["formatter"]): readonly Formatter[] {
     ]
   })
   return [...named, ...catalog.filter(({ name }) => !Object.hasOwn(entries, name))]
+}
+
+/**
+ * Runs the formatter, which writes the file in place, and returns whether the file has changed. If the formatter fails,
+ * is interrupted or damages the text, the old content is restored, unless the file has a complete newer text: the user
+ * may have saved it meanwhile.
+ */
+const rewrite = Effect.fnUntraced(function* <E, R>(path: string, formatter: Effect.Effect<unknown, E, R>) {
+  const fs = yield* FSUtil
+  const read = Effect.map(fs.readFile(path), (bytes) => Buffer.from(bytes))
+  const before = yield* read
+  // Formatters read every file as UTF-8, and would destroy the Chinese characters of a GBK file.
+  if (!isText(before)) return false
+  const { mode } = yield* fs.stat(path)
+
+  const undo = Effect.gen(function* () {
+    const present = yield* Effect.orElseSucceed(read, () => undefined)
+    if (present !== undefined && !isSpoilt(before, present) && keepsEnding(before, present)) return
+    yield* fs.writeWithDirs(path, before, { mode: mode & 0o7777 })
+    if (present?.length) yield* keepCopy(path, present)
+  }).pipe(Effect.orDie, Effect.uninterruptible)
+
+  const after = yield* Effect.andThen(formatter, read).pipe(Effect.onError(() => undo))
+  if (!isSpoilt(before, after)) return !after.equals(before)
+  yield* undo
+  yield* Effect.logWarning("the formatter's result was damaged and has been dropped", { path })
+  return false
+})
+
+/** Keeps what is being overwritten, because the user may have written it and not the formatter. */
+const keepCopy = Effect.fnUntraced(
+  function* (path: string, bytes: Buffer) {
+    const copy = join(Path.toolOutput, generateID("tool"))
+    yield* FSUtil.use((fs) => fs.writeWithDirs(copy, bytes, { mode: 0o600 }))
+    yield* Effect.logWarning("a file got its text back after its formatter; a copy has what it held", { path, copy })
+  },
+  Effect.ignore({ log: "Warn" })
+)
+
+/**
+ * Whether the text still has its ending. A formatter that crashes leaves only the beginning. Occurrences are counted,
+ * because a table can repeat its last rows.
+ */
+function keepsEnding(before: Buffer, after: Buffer) {
+  const squeezed = (bytes: Buffer) => bytes.toString().replace(/\s/g, "")
+  const [old, present] = [squeezed(before), squeezed(after)]
+  const ending = old.slice(-80)
+  return present.split(ending).length >= old.split(ending).length
+}
+
+const isText = (bytes: Buffer) => isUtf8(bytes) && !bytes.includes(0)
+
+/** Whether the text is empty or has lost its characters to a wrong encoding, which no formatting style would cause. */
+function isSpoilt(before: Buffer, after: Buffer) {
+  const [old, present] = [before.toString(), after.toString()]
+  const loses = (sign: RegExp) => sign.test(old) && !sign.test(present)
+  return (
+    !isText(after) || loses(/\S/) || loses(/\p{Script=Han}/u) || (present.includes("\uFFFD") && !old.includes("\uFFFD"))
+  )
 }

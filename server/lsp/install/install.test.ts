@@ -27,7 +27,7 @@ const digest = (bytes: Buffer) => createHash("sha256").update(bytes).digest("hex
 const tarOf = (name: string): Buffer =>
   create({ sync: true, gzip: true, cwd: folderWith({ [name]: script }) }, [name]).read()!
 
-/** Holds the script under the name "zls"; Node can't pack this kind. */
+/** An archive that contains the script as "zls". Node can't create this format. */
 const xz = Buffer.from(
   "/Td6WFoAAATm1rRGAgAhARYAAAB0L+Wj4Cf/AHFdAD0bCsYT1AHJap4MvhG7O274NAYQ6vAy2cDOF+73E5phU8lyen/iCiJb0fsg95hMveDjLB4Bc/R4gGD7B/tpbB21bRn1keeBGTwSPrpxRQ148X9/CX4Ep8FBPbFlkfiWKwZFuAb8dtvYeM1DwghzAk8AAAAAABx2WMbGU8sSAAGNAYBQAADgYv7dscRn+wIAAAAABFla",
   "base64"
@@ -49,7 +49,7 @@ function zipOf(...entries: readonly (readonly [name: string, content?: string, m
 
 type Pages = Readonly<Record<string, string | Buffer | { readonly redirect: string } | "stall">>
 
-/** Stands in for all publishers, and gives the paths that were asked for. */
+/** Serves the pages of all publishers, and returns the paths that were requested. */
 const publish = Effect.fnUntraced(function* (pagesAt: (url: string) => Pages) {
   const asked: string[] = []
   const server = createServer(({ url: path = "" }, response) => {
@@ -133,7 +133,7 @@ it.live.each<[keyof typeof releases, (url: string) => Pages, readonly string[]]>
     }),
     ["terraform-ls"]
   ]
-])("installs a release once for all who need it (%#)", ([name, pages, entries]) =>
+])("installs a release only once for concurrent callers (%#)", ([name, pages, entries]) =>
   Effect.gen(function* () {
     const asked = yield* publish(pages)
     const [program, again] = yield* Effect.all([install(releases[name]), install(releases[name])], { concurrency: 2 })
@@ -144,7 +144,7 @@ it.live.each<[keyof typeof releases, (url: string) => Pages, readonly string[]]>
   })
 )
 
-it.live("needs no link for clangd on Windows, which lets few users make one", () =>
+it.live("installs clangd without a symbolic link on Windows, where few users may create one", () =>
   Effect.gen(function* () {
     const archive = zipOf(["clangd_1.2/bin/clangd.exe"])
     yield* publish(onGitHub("clangd/clangd", "clangd-windows-1.2.zip", archive))
@@ -154,7 +154,7 @@ it.live("needs no link for clangd on Windows, which lets few users make one", ()
   })
 )
 
-it.live("installs the dated archive of the Java server, which has a digest beside it", () =>
+it.live("installs the dated archive of the Java server, which has a published checksum", () =>
   Effect.gen(function* () {
     const archive = tarOf("plugins/launcher.jar")
     yield* publish(() => ({
@@ -180,7 +180,7 @@ it.live.each<[string, keyof typeof releases, (url: string) => Pages]>([
   ["Could not install", "texlab", texlab(tarOf("texlab").subarray(0, 60))],
   ["invalid relative path", "elixir", elixir(zipOf(["language_server.sh"], ["../../escaped"]))],
   ["leads out of its archive", "elixir", elixir(zipOf(["language_server.sh", "/bin/sh", 0o120777]))]
-])("leaves nothing of a release that can't be trusted (%#)", ([reason, name, pages]) =>
+])("refuses a release that can't be verified, and removes its files (%#)", ([reason, name, pages]) =>
   Effect.gen(function* () {
     yield* publish(pages)
     assert.include(String(yield* Effect.flip(install(releases[name]))), reason)
@@ -188,7 +188,7 @@ it.live.each<[string, keyof typeof releases, (url: string) => Pages]>([
   })
 )
 
-it.live("leaves nothing of a download that is stopped", () =>
+it.live("removes the files of an interrupted download", () =>
   Effect.gen(function* () {
     const asked = yield* publish((url) => ({ ...texlab(tarOf("texlab"))(url), "/store": "stall" }))
     const installing = yield* Effect.forkChild(install(releases.texlab))

@@ -1,20 +1,28 @@
-// Installs a language server among the server's own programs: whole or not at all, and once however many need it.
+// Installs language servers into the app's folder of programs, completely or not at all.
 
-import { chmod, rm, stat, symlink, mkdir } from "node:fs/promises"
-import { join, relative } from "node:path"
+import { createHash } from "node:crypto"
+import { createReadStream, createWriteStream } from "node:fs"
+import { chmod, mkdir, rm, stat, symlink } from "node:fs/promises"
+import { dirname, join, relative, resolve } from "node:path"
+import { Readable } from "node:stream"
+import { text } from "node:stream/consumers"
+import { pipeline } from "node:stream/promises"
 import { Effect } from "effect"
 import { move } from "#common/held.ts"
 import { LSPError } from "#server/lsp/error.ts"
-import { unpack } from "#server/lsp/install/archive.ts"
-import { download, fetchText } from "#server/lsp/install/download.ts"
 import type { Release } from "#server/lsp/install/release.ts"
 import { errorMessage, innermost } from "#server/runtime/error/text.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
+import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
+import { secureFetch } from "#server/runtime/secure-fetch.ts"
 
 const limitMs = 10 * 60 * 1000
 
-/** Gives what `installed` finds afterwards. Another folder or another process may have installed it meanwhile. */
+/**
+ * Installs a program unless `installed` finds it, and returns its path. The lock is shared with other processes, so
+ * concurrent callers install only once.
+ */
 export const installOnce = <E, R, E2, R2>(
   name: string,
   installed: Effect.Effect<string | undefined, E, R>,
@@ -32,7 +40,10 @@ export const installOnce = <E, R, E2, R2>(
     { timeoutMs: limitMs + 60_000 }
   ).pipe(Effect.mapError((cause) => new LSPError({ message: `Could not install ${name}: ${errorMessage(cause)}` })))
 
-/** Interruption stops the download, and waits until its folder is gone: the next install will use the same. */
+/**
+ * Interruption aborts the download, and waits until its temporary folder is removed, because the next install uses the
+ * same one.
+ */
 export const installRelease = (release: Release) =>
   Effect.callback<void, Error>((resume, signal) => {
     const work = fetchAndPlace(release, signal).then(
@@ -73,3 +84,59 @@ async function fetchAndPlace({ program, find }: Release, signal: AbortSignal) {
 
 const firstSegment = (path: string) => path.split("/")[0]!
 const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 })
+
+const fetchText = async (address: string, signal: AbortSignal) => (await secureFetch(address, signal)).text()
+
+/** Fails if the file doesn't match its published checksum. */
+async function download(address: string, sha256: string, file: string, signal: AbortSignal) {
+  const hash = createHash("sha256")
+  const { body } = await secureFetch(address, signal)
+  async function* hashed() {
+    for await (const chunk of body ?? []) {
+      hash.update(chunk)
+      yield chunk
+    }
+  }
+  await pipeline(hashed, createWriteStream(file), { signal })
+  if (hash.digest("hex") !== sha256.toLowerCase()) throw new Error(`${address} does not match its published digest`)
+}
+
+/** `name` is the published file name, whose extension tells the archive's type. */
+async function unpack(archive: string, name: string, folder: string) {
+  await mkdir(folder, { recursive: true })
+  if (name.endsWith(".zip")) return extractZip(archive, folder)
+  if (name.endsWith(".tar.gz")) return extractTar(createReadStream(archive), folder)
+  if (!name.endsWith(".tar.xz")) throw new Error(`${name} is no archive of a known kind`)
+  const { default: xz } = await import("xz-decompress")
+  const packed = Readable.toWeb(createReadStream(archive)) as ReadableStream<Uint8Array>
+  return extractTar(Readable.fromWeb(new xz.XzReadableStream(packed)), folder)
+}
+
+async function extractTar(source: Readable, cwd: string) {
+  const { extract } = await import("tar")
+  await pipeline(source, extract({ cwd, strict: true, preserveOwner: false }))
+}
+
+const fileType = 0o170000
+const symbolicLink = 0o120000
+
+/** The library itself rejects absolute paths and "..". */
+async function extractZip(archive: string, folder: string) {
+  const { openPromise } = await import("yauzl")
+  const zip = await openPromise(archive)
+  const links = new Map<string, string>()
+  for await (const entry of zip.eachEntry()) {
+    if (entry.fileName.endsWith("/")) continue
+    const path = join(folder, entry.fileName)
+    const mode = entry.externalFileAttributes >>> 16
+    await mkdir(dirname(path), { recursive: true })
+    const content = await zip.openReadStreamPromise(entry)
+    if ((mode & fileType) === symbolicLink) links.set(path, await text(content))
+    else await pipeline(content, createWriteStream(path, { mode: (mode & 0o111) | 0o644 }))
+  }
+  // Links are created last, so that no file is written through one.
+  for (const [path, target] of links) {
+    if (!contains(folder, resolve(dirname(path), target))) throw new Error(`The link ${path} leads out of its archive`)
+    await symlink(target, path)
+  }
+}

@@ -1,26 +1,28 @@
-// The language servers that are downloaded from their publishers, and what each publisher calls its files.
+// The language servers that are downloaded from their publishers, with the names of their files.
 
 import { basename } from "node:path"
 import { Schema } from "effect"
 import { Flag } from "#server/runtime/flag.ts"
 
 export interface Release {
-  /** What must be there afterwards, below the folder of programs. Its first segment is what the install moves there. */
+  /**
+   * The program's path within the folder of programs. Its first segment is the file or folder that the install creates.
+   */
   readonly program: string
-  /** Nothing when the publisher has no build for this machine. */
+  /** Returns undefined if there is no build for this machine. */
   readonly find: (read: Read) => Promise<Asset | undefined>
 }
 
-/** Fetches the text at an address. */
+/** Fetches the text at a URL. */
 type Read = (address: string) => Promise<string>
 
 interface Asset {
   readonly url: string
   readonly name: string
   readonly sha256: string | undefined
-  /** What is taken out of the archive, when not all of it. */
+  /** The part of the archive to install. Default: all of it. */
   readonly entry?: string
-  /** Where the program lies when `program` is only a link to it. */
+  /** Where the program is, if `program` is only a symbolic link to it. */
   readonly linked?: string
 }
 
@@ -68,7 +70,7 @@ export function releasesFor({ platform, arch }: Machine) {
       find: onGitHub("elixir-lsp/elixir-ls", (tag) => ({ name: `elixir-ls-${tag}.zip` }))
     },
     clangd: {
-      // Windows lets few users make links.
+      // On Windows, few users may create symbolic links.
       program: isWindows ? "clangd_latest/bin/clangd.exe" : "clangd",
       find: onGitHub("clangd/clangd", (tag, names) => {
         const own = `clangd-${word(platform, { darwin: "mac", win32: "windows" })}-${tag}`
@@ -100,7 +102,7 @@ export function releasesFor({ platform, arch }: Machine) {
     },
     jdtls: {
       program: "jdtls/plugins",
-      // Only the dated archives have a digest beside them.
+      // Only the dated archives have a published checksum.
       find: async (read) => {
         const folder = `${publisher("eclipse")}/jdtls/snapshots`
         return withDigestBeside(`${folder}/${(await read(`${folder}/latest.txt`)).trim()}`, read)
@@ -118,7 +120,7 @@ const publishers = {
   jetbrains: "https://download-cdn.jetbrains.com"
 }
 
-/** Not every network reaches them. A mirror serves each under its name. */
+/** Some networks block the publishers. A mirror serves each of them under its name. */
 function publisher(name: keyof typeof publishers) {
   const mirror = Flag.KESTRUNE_LSP_DOWNLOAD_MIRROR
   return mirror ? `${mirror.replace(/\/$/, "")}/${name}` : publishers[name]
@@ -151,7 +153,7 @@ function onGitHub(
 ): Release["find"] {
   return async (read) => {
     const { tag_name: tag, assets } = await latestOnGitHub(repository, read)
-    // The tag becomes part of a folder's name.
+    // The tag becomes part of a folder name.
     if (/[/\\]/.test(tag)) return undefined
     const chosen = choose(
       tag,

@@ -16,7 +16,7 @@ const files = () => readdirSync(Path.data).filter((name) => name.startsWith("mcp
 
 beforeEach(() => files().forEach((name) => rmSync(join(Path.data, name))))
 
-it("copies a damaged file aside before it writes over it", async () => {
+it("saves a copy of a damaged file before overwriting it", async () => {
   writeFileSync(file, '{"half":')
   expect(await providerOf("a").tokens()).toBeUndefined()
   await Promise.all(["a", "b"].map((name) => providerOf(name).saveTokens(bearer(name))))
@@ -28,14 +28,14 @@ it("copies a damaged file aside before it writes over it", async () => {
   ).toEqual(['{"half":'])
 })
 
-it("neither minds nor loses an entry that it can't read", async () => {
+it("ignores and keeps an entry that it can't read", async () => {
   writeFileSync(file, JSON.stringify({ odd: { tokens: 3 }, a: { serverUrl: url, tokens: { accessToken: "a" } } }))
   expect(await providerOf("a").tokens()).toEqual(bearer("a"))
   await providerOf("b").saveTokens(bearer("b"))
   expect(JSON.parse(readFileSync(file, "utf8")).odd).toEqual({ tokens: 3 })
 })
 
-it("drops only tokens that were its own", async () => {
+it("removes only the tokens that it has used itself", async () => {
   const [slow, quick] = [providerOf("a"), providerOf("a")]
   await quick.saveTokens(bearer("old"))
   await slow.tokens()
@@ -50,10 +50,10 @@ it("drops only tokens that were its own", async () => {
 it.each([
   [0, "id"],
   [1, undefined]
-])("a client secret that expires at %d gives the client %s", async (client_secret_expires_at, id) => {
+])("with a client secret that expires at %d, the client's id is %s", async (client_secret_expires_at, id) => {
   await providerOf("a").saveClientInformation({ client_id: "id", client_secret: "s", client_secret_expires_at })
   expect((await providerOf("a").clientInformation())?.client_id).toBe(id)
 })
 
-it("sends the browser to web addresses only", () =>
+it("refuses authorization URLs that are not http or https", () =>
   expect(() => providerOf("a").redirectToAuthorization(new URL("file:///bin/sh"))).toThrow("returned a file: auth"))

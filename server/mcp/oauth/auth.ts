@@ -1,4 +1,4 @@
-// The tokens and client registrations of remote servers, in a file that only the user can read.
+// Stores the tokens and client registrations of remote servers, in a file that only the user can read.
 
 import { join } from "node:path"
 import { Context, Effect, Layer, Option, Schema } from "effect"
@@ -9,10 +9,10 @@ import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 const text = Schema.optional(Schema.String)
-/** Since the Unix epoch. */
+/** Unix time. */
 const seconds = Schema.optional(Schema.Finite)
 
-// `issuer` is the authorization server that gave them out; the client library shows them to no other.
+// `issuer` is the authorization server that issued the credentials. The client library sends them to no other.
 const Tokens = Schema.Struct({
   accessToken: Schema.String,
   refreshToken: text,
@@ -36,12 +36,17 @@ const Entry = Schema.Struct({
 export type Tokens = typeof Tokens.Type
 export type Credentials = Omit<typeof Entry.Type, "serverUrl">
 
-/** Credentials belong to a name and an address together: a project can give any address to a name. */
+/**
+ * Credentials are stored for a name together with a URL, because a project can configure any URL under a known name.
+ */
 export class McpAuth extends Context.Service<
   McpAuth,
   {
     readonly getForUrl: (name: string, url: string) => Effect.Effect<Credentials | undefined>
-    /** `change` sees nothing of an entry for another address, and replaces it. Without a result nothing is written. */
+    /**
+     * `change` receives the stored credentials, or undefined if they are for another URL. Returning undefined keeps the
+     * file unchanged.
+     */
     readonly update: (
       name: string,
       url: string,
@@ -56,11 +61,11 @@ export class McpAuth extends Context.Service<
 
 function* make() {
   const fs = yield* FSUtil
-  // The client library calls from outside of any fiber, where nothing would reach the log.
+  // The client library calls these methods outside of any fiber, where the logger would be missing.
   const withLog = Effect.provideContext(yield* Effect.context<never>())
   const file = join(Path.data, "mcp-auth.json")
 
-  /** Entries are decoded one by one when they are needed; those of other servers are written back as they stand. */
+  /** Entries are decoded one by one when needed. Those of other servers are written back unchanged. */
   const read = Effect.map(fs.readFileStringSafe(file), (content = "{}") => {
     const json = parseJson(content)
     return { content, isDamaged: !isRecord(json), entries: new Map(isRecord(json) ? Object.entries(json) : []) }
@@ -80,7 +85,7 @@ function* make() {
     }).pipe((changing) => Flock.withLock(`mcp-auth:${file}`, changing), Effect.orDie, withLog)
 
   return McpAuth.of({
-    // Needs no lock, since the file is replaced in one step. Every request to a remote server comes by here.
+    // Needs no lock, because the file is replaced atomically. This is called for every request to a remote server.
     getForUrl: (name, url) =>
       read.pipe(
         Effect.map(({ entries }) => credentialsFor(entries.get(name), url)),

@@ -1,4 +1,4 @@
-// Opens an address in the user's default browser.
+// Opens a URL in the user's default browser.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { Context, Effect, Layer } from "effect"
@@ -15,13 +15,13 @@ export class McpBrowser extends Context.Service<
   static readonly node = LayerNode.make({ service: McpBrowser, layer: McpBrowser.layer })
 }
 
-/** None of them goes through a shell, which would read the "&" of an address. */
+/** Commands that don't use a shell, which would interpret the "&" in a URL. */
 const openers: Partial<Record<NodeJS.Platform, readonly string[]>> = {
   darwin: ["open"],
   win32: ["rundll32", "url.dll,FileProtocolHandler"]
 }
 
-/** Some openers last as long as the browser. One that fails does so at once. */
+/** Some of these commands run as long as the browser. A failing one exits at once. */
 const graceMs = 500
 
 async function open(url: string) {

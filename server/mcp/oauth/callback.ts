@@ -1,4 +1,4 @@
-// The loopback listener to which the browser brings the code of a sign-in. All directory instances share it.
+// The local HTTP server to which the browser is redirected after a sign-in. All open folders share it.
 
 import { once } from "node:events"
 import { createServer, type RequestListener, type Server } from "node:http"
@@ -14,14 +14,17 @@ export const CALLBACK_TIMEOUT_MS = 300_000
 export class McpOAuthCallback extends Context.Service<
   McpOAuthCallback,
   {
-    /** Serves the address while the scope is open. A listener for another address is replaced, and its waits fail. */
+    /**
+     * Listens on the redirect URI until the scope closes. A listener for another URI is replaced, and its pending
+     * sign-ins fail.
+     */
     readonly ensureRunning: (redirectUri: string) => Effect.Effect<void, McpError, Scope.Scope>
-    /** Expects the state from now on, and gives the wait for its code. */
+    /** Registers the state at once, and returns an effect that waits for its code. */
     readonly waitForCallback: (
       state: string,
       name: string
     ) => Effect.Effect<Effect.Effect<string, McpError>, never, Scope.Scope>
-    /** Fails the server's latest wait. */
+    /** Fails the latest pending sign-in of the server. */
     readonly cancelPending: (name: string) => Effect.Effect<void>
   }
 >()("@kestrune/McpOAuthCallback") {
@@ -54,7 +57,7 @@ function make() {
     const { status, page, outcome } = judge(url.searchParams, wait !== undefined)
     if (wait !== undefined && outcome !== undefined) {
       waits.delete(state)
-      // The page goes out first: the listener may close as soon as the flow has ended.
+      // The response is sent first, because the listener may close as soon as the sign-in has ended.
       response.once("close", () => Deferred.doneUnsafe(wait.code, outcome))
     }
     response.writeHead(status, { "content-type": "text/html; charset=utf-8" }).end(page)
@@ -76,7 +79,7 @@ function make() {
     const server = createServer(handle)
     yield* attempt(() => once(server.listen(port, OAUTH_CALLBACK_HOST), "listening")).pipe(
       Effect.map(() => (listener = { server, port, path })),
-      // A client may be listening there itself, to bring us the code.
+      // Another client may be listening on the port in order to pass the code to us.
       Effect.catchIf(
         ({ cause }) => isRecord(cause) && cause["code"] === "EADDRINUSE",
         () => Effect.logWarning("the OAuth callback port is in use by another program", { port })
@@ -110,7 +113,7 @@ function make() {
   })
 }
 
-/** The answer to the browser, and what becomes of the wait for its state. */
+/** Returns the response for the browser, and the result for the sign-in that waits for this state. */
 function judge(
   query: URLSearchParams,
   isExpected: boolean

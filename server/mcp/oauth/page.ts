@@ -1,4 +1,4 @@
-// What the browser shows at the end of a sign-in.
+// The pages that the browser shows after a sign-in.
 
 import { escapeHtml } from "#common/html.ts"
 
@@ -11,7 +11,7 @@ export const successPage = () =>
     script: "<script>setTimeout(() => { try { window.close() } catch {} }, 2500)</script>"
   })
 
-/** Anybody can put a detail into the address. */
+/** The detail comes from the URL, which anybody can forge, so it is escaped. */
 export const errorPage = (detail: string) =>
   page({
     title: "Authorization failed",

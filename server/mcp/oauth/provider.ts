@@ -1,4 +1,4 @@
-// What the client library must remember or decide while it goes through OAuth.
+// Stores the client library's data during OAuth, and tells it the client's settings.
 
 import { randomBytes } from "node:crypto"
 import type { OAuthClientProvider } from "@modelcontextprotocol/sdk/client/auth.js"
@@ -12,9 +12,9 @@ import { Flag } from "#server/runtime/flag.ts"
 
 type Change = (known: Credentials | undefined) => Credentials | undefined
 
-/** Works on the stored credentials. State and verifier are its own: no other connection can overwrite them. */
+/** Uses the stored credentials. State and code verifier stay in memory, so other connections can't overwrite them. */
 export class McpOAuthProvider implements OAuthClientProvider {
-  /** Where the user would have to go, once the library has found that she must. */
+  /** Set when the library finds that the user has to sign in. */
   authorizationUrl: URL | undefined
 
   protected readonly name: string
@@ -57,7 +57,7 @@ export class McpOAuthProvider implements OAuthClientProvider {
   }
 
   async saveClientInformation(info: OAuthClientInformationMixed) {
-    // The library also hands a configured client back, whose secret is to stay in the configuration alone.
+    // The library also saves a configured client. Its secret must stay in the configuration only.
     if (this.#settings.clientId) return
     const clientInfo = {
       clientId: info.client_id,
@@ -84,14 +84,14 @@ export class McpOAuthProvider implements OAuthClientProvider {
       if (known === undefined) return undefined
       if (scope === "all") return {}
       if (scope === "client") return { tokens: known.tokens }
-      // Ours may have been refused only because another folder has just exchanged them for those that are stored now.
+      // If another open folder has refreshed the tokens meanwhile, the stored ones are valid and must be kept.
       const isOurs = known.tokens?.accessToken === this.#lastAccessToken
       return scope === "tokens" && isOurs ? { clientInfo: known.clientInfo } : undefined
     })
   }
 
   redirectToAuthorization(url: URL) {
-    // The system would hand any other scheme to whichever program has registered for it.
+    // The system would open any other scheme with whichever program is registered for it.
     if (!/^https?:$/.test(url.protocol)) {
       throw new Error(
         `MCP server "${this.serverUrl}" returned a ${url.protocol} authorization URL; only http and https are supported`
@@ -122,7 +122,9 @@ export class McpOAuthProvider implements OAuthClientProvider {
   }
 }
 
-/** Begins without credentials and holds the new ones back, so that a sign-in that is given up changes nothing. */
+/**
+ * Starts without credentials and keeps new ones in memory until `commit`, so that an abandoned sign-in changes nothing.
+ */
 export class McpOAuthPendingProvider extends McpOAuthProvider {
   #held: Credentials | undefined
 

@@ -1,4 +1,4 @@
-// Where the browser is sent back to after a sign-in.
+// The redirect URI of a sign-in.
 
 import type { McpOAuthConfig } from "#common/config/server.ts"
 
@@ -9,7 +9,7 @@ const OAUTH_CALLBACK_PATH = "/mcp/oauth/callback"
 export const redirectUriOf = ({ redirectUri, callbackPort = OAUTH_CALLBACK_PORT }: McpOAuthConfig) =>
   redirectUri ?? `http://${OAUTH_CALLBACK_HOST}:${callbackPort}${OAUTH_CALLBACK_PATH}`
 
-/** What the listener has to serve for a redirect address. */
+/** Returns the port and path that the callback server has to serve. */
 export function parseRedirectUri(redirectUri: string) {
   const url = URL.parse(redirectUri)
   if (url === null) return { port: OAUTH_CALLBACK_PORT, path: OAUTH_CALLBACK_PATH }

@@ -18,7 +18,7 @@ import { useTools } from "#test/use-tools.ts"
 const patience = { timeout: 60_000 }
 const connected = { status: "connected" }
 
-/** The test plays the browser: the opener only notes the addresses, and ends with the given code. */
+/** The test acts as the browser: the fake opener only records URLs, and exits with the given code. */
 const setUp = Effect.fnUntraced(function* ({ openerCode = 0, registers = true } = {}) {
   const bin = mkdtempSync(join(tmpdir(), "opener-"))
   const notes = join(bin, "opened")
@@ -59,7 +59,7 @@ async function codeOf(authorizationUrl: string) {
   return new URL(headers.get("location")!).searchParams.get("code")
 }
 
-scenario("signs in through the browser, refreshes, remembers and forgets", async (stage) => {
+scenario("signs in through the browser, refreshes and keeps the tokens, and removes them on request", async (stage) => {
   const { server, model, remote, file, callback } = stage
   expect(await server.request("GET", "/mcp")).toEqual({ lib: { status: "needs_auth" } })
   const status = stage.authenticate()
@@ -79,7 +79,7 @@ scenario("signs in through the browser, refreshes, remembers and forgets", async
   expect(readFileSync(file, "utf8")).not.toContain("Token")
 })
 
-scenario("takes a code by hand, whatever other folders do meanwhile", async ({ server }) => {
+scenario("accepts a code that the user enters, whatever other folders do meanwhile", async ({ server }) => {
   const finish = (code: string | null) => server.request("POST", "/mcp/lib/auth/callback", { code })
   await expect(finish("early")).rejects.toThrow(/400 .*No sign-in is under way/)
   const { authorizationUrl, oauthState } = await server.request<McpAuthStart>("POST", "/mcp/lib/auth")
@@ -98,7 +98,7 @@ scenario("takes a code by hand, whatever other folders do meanwhile", async ({ s
   expect(await finish(await codeOf(authorizationUrl))).toEqual(connected)
 })
 
-scenario("lets the newer of two sign-ins win, and no stranger end either", async (stage) => {
+scenario("completes the newer of two sign-ins, and ignores callbacks with a wrong state", async (stage) => {
   const older = stage.authenticate().catch(String)
   const olderUrl = await stage.opened(1)
   const newer = stage.authenticate()
@@ -119,17 +119,20 @@ scenario("lets the newer of two sign-ins win, and no stranger end either", async
   expect(await newer).toEqual(connected)
 })
 
-scenario("ends every wait for a server, in whichever folder, once the user has signed in", async (stage) => {
-  const older = stage.authenticate()
-  await stage.opened(1)
-  const address = stage.server.address("/mcp/lib/auth/authenticate")
-  address.searchParams.set("directory", mkdtempSync(join(tmpdir(), "other-")))
-  const elsewhere = fetch(address, { method: "POST" }).then((response) => response.json())
-  await stage.opened(2)
-  const newest = stage.authenticate()
-  await fetch(await stage.opened(3))
-  expect(await Promise.all([older, elsewhere, newest])).toEqual([connected, connected, connected])
-})
+scenario(
+  "completes all pending sign-ins with a server, in every folder, once the user has signed in",
+  async (stage) => {
+    const older = stage.authenticate()
+    await stage.opened(1)
+    const address = stage.server.address("/mcp/lib/auth/authenticate")
+    address.searchParams.set("directory", mkdtempSync(join(tmpdir(), "other-")))
+    const elsewhere = fetch(address, { method: "POST" }).then((response) => response.json())
+    await stage.opened(2)
+    const newest = stage.authenticate()
+    await fetch(await stage.opened(3))
+    expect(await Promise.all([older, elsewhere, newest])).toEqual([connected, connected, connected])
+  }
+)
 
 scenario("keeps the old credentials when the user refuses a new sign-in", async (stage) => {
   await stage.signIn()
@@ -141,7 +144,7 @@ scenario("keeps the old credentials when the user refuses a new sign-in", async 
 })
 
 scenario(
-  "announces the address when no browser opens, and ends its wait when the code comes by hand",
+  "publishes the URL when no browser opens, and completes when the user enters the code",
   async ({ server, authenticate }) => {
     const events = server.events()
     await events.next()
@@ -158,7 +161,7 @@ scenario(
 )
 
 scenario(
-  "needs a configured client where none can register, and keeps its secret out of the file",
+  "needs a configured client if the server registers none, and doesn't store its secret",
   async ({ server, remote, config, callback, file, signIn }) => {
     expect(await server.request("GET", "/mcp")).toMatchObject({ lib: { status: "needs_client_registration" } })
     remote.registerClient({ client_id: "lab", client_secret: "hush", redirect_uris: [callback] })
@@ -173,7 +176,7 @@ scenario(
 const threeCalls = [["lib_shelf"], ["lib_shelf"], ["lib_shelf"]] as const
 const threeAnswers = threeCalls.map(() => ({ output: "书架" }))
 
-scenario("loses no call when the server has forgotten the session", async ({ server, model, remote, signIn }) => {
+scenario("repeats calls when the server has dropped the session", async ({ server, model, remote, signIn }) => {
   await signIn()
   for (const status of [404, 400]) {
     remote.forgetSessions(status)
@@ -181,7 +184,7 @@ scenario("loses no call when the server has forgotten the session", async ({ ser
   }
 })
 
-scenario("spends a refresh token once, and says when a new sign-in is due", async (stage) => {
+scenario("uses a refresh token only once, and reports when a new sign-in is needed", async (stage) => {
   const { server, model, remote } = stage
   await stage.signIn()
   remote.expireTokens()
@@ -199,7 +202,7 @@ scenario("falls back to the older transport, with the configured headers", async
   expect(await useTools(server, model, ["old_shelf"])).toMatchObject([{ output: "书架 7" }])
 })
 
-it.live("reaches a server that only the environment's proxy knows", () =>
+it.live("connects through the proxy of the environment", () =>
   Effect.gen(function* () {
     const [model, remote] = [yield* startModel, yield* startRemoteMcp()]
     const { host } = new URL(remote.origin)
@@ -217,7 +220,7 @@ it.live("reaches a server that only the environment's proxy knows", () =>
   })
 )
 
-it.live("shows no token to another address that takes over the name", () =>
+it.live("sends no token to another URL that is configured under the same name", () =>
   Effect.gen(function* () {
     const { server, config, signIn } = yield* setUp()
     const stranger = yield* startRemoteMcp()

@@ -1,4 +1,4 @@
-// The sign-ins of one directory instance with its remote servers.
+// Signs in to the remote servers of one open folder.
 
 import { Deferred, Effect } from "effect"
 import { Event } from "#common/event.ts"
@@ -18,9 +18,9 @@ interface Flow {
   readonly signedIn: SignedIn
 }
 
-/** Done when the user has signed in, whichever of the open sign-ins she has gone through with. */
+/** Completes when the user has signed in, through whichever of the pending sign-ins. */
 type SignedIn = Deferred.Deferred<void>
-/** By server. All folders share the credentials, and so they share these. */
+/** Keys are the server's name and URL. All open folders share these, because they share the credentials. */
 export type AwaitedSignIns = Map<string, SignedIn>
 
 export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited: AwaitedSignIns) {
@@ -28,10 +28,12 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited
   const browser = yield* McpBrowser
   const callback = yield* McpOAuthCallback
   const events = yield* EventV2Bridge
-  /** The latest of each server. Connecting in the background never touches these. */
+  /** The latest sign-in of each server. Background connections never change these. */
   const flows = new Map<string, Flow>()
 
-  /** Holds the listener while the scope is open. There is no flow when the server asks for no sign-in. */
+  /**
+   * Keeps the callback server running until the scope closes. `flow` is undefined if the server requires no sign-in.
+   */
   const begin = Effect.fnUntraced(function* (name: string) {
     const { config } = yield* servers.find(name)
     if (config.type !== "remote") return yield* new McpError({ message: `MCP server ${name} is not a remote server` })
@@ -56,7 +58,7 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited
     return { oauthState, authorizationUrl: provider.authorizationUrl.href, flow }
   })
 
-  /** A code that is refused leaves the flow open: it may only have been pasted wrong. */
+  /** If the server rejects the code, the sign-in stays open, because the user may have mistyped it. */
   const complete = Effect.fnUntraced(function* (name: string, flow: Flow, code: string) {
     yield* flow.exchange(code)
     yield* flow.provider.commit()
@@ -67,7 +69,7 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited
 
   const start = Effect.fn("MCP.startAuth")(function* (name: string) {
     const started = yield* Deferred.make<McpAuthStart, McpError | McpNotFoundError>()
-    // Goes on after the answer, to hold the listener for as long as the user may take.
+    // Continues after the response, to keep the callback server running while the user signs in.
     servers.fork(
       Effect.gen(function* () {
         const { flow, ...answer } = yield* begin(name)
@@ -100,10 +102,10 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited
           events.publish(Event.McpBrowserOpenFailed, { mcpName: name, url })
         )
       )
-      // Where the redirect can't reach us, the user brings the code to `finishAuth` herself.
+      // If the redirect can't reach us, the user enters the code, and it arrives through `finishAuth`.
       const code = yield* Effect.raceFirst(redirected, Deferred.await(flow.signedIn))
       if (code === undefined) return yield* servers.connect(name)
-      // A newer sign-in has taken this one's place, and goes on.
+      // A newer sign-in has replaced this one.
       if (flows.get(name) !== flow) {
         return yield* new McpError({ message: "OAuth state mismatch - potential CSRF attack" })
       }
@@ -121,7 +123,7 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited
     flows.delete(name)
     yield* callback.cancelPending(name)
     yield* auth.remove(name)
-    // Else it would pass for connected, and refuse every call.
+    // The server would otherwise stay "connected" while every call fails.
     if (server.connection !== undefined && (yield* isSupported(name))) yield* servers.connect(name)
   })
 

@@ -2,7 +2,7 @@ import { join, relative } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
 import { Config } from "#server/config/config.ts"
-import { makeGate, type Sign, signsOfCommand } from "#server/lsp/brought.ts"
+import { makeGate, type Sign, signsOfCommand } from "#server/lsp/trust.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { instanceIn } from "#test/instance.ts"
@@ -22,7 +22,7 @@ it.live.each<[found: string, signs: readonly Sign[], files: readonly string[], c
   ["", signsOfCommand(["latexindent", "-w", "$FILE"]), ["论文/latexindent"]],
   ["Tools/Fmt", signsOfCommand(["node", "./Tools/Fmt", "$FILE"]), ["论文/Tools/Fmt"]],
   ["node_modules", signsOfCommand(["npx", "fmt", "$FILE"]), ["论文/node_modules/.bin/fmt"]]
-])("holds a program back for %j", ([expected, signs, files, content = ""]) => {
+])("asks the user before running %j", ([expected, signs, files, content = ""]) => {
   const all = ["论文/章/a.tex", ...files]
   const directory = join(folderWith(Object.fromEntries(all.map((name) => [name, content]))), "论文")
   const held: string[] = []

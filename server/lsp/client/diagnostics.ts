@@ -1,4 +1,4 @@
-// The diagnostics of one server: those that it pushes, and those that it gives only when they are pulled.
+// Collects the diagnostics of one server. Servers either push them or have to be asked (pull).
 
 import { Effect, FiberSet, Queue } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -8,16 +8,16 @@ import { diagnosticsIn, fieldsOf, getFilePath, recordsIn, uriOf } from "#server/
 import { askCompiler } from "#server/lsp/client/typescript.ts"
 import { byFile, type Diagnostic, isError } from "#server/lsp/diagnostic.ts"
 
-/** "document" is content with the file's own diagnostics; "full" also asks for those of the workspace. */
+/** "document" waits for the file's own diagnostics, "full" also for those of the workspace. */
 export type WaitMode = "document" | "full"
 
 interface Wait {
   readonly path: string
   readonly version: number
   readonly mode: WaitMode
-  /** When the text was sent: a push without a version counts from then on. */
+  /** When the text was sent. Pushes without a version count only after this time. */
   readonly after: number
-  /** Whether the TypeScript compiler can be asked. */
+  /** Whether the server can run the TypeScript compiler on request. */
   readonly hasCompiler: boolean
 }
 
@@ -29,13 +29,13 @@ const OTHER_FILES_TIMEOUT_MS = 1000
 
 const pullMethod = "textDocument/diagnostic"
 
-/** The first push of this server holds only the errors of syntax; those of the types follow much later. */
+/** TypeScript's first push contains only syntax errors. Type errors follow much later. */
 const shouldSeedDiagnosticsOnFirstPush = (serverID: string) => serverID === "typescript"
 
 type Report = readonly [path: string, readonly Diagnostic[]]
 
-/** Listens from now on; servers register for pulls in the middle of the handshake. */
-export const makeFindings = Effect.fnUntraced(function* (
+/** Registers its handlers at once, because servers register for pull diagnostics during the handshake. */
+export const makeDiagnostics = Effect.fnUntraced(function* (
   serverID: string,
   connection: Connection,
   files: ReadonlyMap<string, OpenDocument>
@@ -72,10 +72,13 @@ export const makeFindings = Effect.fnUntraced(function* (
     })
   const register = ({ id, registerOptions }: JsonRecord) => void registrations.set(id, fieldsOf(registerOptions))
   onRegistration("client/registerCapability", "registrations", register)
-  // The protocol spells it so.
+  // This is how the protocol spells it.
   onRegistration("client/unregisterCapability", "unregisterations", ({ id }) => registrations.delete(id))
 
-  /** One request without an identifier, and one with each that is registered; none when nothing is. */
+  /**
+   * The identifiers to pull with: each registered one, and undefined for a request without. Empty if the server has
+   * registered nothing.
+   */
   const identifiers = (ofWorkspace: boolean) => {
     const found = [...registrations.values()].filter((one) => (one["workspaceDiagnostics"] === true) === ofWorkspace)
     return found.length === 0
@@ -83,14 +86,17 @@ export const makeFindings = Effect.fnUntraced(function* (
       : [...new Set([undefined, ...found.map(({ identifier }) => identifier || undefined)])]
   }
 
-  /** Nothing when the server gives no answer that can be used. */
+  /** Returns undefined if the request fails or has no usable answer. */
   const ask = (method: string, params: object, read: (answer: JsonRecord) => readonly Report[] | undefined) =>
     connection.request(method, params, DIAGNOSTICS_REQUEST_TIMEOUT_MS).pipe(
       Effect.map((answer) => (answer === null ? undefined : read(fieldsOf(answer)))),
       Effect.catch(({ message }) => Effect.as(Effect.logDebug("pull failed", { serverID, error: message }), undefined))
     )
 
-  /** Tells whether the server has answered for the present text. What arrives after an early end is still stored. */
+  /**
+   * Asks for diagnostics, and returns whether the server has answered for the current text. In "document" mode it
+   * returns at the first error; later answers are still stored.
+   */
   const pull = Effect.fnUntraced(function* (path: string, mode: WaitMode) {
     const textDocument = { uri: uriOf(path) }
     const requests = [
@@ -113,7 +119,7 @@ export const makeFindings = Effect.fnUntraced(function* (
       fork(
         Effect.flatMap(request, (reports) => {
           gathered.push(...(reports ?? []))
-          // An answer about an older text would tell the model to fix what it has fixed.
+          // Diagnostics of an older text would make the model fix what it has already fixed.
           for (const [file, list] of byFile(gathered))
             if (isCurrent(path) && isCurrent(file)) pullDiagnostics.set(file, list)
           return Queue.offer(answers, reports !== undefined)
@@ -131,7 +137,7 @@ export const makeFindings = Effect.fnUntraced(function* (
     return (mode === "full" ? isHandled : own().length > 0) ? "answered" : "silent"
   })
 
-  /** Ends when the condition holds; it is tested again whenever the server has said something. */
+  /** Waits until the condition is true. It is checked again whenever the server sends something. */
   const until = (condition: () => boolean) =>
     Effect.callback<void>((resume) => {
       if (condition()) return resume(Effect.void)
@@ -144,7 +150,7 @@ export const makeFindings = Effect.fnUntraced(function* (
       return Effect.sync(() => listeners.delete(listener))
     })
 
-  /** Servers push in bursts, so the last one must be followed by some quiet. */
+  /** Servers push several times in a row, so this waits until there was no push for a moment. */
   const waitForFreshPush = Effect.fnUntraced(function* ({ path, version, after }: Wait) {
     yield* until(() => {
       const push = published.get(path)
@@ -165,7 +171,7 @@ export const makeFindings = Effect.fnUntraced(function* (
     }
   })
 
-  /** The compiler's answer stands in for the push that will say the same, if it comes at all. */
+  /** Stores the compiler's result in place of the server's push, which may never come. */
   const compile = Effect.fnUntraced(function* (path: string) {
     while (true) {
       const version = files.get(path)?.version
@@ -174,14 +180,17 @@ export const makeFindings = Effect.fnUntraced(function* (
     }
   })
 
-  /** A change may have broken or mended the other open files; those opened last are the likeliest. */
+  /**
+   * Also checks the other open files, which the change may have broken or fixed. The most recently opened ones come
+   * first.
+   */
   const waitForCompiler = Effect.fnUntraced(function* ({ path }: Wait) {
     yield* compile(path)
     const others = [...files.keys()].filter((file) => file !== path).toReversed()
     yield* Effect.forEach(others, compile).pipe(Effect.timeout(OTHER_FILES_TIMEOUT_MS), Effect.ignore)
   })
 
-  /** Returns once the diagnostics of the file are current, and at the latest when the mode's time is over. */
+  /** Returns when the file's diagnostics are up to date, or after the mode's timeout. */
   const waitForDiagnostics = (wait: Wait) => {
     const usual = waitForPullOrPush(wait)
     const current = wait.hasCompiler ? Effect.catch(waitForCompiler(wait), () => usual) : usual
@@ -190,14 +199,14 @@ export const makeFindings = Effect.fnUntraced(function* (
 
   return {
     waitForDiagnostics,
-    /** For a server that has said in the handshake that it can be pulled. */
+    /** For servers that announce pull diagnostics in the handshake. */
     registerStatic: () => register({ id: Symbol() }),
     forget: (path: string) => [pushDiagnostics, pullDiagnostics, published].forEach((store) => store.delete(path)),
     all: (): readonly Report[] => [...pushDiagnostics, ...pullDiagnostics]
   }
 })
 
-/** A report that only says "unchanged" has no items. */
+/** Reports of the kind "unchanged" have no items and are skipped. */
 const reportsIn = (reports: readonly JsonRecord[]) =>
   reports.flatMap(({ uri, items }): readonly Report[] => {
     const path = getFilePath(uri)

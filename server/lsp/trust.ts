@@ -1,5 +1,5 @@
-// Holds back the language servers and formatters that would run what a folder brings for them, until the user has agreed:
-// the programs themselves, their plugins, and settings that are code.
+// Language servers and formatters can run code from the project: the programs themselves, their plugins, and settings
+// that are code. This module holds them back until the user has allowed it.
 
 import { basename, dirname, join } from "node:path"
 import { Effect } from "effect"
@@ -12,25 +12,28 @@ import { currentInstance, type Instance, projectRoot } from "#server/runtime/ins
 import { firstProgram } from "#server/runtime/process/which.ts"
 
 /**
- * A file or folder by which a project has a program run code of its own, in small letters. In its first name,
- * a star stands for anything. With a word, it is a JSON file that has this word in it.
+ * A file or folder which means that a program would run code from the project. Names are in lower case, and "*" in the
+ * first segment matches anything. With a word, it is a JSON file that contains this word.
  */
 export type Sign = string | readonly [file: string, word: string]
 
 export interface Program {
   readonly id: string
-  /** None when it runs nothing of a project, whatever that holds. */
+  /** Empty if the program never runs code from a project. */
   readonly signs: readonly Sign[]
 }
 
 type ProjectFolders = Pick<Instance, "directory" | "worktree">
 
-/** Tells whether a program may serve a file, or any. What has to wait is listed with the folder's settings that do. */
+/**
+ * Returns a function that tells whether a program may run for a file, or at all. What needs permission is also reported
+ * to `Config`, which shows it to the user.
+ */
 export const makeGate = Effect.fnUntraced(function* (kind: ProgramKind, programs: readonly Program[]) {
   const config = yield* Config
   const fs = yield* FSUtil
   const instance = yield* currentInstance
-  // An agreement opens the folder anew.
+  // The result can be kept: when the user gives permission, the instance is reloaded.
   if (programs.length === 0 || (yield* config.mayRun(kind))) return () => Effect.succeed(true)
   const listed = yield* findAround(instance, programs)
   yield* config.mayRun(kind, listed)
@@ -38,7 +41,7 @@ export const makeGate = Effect.fnUntraced(function* (kind: ProgramKind, programs
   return Effect.fnUntraced(
     function* (program: Program, path?: string) {
       if (program.signs.length === 0) return true
-      // The project may have grown since it was opened, and hold more folders than were looked at then.
+      // The project may have changed since it was opened, or have more folders than were searched then.
       const sign = listed.get(program.id) ?? (path && (yield* findFor(path, program, instance)))
       return sign === undefined || (yield* config.mayRun(kind, new Map([[program.id, sign]])))
     },
@@ -46,12 +49,12 @@ export const makeGate = Effect.fnUntraced(function* (kind: ProgramKind, programs
   )
 })
 
-/** Where each program has found its first sign. */
+/** The first sign that was found for each program. */
 type Found = Map<string, string>
 
 const maxFolders = 500
 
-/** Looks above the open folder and, nearest first, below it. */
+/** Searches above the open folder, then breadth-first below it. */
 const findAround = Effect.fnUntraced(function* (instance: ProjectFolders, programs: readonly Program[]) {
   const found: Found = new Map()
   yield* findAbove(dirname(instance.directory), programs, instance, found)
@@ -71,7 +74,10 @@ const findFor = Effect.fnUntraced(function* (path: string, program: Program, ins
   return found.get(program.id)
 })
 
-/** Beyond the project, programs look only for packages and their manifests. What lies in the home directory is the user's. */
+/**
+ * Outside the project, programs look only for packages and their manifests. The home directory and the folders above it
+ * are skipped, since they hold the user's own files.
+ */
 const findAbove = Effect.fnUntraced(function* (
   start: string,
   programs: readonly Program[],
@@ -89,7 +95,8 @@ const isOfPackage = (sign: Sign) => typeof sign !== "string" || sign.startsWith(
 const findIn = Effect.fnUntraced(function* (folder: string, programs: readonly Program[], found: Found) {
   const fs = yield* FSUtil
   const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(folder), () => [])
-  // Many disks take large and small letters for the same. Others may hold both, and only one is of any use.
+  // Names are compared in lower case because many file systems ignore case. On the others both spellings can exist, so
+  // every match is checked.
   const names = entries.map(({ name }) => [name, name.toLowerCase()] as const)
   for (const { id, signs } of programs) {
     for (const sign of signs) {
@@ -104,7 +111,7 @@ const findIn = Effect.fnUntraced(function* (folder: string, programs: readonly P
   return entries
 })
 
-/** There are tens of thousands of names, so this is no regular expression. */
+/** Not a regular expression, because it runs on tens of thousands of names. */
 function nameTest(sign: Sign) {
   const [first = ""] = typeof sign === "string" ? sign.split("/") : sign
   const [start = "", end] = first.split("*")
@@ -115,15 +122,18 @@ const followSign = Effect.fnUntraced(function* (start: string, sign: Sign) {
   const fs = yield* FSUtil
   if (typeof sign === "string") {
     const path = join(start, ...sign.split("/").slice(1))
-    // On Windows, a program has an ending.
+    // On Windows, programs have an extension such as ".exe".
     return (yield* fs.existsSafe(path)) ? path : firstProgram([path])
   }
-  // The program may be able to read what we can't.
+  // A file that can't be parsed counts as a match, because the program may still be able to read it.
   const content = yield* Effect.orElseSucceed(fs.readJson(start), () => sign[1])
   return JSON.stringify(content).includes(JSON.stringify(sign[1])) ? start : undefined
 })
 
-/** With a command of the user's, a program is her own word, unless that leads into the folder. */
+/**
+ * Signs for a command that the user has configured. The command is trusted, except for paths into the project and
+ * package managers, which run what the project has installed.
+ */
 export const signsOfCommand = (command: readonly string[]): readonly Sign[] =>
   command.flatMap((word) => {
     const path = word.replaceAll("\\", "/").replace(/^(\.\/)+/, "")

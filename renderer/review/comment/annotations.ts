@@ -1,4 +1,4 @@
-// Where the saved comments and the draft stand in the viewer, and the elements that stand there.
+// Places the saved comments and the draft in the viewer, and builds their elements.
 
 import { type Accessor, createEffect, createMemo, createRoot, getOwner, type JSX, onCleanup } from "solid-js"
 import { insert } from "solid-js/web"
@@ -9,7 +9,7 @@ export interface LineComment {
   id: string
   comment: string
   selection: SelectedLineRange
-  /** The text that it is about is no longer there. */
+  /** The commented text is no longer in the file. */
   isLost?: boolean | undefined
 }
 
@@ -18,7 +18,7 @@ type LineCommentAnnotation = LineAnnotation<string>
 
 export const DRAFT = "draft"
 
-/** The list keeps its identity while nothing moves, so that editing a text redraws no rows. */
+/** Returns the same list while no comment moves, so that editing a comment's text redraws no rows. */
 export function createLineCommentAnnotations(
   comments: Accessor<readonly LineComment[]>,
   draftRange: Accessor<SelectedLineRange | null>
@@ -34,7 +34,7 @@ export function createLineCommentAnnotations(
   return annotations
 }
 
-/** The viewer asks anew whenever it redraws; each annotation is built once and lives until it leaves the list. */
+/** The viewer calls this at every redraw. Each annotation is built once, and disposed when it leaves the list. */
 export function createLineCommentAnnotationRenderer(
   annotations: Accessor<readonly LineCommentAnnotation[]>,
   element: (key: string) => JSX.Element
@@ -68,7 +68,7 @@ export function createLineCommentAnnotationRenderer(
   }
 }
 
-/** Old and new line numbers don't compare: a range over both sides comes from the viewer in the order of display. */
+/** Old and new line numbers can't be compared: a range over both sides comes from the viewer in display order. */
 export function lastLineOf({ start, end, side, endSide = side }: SelectedLineRange) {
   return { lineNumber: endSide === side ? Math.max(start, end) : end, side: endSide }
 }

@@ -1,7 +1,8 @@
-// Commenting on the lines of one file or diff. It stores nothing: the owner keeps the comments and passes them back.
+// Comments on the lines of one file or diff. Nothing is stored here: the owner keeps the comments and passes them back.
 
 import { type Accessor, batch, Show } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import type { Translator } from "#renderer/kit/language/texts.ts"
 import {
   createLineCommentAnnotationRenderer,
   createLineCommentAnnotations,
@@ -12,7 +13,6 @@ import type { LineCommentState } from "#renderer/review/comment/comment-state.ts
 import { LineCommentV2, ReviewCommentMenu } from "#renderer/review/comment/comment.tsx"
 import { LineCommentEditorV2 } from "#renderer/review/comment/editor.tsx"
 import { createHoverCommentUtility } from "#renderer/review/comment/gutter.ts"
-import { formatSelectedLineLabel } from "#renderer/review/comment/label.ts"
 import type { MentionSource } from "#renderer/review/comment/mention.ts"
 import type { Quote } from "#renderer/review/comment/quote.ts"
 import type { FileOptions, LinePlace } from "#renderer/review/file/props.ts"
@@ -20,7 +20,7 @@ import { lineInSelectedRange, rangeBetween } from "#renderer/review/file/selecti
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 
 export interface NewLineComment extends Pick<LineComment, "comment" | "selection"> {
-  /** What the lines said when the user began to write. */
+  /** The lines as they were when the user began to write. */
   quote: Quote
 }
 
@@ -34,7 +34,7 @@ interface LineCommentOwner {
   onDelete: (comment: LineComment) => void
 }
 
-/** Answers the props that the viewer takes. */
+/** Returns props for the viewer. */
 export function createLineCommentControllerV2(owner: LineCommentOwner) {
   const [{ note }, { t }] = [owner, useI18n()]
   const annotations = createLineCommentAnnotations(owner.comments, note.commenting)
@@ -48,7 +48,7 @@ export function createLineCommentControllerV2(owner: LineCommentOwner) {
     openDraft(isInside ? selected : rangeBetween(line, line))
   }
 
-  // A stray click on a line number, or selecting words to copy them, must not take away what was typed.
+  // A stray click on a line number, or selecting words to copy them, must not discard what was typed.
   const openDraft = (range: SelectedLineRange) =>
     note.editing() && hasUnsavedText(owner) ? letGo() : note.openDraft(range, owner.quote(range))
 
@@ -129,7 +129,7 @@ function Saved(props: LineCommentOwner & { id: string }) {
       props.note.reset()
     })
 
-  /** The menu's button has the focus, and goes with the comment. */
+  /** Moves the focus to the viewer first, as the menu's button is removed with the comment. */
   function remove(comment: LineComment) {
     card.closest<HTMLElement>('[data-component="file"]')?.focus({ preventScroll: true })
     batch(() => {
@@ -177,4 +177,17 @@ function Saved(props: LineCommentOwner & { id: string }) {
       )}
     </Show>
   )
+}
+
+/** Names lines by the numbers that the viewer shows beside them. */
+function formatSelectedLineLabel({ start, end, side, endSide = side }: SelectedLineRange, t: Translator["t"]) {
+  const label = (from: number, to: number, isOld: boolean) =>
+    from === to
+      ? t(isOld ? "ui.lineComment.oldLine" : "ui.lineComment.line", { line: from })
+      : t(isOld ? "ui.lineComment.oldLines" : "ui.lineComment.lines", { from, to })
+  if (side === endSide) return label(Math.min(start, end), Math.max(start, end), side === "deletions")
+  return t("ui.lineComment.span", {
+    from: label(start, start, side === "deletions"),
+    to: label(end, end, endSide === "deletions")
+  })
 }

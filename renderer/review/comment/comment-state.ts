@@ -1,4 +1,4 @@
-// Which lines of a view are selected, and which comment is being written, edited or looked at.
+// Holds which lines of a view are selected, and which comment is being written, edited or shown.
 
 import { batch, createSignal } from "solid-js"
 import type { Quote } from "#renderer/review/comment/quote.ts"
@@ -8,7 +8,7 @@ type Range = SelectedLineRange | null
 
 export type LineCommentState = ReturnType<typeof createLineCommentState>
 
-/** For an owner that keeps the selection beyond the life of the view. */
+/** Lets an owner keep the selection beyond the life of the view. */
 export interface SelectionStore {
   selected: () => Range | undefined
   setSelected: (range: Range) => void
@@ -16,12 +16,12 @@ export interface SelectionStore {
 
 export type Writing = ReturnType<typeof createWriting>
 
-/** The text in the editor, and what it is for: a new comment on lines, or a saved one. */
+/** The text in the editor, and whether it is a new comment on lines or an edit of a saved one. */
 export function createWriting() {
   const [draft, setDraft] = createSignal("")
   const [editing, setEditing] = createSignal<string | null>(null)
   const [commenting, setCommenting] = createSignal<Range>(null, { equals: equalSelectedLines })
-  /** The lines of the new comment as they were when it was begun. */
+  /** The lines of the new comment as they were when the user began to write. */
   const [quote, setQuote] = createSignal<Quote>()
   return { draft, setDraft, editing, setEditing, commenting, setCommenting, quote, setQuote }
 }
@@ -31,7 +31,7 @@ export function createLineCommentState(
   { draft, setDraft, editing, setEditing, commenting, setCommenting, quote, setQuote }: Writing = createWriting()
 ) {
   const [opened, setOpened] = createSignal<string | null>(null)
-  /** Changes whenever the user asks for the editor. */
+  /** Counts the requests for the editor, each of which focuses it. */
   const [calls, setCalls] = createSignal(0)
   const select = (range: Range) => store.setSelected(range && { ...range })
 
@@ -67,7 +67,7 @@ export function createLineCommentState(
     select,
     openComment: open,
     toggleComment: (id: string, range: SelectedLineRange) => open(opened() === id ? null : id, range),
-    /** A draft that is moved to other lines keeps its text. */
+    /** Opens the draft. If it was open for other lines, it moves here and keeps its text. */
     openDraft: (range: SelectedLineRange, quote: Quote) =>
       batch(() => {
         write(commenting() ? draft() : "", { range })
@@ -81,7 +81,7 @@ export function createLineCommentState(
         open(null, range)
         call()
       }),
-    /** Its lines have moved in the file. */
+    /** Called when the draft's lines have moved in the file. */
     moveDraft: (range: SelectedLineRange) =>
       batch(() => {
         setCommenting({ ...range })

@@ -93,7 +93,7 @@ test("a comment is written, moved, given a file, edited and deleted", async () =
   await expect.poll(comments).toEqual([])
 })
 
-test("an early Enter waits for the files of the word that was typed last", async () => {
+test("Enter pressed before the files of the last word are loaded chooses the first of them", async () => {
   const { comments, number } = await show()
   await number(2).click()
   await expect.element(editor()).toHaveFocus()
@@ -104,7 +104,7 @@ test("an early Enter waits for the files of the word that was typed last", async
   expect(comments()).toEqual([])
 })
 
-test("the keyboard alone selects lines, comments on them and goes on, and no text moves aside", async () => {
+test("the keyboard alone selects lines, comments on them and goes on, and no text shifts sideways", async () => {
   const { comments, number } = await show([], 9)
   const width = () => number(5).element().getBoundingClientRect().width
   const widthBefore = width()
@@ -131,7 +131,7 @@ test("the keyboard alone selects lines, comments on them and goes on, and no tex
   expect(comments()).toEqual([])
 })
 
-test("comments come out of their folds, and one that is asked for is scrolled to", async () => {
+test("folded lines with comments are expanded, and a wanted comment is scrolled into view", async () => {
   const on = (line: number): LineComment => ({
     id: `c${line}`,
     comment: `批注 ${line}`,

@@ -7,7 +7,7 @@ import "./comment.css"
 
 interface LineCommentProps {
   comment: string
-  /** The label of its lines. */
+  /** Names the commented lines. */
   selection: string
   opened: boolean
   actions: JSX.Element

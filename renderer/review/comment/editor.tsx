@@ -10,17 +10,17 @@ import "./comment.css"
 
 interface EditorProps {
   value: string
-  /** What is kept when she cancels. */
+  /** The text that stays if the user cancels. */
   saved?: string
-  /** The label of its lines. */
+  /** Names the commented lines. */
   selection: string
   submitLabel: string
-  /** It takes the keyboard whenever this changes. */
+  /** The editor takes the focus whenever this changes. */
   calls: number
   mention?: MentionSource | undefined
   onInput: (text: string) => void
   onCancel: () => void
-  /** The text is trimmed, and never blank. */
+  /** Called with the trimmed text, which is never empty. */
   onSubmit: (text: string) => void
 }
 
@@ -105,7 +105,7 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
     onSelect: choose
   })
   const paths = () => (mention() ? list.flat() : [])
-  /** Enter came while the paths still answered an earlier word, and counts for the first that is found. */
+  /** Enter was pressed while the paths matched an earlier query. It chooses the first path once they are loaded. */
   let isEnterWaiting = false
   createEffect(() => {
     if (list.grouped.loading || !isEnterWaiting) return
@@ -114,7 +114,7 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
     if (first) untrack(() => choose(first))
   })
 
-  // Selecting text opens this editor, and its focus ends that selection: she may only have wanted to copy.
+  // Selecting text opens this editor, whose focus clears the selection. It is kept, as the user may only want to copy.
   let selectedText = ""
   const calls = createMemo(() => props.calls)
   createEffect(
@@ -163,7 +163,7 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
     if (text) props.onSubmit(text)
   }
 
-  /** One key must not take away what was typed: Escape leads to the button that does. */
+  /** Escape must not discard what was typed, so it focuses the Cancel button instead. */
   function leave() {
     if (props.value.trim() === (props.saved ?? "")) props.onCancel()
     else cancel().focus()
@@ -181,10 +181,10 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
       if (event.key === "Enter") submit()
       else if (event.key === "Escape") (isChoosing ? closeMentions : leave)()
       else return
-      // The keyboard stays among the lines.
+      // Keeps the focus in the viewer, so the keyboard goes on selecting lines.
       if (!field().isConnected) viewer?.focus({ preventScroll: true })
     }
-    // Further up, Escape would stop the agent.
+    // An Escape that bubbled further would stop the agent.
     event.preventDefault()
     event.stopPropagation()
   }

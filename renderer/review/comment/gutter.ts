@@ -1,7 +1,7 @@
 import type { LinePlace } from "#renderer/review/file/props.ts"
 import "./gutter.css"
 
-/** The "+" that the viewer moves to the line under the pointer. */
+/** The "+" button that the viewer moves to the line under the pointer. */
 export function createHoverCommentUtility(input: {
   label: string
   getHoveredLine: () => LinePlace | undefined
@@ -21,7 +21,7 @@ export function createHoverCommentUtility(input: {
   return button
 }
 
-/** Neither does a selection begin, nor does the focus move. */
+/** Prevents the button from starting a selection or taking the focus. */
 function cancel(event: Event) {
   event.preventDefault()
   event.stopPropagation()

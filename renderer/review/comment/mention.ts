@@ -1,15 +1,15 @@
-// Naming a file in a comment with "@".
+// Mentions files in a comment with "@".
 
 export type MentionSource = (query: string) => Promise<readonly string[]>
 
 export interface MentionQuery {
   query: string
-  /** Of the "@". */
+  /** Position of the "@". */
   start: number
   end: number
 }
 
-/** Chinese has no space before a word, so an "@" counts wherever it stands. */
+/** Returns the mention at the caret. Chinese has no space before a word, so an "@" counts after any character. */
 export function mentionAt(text: string, caret: number): MentionQuery | undefined {
   const match = /@([^\s@]*)$/.exec(text.slice(0, caret))
   return match ? { query: match[1]!, start: match.index, end: caret } : undefined
@@ -22,12 +22,12 @@ export function insertMention(text: string, { start, end }: MentionQuery, path: 
 }
 
 /**
- * A name with spaces stands in quotes. Another one ends behind the file's extension: chapters are called "一、绪论.tex".
- * Without one, Chinese punctuation ends it too.
+ * A path with spaces is quoted. Any other ends after the file's extension, as chapters have names like "一、绪论.tex".
+ * Without an extension, Chinese punctuation ends it too.
  */
 const MENTION = /(?<![\w.@])@(?:"([^"\n]+)"|([^\s@，。；！？]*?\.[a-z]\w{0,7}(?![\w./\\-])|[^\s，。；：！？、]+))/gi
 
-/** The "@" of a mail address begins none. */
+/** Returns the mentioned paths. The "@" of an email address doesn't start a mention. */
 export const mentionedPaths = (comment: string) =>
   Array.from(
     comment.matchAll(MENTION),

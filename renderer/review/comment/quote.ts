@@ -1,12 +1,12 @@
-// What the prompt is told of commented lines. The agent reads the file as it is now, so only its line numbers count, and
-// the text finds them again when the file has changed before the prompt is sent.
+// Describes commented lines for the prompt. The agent reads the file itself, so it needs only their numbers. The anchor
+// finds them again if the file changes before the prompt is sent.
 
 import type { FileDiffMetadata } from "@pierre/diffs"
 import { anchorLines, type LineAnchor, type TextLines } from "#renderer/state/file/anchor.ts"
 import type { SelectedLineRange, SelectionSide } from "#renderer/state/file/selection.ts"
 
 export interface Quote {
-  /** Nothing when the file has no lines left. */
+  /** Undefined if the file has no lines left. */
   selection: { start: number; end: number } | undefined
   preview: string | undefined
   anchor: LineAnchor
@@ -19,7 +19,7 @@ export function quoteLines(text: TextLines, range: SelectedLineRange): Quote {
   return { selection: range, preview: previewOf(anchor.lines), anchor }
 }
 
-/** The preview shows what the user selected, also where that was removed. */
+/** Maps lines of a diff to the present file. The preview shows what the user selected, even if it was removed. */
 export function quoteDiff(diff: FileDiffMetadata, range: SelectedLineRange): Quote {
   const { start, end, side, endSide = side } = range
   const current = (line: number, of: SelectionSide | undefined) => (of === "deletions" ? newLineAt(diff, line) : line)
@@ -31,7 +31,7 @@ export function quoteDiff(diff: FileDiffMetadata, range: SelectedLineRange): Quo
   return { selection, preview: previewOf(selected), anchor: isRemoved ? { ...anchor, removed: selected } : anchor }
 }
 
-/** All lines of one side, or as many of them as a partial diff holds. */
+/** Returns all lines of one side, or those that a partial diff holds. */
 export function linesOfDiff(diff: FileDiffMetadata, side: SelectionSide = "additions"): TextLines {
   const kind = side === "deletions" ? "deletion" : "addition"
   const lines = diff[`${kind}Lines`].map((line) => line.replace(/\r?\n$/, ""))
@@ -41,11 +41,11 @@ export function linesOfDiff(diff: FileDiffMetadata, side: SelectionSide = "addit
     const [at, count] = [hunk[`${kind}LineIndex`], hunk[`${kind}Count`]]
     for (const [offset, line] of lines.slice(at, at + count).entries()) known[hunk[`${kind}Start`] - 1 + offset] = line
   }
-  // What follows the last hunk is not known either.
+  // The lines after the last hunk are unknown too.
   return Array.from({ length: known.length + 1 }, (_, index) => known[index])
 }
 
-/** The line that stands where an old line stood: itself, what replaced it, or what followed it. */
+/** Returns the new number of an old line: its own, or that of the line that replaced or followed it. */
 function newLineAt(diff: FileDiffMetadata, oldLine: number) {
   let shift = 0
   for (const hunk of diff.hunks) {
@@ -55,7 +55,7 @@ function newLineAt(diff: FileDiffMetadata, oldLine: number) {
       const [removed, added] =
         block.type === "context" ? [block.lines, block.lines] : [block.deletions, block.additions]
       if (oldLine < oldAt + removed) {
-        // Changes are followed by unchanged lines unless the file ends there.
+        // Unchanged lines follow a change, unless it ends the file.
         const endsFile = added === 0 && hunk === diff.hunks.at(-1) && index === hunk.hunkContent.length - 1
         return oldAt + shift + (endsFile ? -1 : Math.min(oldLine - oldAt, Math.max(added - 1, 0)))
       }

@@ -1,10 +1,10 @@
-// Parses the change of a long file in a worker: 20,000 lines would hold the page up for a fifth of a second.
+// Parses the diff of a long file in a worker: 20,000 lines would block the page for a fifth of a second.
 
 import type { FileDiffMetadata } from "@pierre/diffs"
 import { job } from "#renderer/review/artifact/worker/jobs.ts"
 import { type ChangeSource, parseChange } from "#renderer/review/diff/patch.ts"
 
-/** Up to this many characters, parsing takes less time than starting a worker. */
+/** Up to this many characters, parsing is faster than starting a worker. */
 const QUICK_LENGTH = 100_000
 
 export const parseChangeAside = async (source: ChangeSource, signal: AbortSignal) =>

@@ -19,7 +19,7 @@ export const DiffChanges = (props: Props & { variant?: "default" | "bars" | unde
   </Show>
 )
 
-/** Shows nothing where nothing has changed. */
+/** Renders nothing if there are no changes. */
 export function DiffChangesCounts(props: Props) {
   const sum = createMemo(() => sumChanges(props.changes))
   return (

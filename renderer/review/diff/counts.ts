@@ -3,7 +3,7 @@ interface Counts {
   deletions?: number | undefined
 }
 
-/** A list is summed. */
+/** The counts of a list are added up. */
 export type ChangeCounts = Counts | readonly Counts[]
 export type Bar = "added" | "deleted" | "neutral"
 
@@ -14,7 +14,7 @@ export function sumChanges(changes: ChangeCounts) {
   return { additions: sum("additions"), deletions: sum("deletions") }
 }
 
-/** Five bars that tell both the size of a change and its balance. */
+/** Returns five bars that show both the size of a change and its balance. */
 export function changeBars(changes: ChangeCounts): Bar[] {
   const { additions, deletions } = sumChanges(changes)
   const [added, deleted] = coloredBars(additions, deletions)

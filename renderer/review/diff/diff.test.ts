@@ -22,7 +22,7 @@ test.for([
   ).toBe(bars)
 })
 
-test("a diff record is checked member by member", () => {
+test("a diff record is checked field by field", () => {
   const changes = [{}, { status: "added", patch: undefined }, { status: "moved" }, { patch: null }, { additions: "1" }]
   const checked = changes.map((change) => diff({ file: "a", additions: 1, deletions: 0, ...change }))
   expect(checked).toEqual([true, true, false, false, false])
@@ -42,7 +42,7 @@ test.for([
   expect(completePatchContents(patch)).toEqual(texts)
 })
 
-test("a patch is the whole file unless it is bare or was asked for with a context", () => {
+test("a patch holds the whole file unless it has no header or was made with limited context", () => {
   expect(fileDiffFromPatch("a.md", header + hunk).isPartial).toBe(false)
   expect(fileDiffFromPatch("a.md", header + hunk, { partial: true }).isPartial).toBe(true)
   expect(fileDiffFromPatch("论文.md", hunk)).toMatchObject({ name: "论文.md", isPartial: true, hunks: [{}] })

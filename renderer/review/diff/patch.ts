@@ -1,4 +1,4 @@
-// From the text of a patch to what the diff view draws. It brings that view's library along: load it on demand.
+// Parses patches for the diff view. Import this file on demand, as it loads the view's library.
 
 import { type FileDiffMetadata, parseDiffFromFile, parsePatchFiles, processFile } from "@pierre/diffs"
 import { parsePatch, type StructuredPatch } from "diff"
@@ -7,7 +7,7 @@ import { createRecent } from "#renderer/review/recent.ts"
 
 const cache = createRecent<FileDiffMetadata>(64)
 
-/** `partial`: the patch was made with a limited context, so even one hunk from line 1 is not the whole file. */
+/** `partial`: the patch was made with limited context, so even a single hunk from line 1 isn't the whole file. */
 export function fileDiffFromPatch(path: string, patch: string, { partial = false } = {}) {
   const key = `${path}\0${patch}\0${partial}`
   const known = cache.get(key)
@@ -21,18 +21,18 @@ export function fileDiffFromPatch(path: string, patch: string, { partial = false
 
 export interface ChangeSource {
   path: string
-  /** With a few lines of context. */
+  /** A patch with a few lines of context. */
   patch: string
-  /** What the file holds now. */
+  /** The file's present text. */
   text?: string | undefined
 }
 
-/** The whole file where its text fits the patch, else the patch alone. */
+/** Returns a diff of the whole file if its text fits the patch, or else of the patch alone. */
 export const parseChange = ({ path, patch, text }: ChangeSource) =>
   (text === undefined ? undefined : fileDiffWithin(path, patch, text)) ??
   fileDiffFromPatch(path, patch, { partial: true })
 
-/** The first lines of a patch, as a patch. */
+/** Returns a valid patch of the first `count` lines. */
 export function patchHead(patch: string, count: number) {
   const lines = patch.split("\n", count + 1)
   const at = lines.findLastIndex((line, index) => index < count - 1 && line.startsWith("@@ "))
@@ -44,8 +44,8 @@ export function patchHead(patch: string, count: number) {
 }
 
 /**
- * A patch with a few lines of context, made whole with the file's present text; nothing when that no longer fits it.
- * The texts are not compared again, which takes seconds for a long file with many changes.
+ * Completes a patch that has a few lines of context with the file's present text, or returns undefined if they don't
+ * fit. The texts are not compared again, which would take seconds for a long file with many changes.
  */
 export function fileDiffWithin(path: string, patch: string, after: string) {
   const hunks = firstFile(patch)?.hunks ?? []
@@ -62,7 +62,7 @@ export function fileDiffWithin(path: string, patch: string, after: string) {
 export const fileDiffFromTexts = (name: string, before: string, after: string) =>
   parseDiffFromFile({ name, contents: before }, { name, contents: after, lang: languageOfFile(name) })
 
-/** Both texts of a file, from a patch whose only hunk covers it. */
+/** Returns both texts of a file if the patch has a single hunk that covers all of it. */
 export function completePatchContents(patch: string) {
   if (!patch.startsWith("diff --git ") && !/^--- .*\t\r?\n\+\+\+ .*\t(\r?\n|$)/m.test(patch)) return undefined
   const file = firstFile(patch)
@@ -79,7 +79,7 @@ export function completePatchContents(patch: string) {
   return texts
 }
 
-/** The patch with the header that the diff view's reader needs. */
+/** Adds the header that the diff view's parser needs. */
 function patchInput(path: string, patch: string) {
   const file = firstFile(patch)
   if (file && hasHeader(file)) return patch
@@ -87,7 +87,7 @@ function patchInput(path: string, patch: string) {
   return `Index: ${path}\n${"=".repeat(67)}\n--- ${path}\t\n+++ ${path}\t\n${patch}${patch.endsWith("\n") ? "" : "\n"}`
 }
 
-/** Undoes the patch. Version control may have seen other line endings, and a mark at the start of the file. */
+/** Undoes the patch. Line endings and the byte order mark are ignored, as version control may have seen others. */
 function textBefore(hunks: StructuredPatch["hunks"], after: string) {
   const bare = (line: string | undefined) => line?.replace(/^\uFEFF|\r?\n?$/g, "")
   const [lines, before] = [after.match(/[^\n]*\n|[^\n]+/g) ?? [], [] as string[]]

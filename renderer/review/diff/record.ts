@@ -1,6 +1,6 @@
 import { isRecord } from "#common/json.ts"
 
-/** One changed file, as version control, a session or an edit tool reports it. */
+/** A changed file, as reported by version control, a session or an edit tool. */
 export interface DiffRecord {
   file: string
   additions: number

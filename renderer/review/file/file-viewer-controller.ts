@@ -1,15 +1,17 @@
-// Keeps the code view in step with the props, and the selection, the marks and the find in step with the view.
+// Keeps the code view in sync with the props, and the selection, marks and search in sync with the view.
 
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { scrollParent } from "#renderer/kit/scroll/parent.ts"
 import { createContent } from "#renderer/review/file/code/code-content.ts"
+import { indexOfRow } from "#renderer/review/file/code/code-rows.ts"
 import { type CodeView, createCodeView } from "#renderer/review/file/code/code-view.ts"
 import { useCodeViewTexts } from "#renderer/review/file/code/setup.ts"
 import { createFileFind } from "#renderer/review/file/find/find.ts"
 import type { FileProps } from "#renderer/review/file/props.ts"
-import { markCommentedLines } from "#renderer/review/file/selection/marks.ts"
+import { rowsOfRange } from "#renderer/review/file/selection/range.ts"
 import { createLineSelection } from "#renderer/review/file/selection/selection.ts"
+import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 
 type ViewerElements = Record<"wrapper" | "container" | "overlay", () => HTMLElement>
 
@@ -25,7 +27,7 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
       mode: props.mode,
       diffStyle: props.diffStyle ?? "unified",
       hunkSeparators: props.hunkSeparators ?? "line-info-basic",
-      // The library throws when it is to unfold lines that it doesn't have.
+      // The library throws if it is asked to expand lines that a partial diff doesn't have.
       expandUnchanged: Boolean(props.expandUnchanged && !props.fileDiff?.isPartial),
       virtualize: props.virtualize ?? true,
       enableLineSelection: props.enableLineSelection ?? false,
@@ -34,25 +36,25 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
     undefined,
     { equals: (a, b) => JSON.stringify(a) === JSON.stringify(b) }
   )
-  // One empty list is like another, and costs no redraw.
+  // Treats all empty lists as equal, to avoid redraws.
   const annotations = createMemo(() => (props.annotations?.length ? [...props.annotations] : undefined))
   let awaitsLines = false
   let frame = 0
   let release: (() => void) | undefined
   onCleanup(() => cancelAnimationFrame(frame))
 
-  /** Also whenever scrolling or the highlighter has replaced rows. */
+  /** Also runs whenever scrolling or the highlighter has replaced rows. */
   function onRows() {
     const drawn = view()
     if (!drawn) return
     markCommentedLines(drawn, props.commentedLines ?? [])
     find.refresh()
-    // The library leaves these without a name.
+    // The library gives these buttons no accessible name.
     for (const button of drawn.root()?.querySelectorAll("[data-expand-button]") ?? [])
       button.ariaLabel = t("ui.file.expandUnchanged")
     if (!awaitsLines || !drawn.isReady()) return
     awaitsLines = false
-    // One frame for the rows to be measured.
+    // Waits one frame until the rows are measured.
     frame = requestAnimationFrame(() => (frame = requestAnimationFrame(onReady)))
   }
 
@@ -62,7 +64,7 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
     selection.reapply()
     find.refresh({ reset: true })
     props.onRendered?.()
-    // A comment must not hide in a fold.
+    // Expands the folded lines that contain a comment.
     for (const line of annotations() ?? []) view()?.unfold(line)
     showWantedLine()
   }
@@ -118,7 +120,7 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
   return { find, selection }
 }
 
-/** Holds the viewer's height and place while its view is made anew. Answers the function that lets go. */
+/** Keeps the viewer's height and scroll position while its view is replaced. Returns the function that ends this. */
 function preserve({ wrapper, container }: ViewerElements) {
   const [scroller, height] = [scrollParent(wrapper()), container().getBoundingClientRect().height]
   if (!scroller || height === 0) return undefined
@@ -127,5 +129,22 @@ function preserve({ wrapper, container }: ViewerElements) {
     const top = wrapper().getBoundingClientRect().top
     container().style.minHeight = ""
     scroller.scrollTop += wrapper().getBoundingClientRect().top - top
+  }
+}
+
+const MARK = "data-comment-selected"
+
+/** Marks the drawn rows of commented lines, with their numbers and the annotations below them. */
+function markCommentedLines(view: CodeView, ranges: readonly SelectedLineRange[]) {
+  const root = view.root()
+  const spans = ranges.flatMap((range) => rowsOfRange(range, view.rowIndex) ?? [])
+  for (const marked of root?.querySelectorAll(`[${MARK}]`) ?? []) marked.removeAttribute(MARK)
+  if (!root || spans.length === 0) return
+  for (const row of root.querySelectorAll<HTMLElement>("[data-line-index]")) {
+    const index = indexOfRow(row, view.split)
+    if (!spans.some(({ start, end }) => index >= Math.min(start, end) && index <= Math.max(start, end))) continue
+    row.setAttribute(MARK, "")
+    const below = row.nextElementSibling
+    if (below?.matches('[data-line-annotation], [data-gutter-buffer="annotation"]')) below.setAttribute(MARK, "")
   }
 }

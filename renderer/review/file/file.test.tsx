@@ -37,7 +37,7 @@ async function find(query: string) {
 
 const counter = () => page.getByRole("search").getByRole("status")
 
-/** The line and the text of the current match, once it is in view. */
+/** Returns the line and the text of the current match, once it is in view. */
 function currentMatch(scroller: Element) {
   const [range] = CSS.highlights.get("kestrune-find-current") ?? []
   if (!(range instanceof Range)) return undefined
@@ -109,7 +109,7 @@ test("a selection and a comment outside the drawn rows appear when the user scro
   await expect.poll(scrolledToEnd("data-comment-selected")).toEqual([3000])
 })
 
-test("a patch knows its lines by their numbers, and drops a selection of others", async () => {
+test("a patch with limited context keeps its line numbers, and a selection of lines that it lacks is dropped", async () => {
   const [selected, setSelected] = createSignal<SelectedLineRange>({ start: 41, end: 41 })
   const { numbers, scroller } = await show({
     mode: "diff",
@@ -125,7 +125,7 @@ test("a patch knows its lines by their numbers, and drops a selection of others"
   await expect.poll(() => currentMatch(scroller)).toBe("41:丙")
 })
 
-test("a drag over the numbers and one over the text both select lines; only the first tells so twice", async () => {
+test("a drag over the line numbers and one over the text both select lines, but only the first reports a number selection", async () => {
   const [onLineSelectionEnd, onLineNumberSelectionEnd] = [vi.fn(), vi.fn()]
   const file = { name: "笔记.txt", contents: lines(9, { 6: "甲".repeat(20), 8: "乙".repeat(20) }) }
   const { all, numbers } = await show({
@@ -145,7 +145,7 @@ test("a drag over the numbers and one over the text both select lines; only the 
   expect(onLineNumberSelectionEnd).toHaveBeenCalledOnce()
 })
 
-test("by keyboard, a paragraph higher than the view is reached at its beginning", async () => {
+test("by keyboard, a paragraph higher than the view is shown from its start", async () => {
   const file = { name: "笔记.txt", contents: lines(40, { 5: "长句。".repeat(900) }) }
   const { all, scroller } = await show({ mode: "text", file, enableLineSelection: true })
   await page.getByLabelText("提问").click()
@@ -189,7 +189,7 @@ test("selected text is copied whole, also where its rows are no longer drawn", a
   expect(onLineSelected).toHaveBeenLastCalledWith({ start: 2, end: 1003 })
   expect(await copied()).toHaveValue(contents.split("\n").slice(1, 1003).join("\n"))
 
-  // A drag that scrolls.
+  // Scrolls during the drag.
   const wordIn = (line: number) => document.createTreeWalker(all(`[data-line="${line}"]`)[0]!, 4).nextNode()!
   const down = new PointerEvent("pointerdown", { bubbles: true, composed: true })
   all('[data-line="1003"]')[0]!.dispatchEvent(down)
@@ -209,7 +209,7 @@ test("the old and the new text of a long change are copied whole", async () => {
   expect(await copied()).toHaveValue(`旧\n${lines(1003).trimEnd()}`)
 })
 
-test("a change at the end of a long paragraph is shown, and its words are marked", async () => {
+test("a change at the end of a long paragraph is shown with its words marked", async () => {
   const paragraph = (end: string) => text(`${"The law is given as a fact. ".repeat(90)}It is a ${end}.\n`)
   const { all } = await show({ mode: "diff", before: paragraph("feeling"), after: paragraph("deed") })
   await expect.poll(() => all("[data-diff-span]").map((span) => span.textContent)).toEqual(["feeling", "deed"])

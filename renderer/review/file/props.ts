@@ -1,17 +1,17 @@
 import type { FileDiffMetadata } from "@pierre/diffs"
-import type { MediaOptions } from "#renderer/review/file/media/media.tsx"
+import type { MediaOptions } from "#renderer/review/file/media.tsx"
 import type { SelectedLineRange, SelectionSide } from "#renderer/state/file/selection.ts"
 
 export interface FileText {
   name: string
   contents: string
-  /** The checksum of the contents; with it, the highlighted text is remembered. */
+  /** A checksum of the contents. If given, the highlighted text is cached. */
   cacheKey?: string | undefined
 }
 
 export interface LinePlace {
   lineNumber: number
-  /** In a diff; the new file unless given. */
+  /** Side of a diff. The new file unless given. */
   side?: SelectionSide | undefined
 }
 
@@ -24,27 +24,27 @@ export interface FileProps<Metadata = unknown> extends FileOptions<Metadata> {
 }
 
 export interface FileOptions<Metadata = unknown> {
-  /** What the text mode shows. */
+  /** Shown in text mode. */
   file?: FileText | undefined
-  /** What the diff mode shows; without it, `before` and `after` are compared. */
+  /** Shown in diff mode. If missing, `before` and `after` are compared. */
   fileDiff?: FileDiffMetadata | undefined
   before?: FileText | undefined
   after?: FileText | undefined
   diffStyle?: "unified" | "split" | undefined
   hunkSeparators?: "line-info-basic" | "simple" | undefined
-  /** Shows the lines between the changes too, where the diff holds whole files. */
+  /** Also shows the lines between the changes, if the diff holds whole files. */
   expandUnchanged?: boolean | undefined
-  /** Only the rows near the visible part of the nearest scrolling ancestor are drawn, unless this is false. */
+  /** Draws only the rows near the visible part of the nearest scrolling ancestor. True unless given. */
   virtualize?: boolean | undefined
   media?: MediaOptions | undefined
 
   enableLineSelection?: boolean | undefined
   selectedLines?: SelectedLineRange | null | undefined
   commentedLines?: readonly SelectedLineRange[] | undefined
-  /** Each change while the user selects. */
+  /** Called for each change during a selection. */
   onLineSelected?(range: SelectedLineRange | null): void
   onLineSelectionEnd?(range: SelectedLineRange | null): void
-  /** A frame after the end of a drag over several line numbers. */
+  /** Called one frame after a drag over several line numbers has ended. */
   onLineNumberSelectionEnd?(range: SelectedLineRange): void
 
   annotations?: readonly LineAnnotation<Metadata>[] | undefined
@@ -52,13 +52,13 @@ export interface FileOptions<Metadata = unknown> {
   enableGutterUtility?: boolean | undefined
   renderGutterUtility?(hoveredLine: () => LinePlace | undefined): HTMLElement | null | undefined
 
-  /** Is unfolded and scrolled to, as soon as the lines are there. */
+  /** Expanded and scrolled to as soon as the lines are drawn. */
   wantedLine?: LinePlace | undefined
   onLineReached?(): void
 
-  /** After each new content, once its lines are there. */
+  /** Called once the lines of new content are drawn. */
   onRendered?(): void
-  /** Hands over a way to open this viewer's find, and takes it back with null. */
+  /** Receives a way to open this viewer's search, and null when the viewer is gone. */
   search?: { register(find: { focus(): void } | null): void } | undefined
   class?: string | undefined
   classList?: Record<string, boolean | undefined> | undefined

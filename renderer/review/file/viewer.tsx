@@ -2,7 +2,7 @@ import { Show } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { createViewer } from "#renderer/review/file/file-viewer-controller.ts"
 import { FileSearchBar } from "#renderer/review/file/find/bar.tsx"
-import { FileMedia } from "#renderer/review/file/media/media.tsx"
+import { FileMedia } from "#renderer/review/file/media.tsx"
 import type { FileProps } from "#renderer/review/file/props.ts"
 import "./viewer.css"
 

@@ -1,9 +1,9 @@
-// The grammars that we ship. The build puts this file in the place of "shiki/langs", which has several hundred.
+// The grammars that we ship. The build replaces "shiki/langs", which has several hundred, with this file.
 
 import type { LanguageInput } from "shiki/core"
 import { artifactCodeLanguage, extensionOf } from "#renderer/review/artifact/kind.ts"
 
-/** Under the name by which the diff view asks for it. */
+/** Keyed by the names that the diff view uses. */
 export const bundledLanguages: Record<string, LanguageInput> = {
   bat: () => import("shiki/langs/bat.mjs"),
   bibtex: () => import("shiki/langs/bibtex.mjs"),
@@ -63,7 +63,7 @@ export const bundledLanguages: Record<string, LanguageInput> = {
   yaml: () => import("shiki/langs/yaml.mjs")
 }
 
-/** For the word after a fence, or the extension of a file. "text" has no colours. */
+/** Returns the grammar for the word after a code fence or for a file extension. "text" has no colors. */
 export function languageNamed(name: string) {
   const language = aliases.get(name) ?? artifactCodeLanguage(name) ?? name
   return Object.hasOwn(bundledLanguages, language) ? language : "text"

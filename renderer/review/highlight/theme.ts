@@ -42,7 +42,7 @@ const scopesByColor = {
   "--text-diff-delete-base": ["markup.deleted"]
 }
 
-/** For answers, files and diffs. Its colours are the page's tokens, so highlighted code follows a change of theme. */
+/** Theme of answers, files and diffs. Its colors are CSS variables, so highlighted code follows the app's theme. */
 export const codeTheme = {
   name: CODE_THEME,
   type: "light",
@@ -53,5 +53,5 @@ export const codeTheme = {
   ]
 } satisfies ThemeRegistration
 
-/** The build puts this file in the place of the diff view's two catalogues of themes, which we never ask. */
+/** The build replaces the diff view's two theme catalogs, which are never used, with this file. */
 export const themes = {}

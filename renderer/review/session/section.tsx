@@ -12,7 +12,7 @@ import { getFilename } from "#renderer/kit/path.ts"
 import { scrollParent } from "#renderer/kit/scroll/parent.ts"
 import { DiffChanges } from "#renderer/review/diff/changes.tsx"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
-import { mediaKindFromPath } from "#renderer/review/file/media/source.ts"
+import { mediaKindFromPath } from "#renderer/review/file/media-source.ts"
 
 /** A longer change would bury the files below it, so it waits until it is asked for. */
 const LARGE_CHANGE_LINES = 1000

@@ -1,4 +1,4 @@
-// What the code view shows, and its lines. The document holds only a window of them, so every question goes here.
+// Holds what the code view shows. The DOM has only the rows near the view, so questions about lines are answered here.
 
 import type { FileContents, FileDiffMetadata } from "@pierre/diffs"
 import { createMemo } from "solid-js"
@@ -14,7 +14,7 @@ export interface Line extends LinePlace {
   text: string
 }
 
-/** Keeps its identity while the texts stay the same, so that nothing is drawn again for an equal prop. */
+/** Returns the same object while the texts are equal, so that an equal prop causes no redraw. */
 export function createContent(props: FileProps) {
   const [file, before, after] = [
     createStableFile(() => props.file),
@@ -30,7 +30,7 @@ export function createContent(props: FileProps) {
   return content
 }
 
-/** In the order of display. An unchanged line of a diff comes once, as a line of the new file. */
+/** Yields the lines in display order. An unchanged line of a diff comes once, as a line of the new file. */
 export function* linesOf(content: Content, split: boolean): Generator<Line> {
   if (!("hunks" in content)) {
     for (const [index, text] of content.contents.split(/\r?\n/).entries()) yield { lineNumber: index + 1, text }
@@ -67,7 +67,7 @@ function createStableFile(given: () => FileText | undefined) {
   const file = createMemo(
     (): FileContents => {
       const { name = "", contents = "", cacheKey } = given() ?? {}
-      // The name decides the language, so equal texts under two names are two results.
+      // The name decides the language, so equal texts under two names need two cache entries.
       const remembered = cacheKey && { cacheKey: `${name}:${contents.length}:${cacheKey}` }
       return { name, contents, lang: languageOfFile(name), ...remembered }
     },

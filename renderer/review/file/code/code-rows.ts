@@ -1,14 +1,14 @@
-// Reads the markers of the rows that the code view has drawn.
+// Reads the attributes of the rows that the code view has drawn.
 
 import type { SelectionSide } from "#renderer/state/file/selection.ts"
 
-/** The line that a node lies in. Every line of a plain text counts as one of the new file. */
+/** Returns the line that contains a node. Lines of a plain text count as additions. */
 export function lineOfNode(node: Node) {
   const row = (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>("[data-line]")
   return row ? { lineNumber: Number(row.dataset["line"]), side: sideOf(row) } : undefined
 }
 
-/** A diff's rows carry two indexes: that of the unified layout, then that of the split one. */
+/** A diff's rows carry two indexes: first that of the unified layout, then that of the split one. */
 export function indexOfRow(row: HTMLElement, split: boolean) {
   const [unified, beside = unified] = (row.dataset["lineIndex"] ?? "").split(",")
   return Number.parseInt((split ? beside : unified) ?? "", 10)

@@ -1,9 +1,9 @@
-// One face for the library's four views: of a text or a diff, drawn whole or in a window of rows.
+// Wraps the library's four views, of a text or a diff, virtualized or not, behind one interface.
 
-import { DIFFS_TAG_NAME, File, FileDiff, VirtualizedFile, VirtualizedFileDiff } from "@pierre/diffs"
+import { DIFFS_TAG_NAME, File, FileDiff, VirtualizedFile, VirtualizedFileDiff, Virtualizer } from "@pierre/diffs"
+import { scrollParent } from "#renderer/kit/scroll/parent.ts"
 import { type Content, diffHasLine, linesOf } from "#renderer/review/file/code/code-content.ts"
 import { defaultOptions, getWorkerPool, metrics } from "#renderer/review/file/code/setup.ts"
-import { acquireVirtualizer } from "#renderer/review/file/code/virtualizer.ts"
 import type { FileProps, LineAnnotation, LinePlace } from "#renderer/review/file/props.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 
@@ -19,11 +19,11 @@ interface CodeViewOptions extends Required<Pick<FileProps, "mode" | "renderAnnot
   onLineSelectionStart(range: SelectedLineRange | null): void
   onLineSelectionChange(range: SelectedLineRange | null): void
   onLineSelectionEnd(range: SelectedLineRange | null): void
-  /** Rows were drawn or replaced. */
+  /** Called when rows were drawn or replaced. */
   onRows(): void
 }
 
-/** It carries ours as its metadata. */
+/** The library's annotation, with ours as its metadata. */
 type LibraryAnnotation = Parameters<File<LineAnnotation>["getAnnotationSlotName"]>[0]
 
 export function createCodeView(container: HTMLElement, { mode, virtualize, onRows, ...given }: CodeViewOptions) {
@@ -48,12 +48,12 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
     ? new Windowed(options, lease.virtualizer, metrics, getWorkerPool())
     : new Whole(options, getWorkerPool())
   let content: Content | undefined
-  /** The elements of the annotations, each with the library's own. */
+  /** Our annotation elements, each with the empty one that the library got in its place. */
   const annotated = new Map<HTMLElement, HTMLElement>()
 
   /**
-   * The library takes its elements out of the page whenever the lines change, which would end all writing in them. So
-   * its own are empty, and ours stay beside them in the same slot.
+   * The library removes its elements from the page whenever the lines change, which would interrupt typing in them. So
+   * it gets empty ones, and ours stay beside them in the same slot.
    */
   function renderAnnotation(annotation: LibraryAnnotation) {
     const element = given.renderAnnotation(annotation.metadata)
@@ -70,7 +70,7 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
     for (const [element, holder] of annotated) {
       if (host.contains(holder)) continue
       annotated.delete(element)
-      // A view that has taken this one's place may have it already.
+      // Another view that replaces this one may have taken the element over already.
       if (element.parentNode === host) element.remove()
     }
   }
@@ -87,7 +87,7 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
     if (view.type !== "file" && "hunks" in next) view.render({ ...place, fileDiff: next })
   }
 
-  /** The place of a line among all rows, drawn or not; nothing for a line that the diff doesn't have. */
+  /** Returns the index of a line among all rows, drawn or not, or undefined if the diff doesn't contain it. */
   function rowIndex(line: LinePlace) {
     if (view.type === "file") return line.lineNumber - 1
     if (!content || !("hunks" in content) || !diffHasLine(content, line)) return undefined
@@ -98,7 +98,7 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
     if (view.type !== "file" && content && "hunks" in content && !content.isPartial) view.revealLine(lineNumber, side)
   }
 
-  /** Scrolls until the line is drawn. `then` is not called when the user scrolls elsewhere meanwhile. */
+  /** Scrolls until the line is drawn, and then calls `then`, unless the user has scrolled elsewhere meanwhile. */
   function reach({ lineNumber, side }: LinePlace, then: () => void, align: ScrollLogicalPosition = "center") {
     if (!lease || !(view instanceof VirtualizedFile || view instanceof VirtualizedFileDiff)) return then()
     lease.virtualizer.scrollSpanIntoView({
@@ -107,7 +107,7 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
       resolveSpan() {
         const span = view.getLinePosition(lineNumber, side)
         if (!span) return undefined
-        // A paragraph higher than the view is shown from its beginning.
+        // A paragraph higher than the view is shown from its start.
         const height = Math.min(span.height, lease.viewHeight())
         return { top: span.top + lease.virtualizer.getOffsetInScrollContainer(host), height }
       }
@@ -134,4 +134,31 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
       lease?.release()
     }
   }
+}
+
+const shared = new Map<HTMLElement | Document, { virtualizer: Virtualizer; leases: Set<object> }>()
+
+/** All views in one scrolling element share a virtualizer, which ends with the last of them. */
+function acquireVirtualizer(element: HTMLElement) {
+  const root = scrollParent(element) ?? document
+  const entry = shared.get(root) ?? { virtualizer: new Virtualizer(), leases: new Set() }
+  if (!shared.has(root)) {
+    // The library observes the child that contains the rows for changes of its height.
+    entry.virtualizer.setup(
+      root,
+      [...root.children].find((child) => child.contains(element))
+    )
+    shared.set(root, entry)
+  }
+  const lease = {
+    virtualizer: entry.virtualizer,
+    viewHeight: () => (root instanceof Document ? innerHeight : root.clientHeight),
+    release() {
+      if (!entry.leases.delete(lease) || entry.leases.size > 0) return
+      entry.virtualizer.cleanUp()
+      shared.delete(root)
+    }
+  }
+  entry.leases.add(lease)
+  return lease
 }

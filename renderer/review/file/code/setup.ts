@@ -1,4 +1,4 @@
-// What all code views of the page share: settings, highlighting workers and texts.
+// Settings, highlighting workers and texts that all code views of the page share.
 
 import { i18n, preloadHighlighter, registerCustomTheme } from "@pierre/diffs"
 import { WorkerPoolManager } from "@pierre/diffs/worker"
@@ -13,8 +13,8 @@ import shadowStyle from "./shadow.css?inline"
 registerCustomTheme(CODE_THEME, async () => codeTheme)
 
 /**
- * A paragraph is one line, so the changed words are marked in either layout, and only what is no text is cut off. To
- * compare two long paragraphs that have nothing in common takes a second.
+ * A paragraph is a single long line. So changed words are marked in both layouts, and the limits cut off only lines
+ * that are no prose. Comparing two long paragraphs without common words takes a second.
  */
 const highlighting = {
   theme: CODE_THEME,
@@ -34,22 +34,22 @@ export const defaultOptions = {
   unsafeCSS: shadowStyle
 } as const
 
-/** For the rows that are not drawn; the same as in viewer.css. */
+/** Estimates for rows that aren't drawn yet. They match the values in viewer.css. */
 export const metrics = { hunkLineCount: 30, lineHeight: 24, diffHeaderHeight: 0, spacing: 0 }
 
-/** The library gives up on its workers for good after a few seconds, which a busy laptop can need to start them. */
+/** After this timeout the library never tries its workers again. Its default is too short for a busy laptop. */
 const workers = { workerFactory: () => new HighlightWorker(), poolSize: 2, workerInitializationTimeout: 60_000 }
 let pool: WorkerPoolManager | undefined
 
 /**
- * The first rows wait for a highlighter on the page, though they have no colours yet. Asked for before the pool does
- * it, that one goes without the workers' engine, which takes longer to load than all the rest.
+ * The first rows wait for a highlighter on the main thread, although they have no colors yet. Loaded here, before the
+ * pool asks for it, it uses the light JavaScript engine instead of the workers' slow WebAssembly one.
  */
 preloadHighlighter({ themes: [CODE_THEME], langs: [], preferredHighlighter: "shiki-js" }).catch(
   failed("load the highlighter")
 )
 
-/** Starts on first use and lives as long as the page. */
+/** Returns the pool, which starts on first use and lives as long as the page. */
 export const getWorkerPool = () => (pool ??= new WorkerPoolManager(workers, highlighting))
 
 let translatedInto: string | undefined
@@ -58,7 +58,7 @@ export function useCodeViewTexts() {
   const { t, plural, locale } = useI18n()
   createComputed(() => {
     const [one, other] = [plural("ui.file.unchanged", 1), t("ui.file.unchanged.other", { count: "#" })]
-    // Setting them redraws every view of the page.
+    // Setting the texts redraws all views of the page.
     if (translatedInto === other) return
     translatedInto = other
     i18n.set({

@@ -9,7 +9,7 @@ import { scrollParent } from "#renderer/kit/scroll/parent.ts"
 import type { FileFind } from "#renderer/review/file/find/find.ts"
 import "./bar.css"
 
-/** Floats at the top right of what scrolls the viewer. */
+/** Floats at the top right of the element that scrolls the viewer. */
 export function FileSearchBar(props: { find: FileFind; wrapper: HTMLElement }) {
   const { t } = useI18n()
   const [place, setPlace] = createSignal({ top: "8px", right: "8px" })
@@ -20,7 +20,7 @@ export function FileSearchBar(props: { find: FileFind; wrapper: HTMLElement }) {
     const observer = new ResizeObserver(follow)
     observer.observe(frame)
     observer.observe(document.documentElement)
-    // A card's frame moves with the conversation around it.
+    // The viewer in a card moves when the conversation around it scrolls.
     document.addEventListener("scroll", follow, { capture: true, passive: true })
     onCleanup(() => {
       observer.disconnect()
@@ -79,7 +79,7 @@ export function FileSearchBar(props: { find: FileFind; wrapper: HTMLElement }) {
   )
 }
 
-/** In the part of the frame that is not scrolled away. */
+/** Returns the corner of the frame's visible part. */
 function placeIn(frame: HTMLElement) {
   const { top, right } = frame.getBoundingClientRect()
   const title = Number.parseFloat(getComputedStyle(frame).getPropertyValue("--session-title-height")) || 0

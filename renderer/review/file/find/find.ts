@@ -1,11 +1,17 @@
-// The find of one viewer. It counts in the text, and marks those matches whose rows are drawn.
+// Searches one viewer. Matches are counted in the whole text, and marked where their rows are drawn.
 
 import { type Accessor, createSignal, onCleanup, onMount } from "solid-js"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import type { Content } from "#renderer/review/file/code/code-content.ts"
 import type { CodeView } from "#renderer/review/file/code/code-view.ts"
-import { drawnRanges, type Match, scan } from "#renderer/review/file/find/matches.ts"
-import { centreMatch, clearMatches, paintMatches } from "#renderer/review/file/find/paint.ts"
+import {
+  centreMatch,
+  clearMatches,
+  drawnRanges,
+  type Match,
+  paintMatches,
+  scan
+} from "#renderer/review/file/find/matches.ts"
 import { closeOtherFinds, type FindHost, noteUsed, registerFind } from "#renderer/review/file/find/registry.ts"
 
 export type FileFind = ReturnType<typeof createFileFind>
@@ -19,7 +25,7 @@ export function createFileFind(
   const [matches, setMatches] = createSignal<readonly Match[]>([])
   const [index, setIndex] = createSignal(0)
   let input: HTMLInputElement | undefined
-  /** Scrolling refreshes often, and changes neither. */
+  /** Cached, as scrolling refreshes often without changing the text or the query. */
   let scanned: { content: Content | undefined; query: string; matches: Match[] } | undefined
 
   const host: FindHost = { element: wrapper, isOpen: open, open: focus, close, next }
@@ -32,14 +38,14 @@ export function createFileFind(
     if (reset || scanned?.query !== query() || scanned.content !== drawn.content()) {
       scanned = { content: drawn.content(), query: query(), matches: scan(drawn.lines(), query().trim()) }
     }
-    // Unfolding a gap brings further matches; the current one stays the current one.
+    // Expanding folded lines adds matches. The current match stays the same one.
     const current = reset ? undefined : matches()[index()]
     const shown = setMatches(scanned.matches.filter((match) => !drawn.isFolded(match)))
     setIndex(current ? Math.max(0, shown.indexOf(current)) : 0)
     paint()
   }
 
-  /** Answers the place of the current match, when its row is drawn. */
+  /** Returns the range of the current match if its row is drawn. */
   function paint() {
     const [root, match] = [view()?.root(), matches()[index()]]
     if (!root || !open()) return undefined
@@ -54,7 +60,7 @@ export function createFileFind(
     if (!centreCurrent() && match) view()?.reach(match, centreCurrent)
   }
 
-  /** Answers whether its row is drawn. */
+  /** Returns whether the current match's row is drawn. */
   function centreCurrent() {
     const range = paint()
     if (range) centreMatch(range, wrapper())
@@ -72,7 +78,7 @@ export function createFileFind(
     closeOtherFinds(host)
     noteUsed(host)
     setOpen(true)
-    // The bar may be drawn only at the end of the running update.
+    // The search bar may be rendered only at the end of the running update.
     queueMicrotask(() => {
       input?.focus()
       input?.select()

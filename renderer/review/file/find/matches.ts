@@ -1,5 +1,6 @@
-// Finds a text in the lines of a file, and the matches' places in the rows that are drawn.
+// Finds a query in a file's lines, and marks the matches in the rows that are drawn.
 
+import { scrollParent } from "#renderer/kit/scroll/parent.ts"
 import type { Line } from "#renderer/review/file/code/code-content.ts"
 import { lineOfNode } from "#renderer/review/file/code/code-rows.ts"
 import type { LinePlace } from "#renderer/review/file/props.ts"
@@ -9,7 +10,7 @@ export interface Match extends LinePlace {
   end: number
 }
 
-/** The text stays as it is: in lower case "İ" is two units long, which would shift what follows. */
+/** Searches case-insensitively without lowercasing: "İ" becomes two characters, which would shift all that follows. */
 export function scan(lines: Iterable<Line>, query: string) {
   const matches: Match[] = []
   if (!query) return matches
@@ -36,7 +37,7 @@ export function drawnRanges(root: ShadowRoot, matches: readonly Match[]) {
   return ranges
 }
 
-/** The highlighter splits a line into many text nodes. */
+/** Returns the DOM range of a match. The highlighter splits a line into many text nodes. */
 function rangeIn(row: Element, { start, end }: Match) {
   const [range, walker] = [new Range(), document.createTreeWalker(row, NodeFilter.SHOW_TEXT)]
   let before = 0
@@ -48,4 +49,43 @@ function rangeIn(row: Element, { start, end }: Match) {
     }
     before += node.length
   }
+}
+
+/** Marks matches with CSS highlights, or with boxes over the text in browsers without them. */
+export function paintMatches(overlay: HTMLElement, ranges: Iterable<Range>, current: Range | undefined) {
+  if (!("highlights" in CSS)) return paintBoxes(overlay, [...ranges], current)
+  const others = new Highlight()
+  for (const range of ranges) if (range !== current) others.add(range)
+  CSS.highlights.set("kestrune-find", others)
+  CSS.highlights.set("kestrune-find-current", current ? new Highlight(current) : new Highlight())
+}
+
+export function clearMatches(overlay: HTMLElement) {
+  overlay.replaceChildren()
+  if (!("highlights" in CSS)) return
+  CSS.highlights.delete("kestrune-find")
+  CSS.highlights.delete("kestrune-find-current")
+}
+
+export function centreMatch(range: Range, wrapper: HTMLElement) {
+  range.startContainer.parentElement?.scrollIntoView({ block: "center", inline: "nearest" })
+  // A wrapped paragraph may be taller than the view, so the match itself is centered.
+  const scroller = scrollParent(wrapper)
+  const middle = scroller ? scroller.getBoundingClientRect().top + scroller.clientHeight / 2 : innerHeight / 2
+  const scrolled = scroller ?? window
+  scrolled.scrollBy(0, range.getBoundingClientRect().top - middle)
+}
+
+function paintBoxes(overlay: HTMLElement, ranges: Range[], current: Range | undefined) {
+  const origin = overlay.getBoundingClientRect()
+  const boxes = ranges.flatMap((range) =>
+    [...range.getClientRects()].map(({ left, top, width, height }) => {
+      const box = document.createElement("div")
+      const place = { left: left - origin.left, top: top - origin.top, width, height }
+      for (const [name, pixels] of Object.entries(place)) box.style.setProperty(name, `${Math.round(pixels)}px`)
+      box.toggleAttribute("data-current", range === current)
+      return box
+    })
+  )
+  overlay.replaceChildren(...boxes)
 }

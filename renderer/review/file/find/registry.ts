@@ -1,4 +1,4 @@
-// The finds of all viewers on the page: at most one is open, and Ctrl+F goes to the viewer that the user is at.
+// Registers the searches of all viewers: at most one is open, and Ctrl+F opens that of the viewer in use.
 
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
 
@@ -13,7 +13,7 @@ export interface FindHost {
 const hosts = new Set<FindHost>()
 let lastUsed: FindHost | undefined
 
-/** Answers the function that takes the host out again. */
+/** Returns the function that unregisters the host. */
 export function registerFind(host: FindHost) {
   if (hosts.size === 0) window.addEventListener("keydown", onKeyDown, true)
   hosts.add(host)
@@ -47,7 +47,7 @@ function nearestHost() {
   const shown = [...hosts].filter(
     (host) => host.element().checkVisibility() && !host.element().closest('[aria-hidden="true"], [inert]')
   )
-  // The focus is in the viewer, or on a button beside it.
+  // Goes up from the focused element, which may be in the viewer or a button beside it.
   for (let around = document.activeElement; around; around = around.parentElement) {
     const near = shown.filter((host) => host.element().contains(around) || around.contains(host.element()))
     if (near.length > 0) return near.find((host) => host === lastUsed) ?? near[0]

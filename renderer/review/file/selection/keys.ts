@@ -1,4 +1,4 @@
-// Selecting lines with the keyboard, while the viewer itself has the focus.
+// Selects lines by keyboard while the viewer itself has the focus.
 
 import type { Accessor } from "solid-js"
 import { latinKey } from "#renderer/kit/keyboard.ts"
@@ -15,11 +15,11 @@ interface Selection {
   end(range: SelectedLineRange): void
 }
 
-/** The arrows move the selection and with Shift stretch it, and Enter does what the end of a drag does. */
+/** Arrow keys move the selection, or extend it with Shift. Enter acts like the end of a drag. */
 export function createLineKeys(view: Accessor<CodeView | undefined>, selection: Selection) {
   let last: { anchor: LinePlace; head: LinePlace; range: SelectedLineRange | null } | undefined
 
-  /** The end that stays and the one that moves. */
+  /** Returns the end that stays and the end that moves. */
   function ends(range: SelectedLineRange) {
     if (last && equalSelectedLines(last.range, range)) return last
     const { start, end, side, endSide = side } = range
@@ -29,7 +29,7 @@ export function createLineKeys(view: Accessor<CodeView | undefined>, selection: 
   function move(drawn: CodeView, offset: number, stretch: boolean) {
     const lines = [...drawn.lines()].filter((line) => !drawn.isFolded(line))
     const range = selection.current()
-    // A comment takes the selection with it, and the next one begins where that stood.
+    // A comment clears the selection. The next one starts where it was.
     const before = range ? ends(range) : last
     const row = before && drawn.rowIndex(before.head)
     const at = before ? lines.findIndex((line) => drawn.rowIndex(line) === row) : -1
@@ -41,7 +41,7 @@ export function createLineKeys(view: Accessor<CodeView | undefined>, selection: 
     drawn.reach(head, () => {}, "nearest")
   }
 
-  /** The page itself would select only the rows that are drawn, and all that stands around them. */
+  /** Replaces the browser's own "select all", which would take only the drawn rows, and everything around them. */
   function selectAll(drawn: CodeView) {
     const lines = [...drawn.lines()].filter((line) => !drawn.isFolded(line))
     const [first, last] = [lines[0], lines.findLast(({ text }) => text)]

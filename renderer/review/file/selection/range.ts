@@ -1,18 +1,18 @@
-// The rules of a range of lines, whose ends may lie on different sides of a diff.
+// Calculates with ranges of lines whose ends may lie on different sides of a diff.
 
 import type { LinePlace } from "#renderer/review/file/props.ts"
 import type { SelectedLineRange, SelectionSide } from "#renderer/state/file/selection.ts"
 
 export type RowIndex = (line: LinePlace) => number | undefined
 
-/** The rows of both ends; nothing when one of them is not there. */
+/** Returns the rows of both ends, or undefined if the diff lacks one of them. */
 export function rowsOfRange(range: SelectedLineRange, rowIndex: RowIndex) {
   const start = rowIndex({ lineNumber: range.start, side: range.side })
   const end = rowIndex({ lineNumber: range.end, side: range.endSide ?? range.side })
   return start === undefined || end === undefined ? undefined : { start, end }
 }
 
-/** The range in the order of display; null when it has no place in this diff. */
+/** Returns the range in display order, or null if the diff lacks one of its ends. */
 export function fixDiffSelection(range: SelectedLineRange, rowIndex: RowIndex): SelectedLineRange | null {
   const rows = rowsOfRange(range, rowIndex)
   if (!rows) return null

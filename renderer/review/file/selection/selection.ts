@@ -1,4 +1,4 @@
-// Selecting lines: the code view follows drags over the line numbers, and a selection of text becomes one of lines here.
+// Selects lines. The code view handles drags over line numbers; a selection of text is turned into one of lines here.
 
 import { type Accessor, createEffect, onCleanup, untrack } from "solid-js"
 import { lineOfNode } from "#renderer/review/file/code/code-rows.ts"
@@ -11,12 +11,12 @@ import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file
 type Selected = SelectedLineRange | null
 
 export function createLineSelection(props: FileProps, view: Accessor<CodeView | undefined>) {
-  /** Kept for a view that is not drawn yet, or is drawn anew. */
+  /** Kept for a view that isn't drawn yet or is replaced. */
   let lastSelection: Selected = null
   let numberDragMoved = false
-  /** Where the selection of text began. */
+  /** The line in which the selection of text began. */
   let anchor: LinePlace | undefined
-  /** Selected text of which the page has only the drawn rows. */
+  /** The lines of selected text whose rows aren't all in the DOM any more. */
   let longText: Selected = null
   let textDrag: AbortController | undefined
   let frame = 0
@@ -43,7 +43,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   function endNumberDrag(range: Selected) {
     const [selected, moved] = [normalize(range), numberDragMoved]
     numberDragMoved = false
-    // A click on the one selected line clears it, and only the end tells of that.
+    // A click on the only selected line clears it, and the library reports that only at the end.
     if (!selected && lastSelection) report(null)
     lastSelection = selected
     props.onLineSelectionEnd?.(selected)
@@ -84,7 +84,10 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     if (followText()) props.onLineSelectionEnd?.(lastSelection)
   }
 
-  /** Also from the empty editor of a comment, which takes the focus after each selection. */
+  /**
+   * Copies selected text that is only partly in the DOM. The focus may be in the empty editor of a comment, which takes
+   * it after each selection.
+   */
   function onCopy(event: ClipboardEvent) {
     const [drawn, field] = [view(), event.target]
     const isShown = !props.enableLineSelection || equalSelectedLines(longText, lastSelection)
@@ -102,7 +105,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   }
 
   createEffect(() => {
-    // A copy: the library keeps what it is given, and a store's record changes in place.
+    // Copied, as the library keeps the object and a store changes its own in place.
     const range = props.selectedLines && { ...props.selectedLines }
     if (range !== undefined) untrack(() => apply(range))
   })
@@ -130,8 +133,8 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
 }
 
 /**
- * The lines of the selected text; nothing when it is empty or leaves the view. A row that scrolls far away is removed,
- * and the selection `isCut`: the page has only the text of the rows that are left.
+ * Returns the lines of the selected text, or undefined if it is empty or reaches beyond the view. `isCut`: a row that
+ * scrolled far away was removed, so the DOM has only the text of the remaining rows.
  */
 function readShadowLineSelection({ root: rootOf, rowIndex }: CodeView, anchor: LinePlace | undefined) {
   const root = rootOf()

@@ -1,10 +1,10 @@
-// From a file's content, as the server or a caller gives it, to something that an <img> or <audio> can show.
+// Turns a file's content into a data URL for an <img> or <audio> element.
 
 import type { FileContent } from "#common/file.ts"
 import { artifactKind, extensionOf } from "#renderer/review/artifact/kind.ts"
 
 export type MediaKind = "image" | "audio" | "svg"
-/** A text is a data URL. */
+/** A string is a data URL. */
 export type MediaValue = string | Pick<FileContent, "type" | "content" | "encoding" | "mimeType">
 
 const SVG = "image/svg+xml"
@@ -40,7 +40,7 @@ export function svgTextFromValue(value: MediaValue | undefined) {
 export const hasMediaValue = (value: MediaValue | undefined) =>
   Boolean(typeof value === "object" ? value.content : value)
 
-/** Browsers don't play the two "x-" types under those names. */
+/** Returns undefined for another kind of media. Browsers don't play the two "x-" types under those names. */
 const validDataUrl = (url: string, kind: MediaKind) =>
   url.startsWith(`data:${prefixes[kind]}`)
     ? url.replace(/^data:audio\/x-aac;/, "data:audio/aac;").replace(/^data:audio\/x-m4a;/, "data:audio/mp4;")

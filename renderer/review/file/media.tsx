@@ -1,4 +1,4 @@
-// Stands in front of the code view: a picture, a sound, a drawing with its source, or a notice for other binary files.
+// Shows a picture, a sound, an SVG with its source, or a notice for other binary files. All else goes to the code view.
 
 import { createEffect, createMemo, createSignal, type JSX, Match, on, onCleanup, Show, Switch } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -11,7 +11,7 @@ import {
   mediaKindFromPath,
   type MediaValue,
   svgTextFromValue
-} from "#renderer/review/file/media/source.ts"
+} from "#renderer/review/file/media-source.ts"
 import "./media.css"
 
 export interface MediaOptions {
@@ -21,7 +21,7 @@ export interface MediaOptions {
   before?: MediaValue | undefined
   after?: MediaValue | undefined
   deleted?: boolean | undefined
-  /** Loads a picture or sound that is not given. */
+  /** Loads a picture or sound whose content isn't given. */
   readFile?: ((path: string) => Promise<MediaValue | undefined>) | undefined
   onLoad?: (() => void) | undefined
   onError?: ((failure: { kind: MediaKind }) => void) | undefined
@@ -106,7 +106,7 @@ function Playable(props: { kind: "image" | "audio"; media: MediaOptions }) {
 }
 
 function createMediaSource(props: { kind: MediaKind; media: MediaOptions }) {
-  /** Without a source, the file could not be read. */
+  /** `source` is undefined if the file could not be read. */
   const [loaded, setLoaded] = createSignal<{ path: string; source: string | undefined }>()
   const [undecodable, setUndecodable] = createSignal<string>()
   const removed = () => {
@@ -125,7 +125,7 @@ function createMediaSource(props: { kind: MediaKind; media: MediaOptions }) {
   const source = () => (candidate() === undecodable() ? undefined : candidate())
   const reportError = () => props.media.onError?.({ kind: props.kind })
 
-  // The same file read again keeps its old picture until the new one is there.
+  // A file that is read again keeps its old picture until the new one is loaded.
   createEffect(on(request, (wanted) => wanted && void load(wanted.path, wanted.readFile)))
 
   async function load(path: string, readFile: NonNullable<MediaOptions["readFile"]>) {

@@ -1,7 +1,7 @@
 // A deleted conversation takes along what this computer has kept of it.
 
 import { createEffect, createRoot, getOwner } from "solid-js"
-import { forgetBrowser } from "#renderer/browser/address/memory.ts"
+import { forgetBrowser } from "#renderer/browser/browser-memory.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"

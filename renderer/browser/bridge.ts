@@ -1,4 +1,4 @@
-// What the research browser's panel calls in the main process.
+// The part of the desktop bridge that the research browser's panel uses.
 
 import type { QuorvelApi } from "#common/bridge.ts"
 

@@ -1,32 +1,31 @@
-// The panel of the research browser without its markup. The tabs themselves are in the main process.
+// State and actions of the research browser's panel. The tabs themselves live in the main process.
 
-import { createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
-import type { BrowserState } from "#common/bridge/browser.ts"
+import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
+import type { BrowserState, ResearchDownloadItem } from "#common/bridge/browser.ts"
 import { isCnkiVerification } from "#common/research-sites.ts"
-import { browserTarget, isBareHost, readableAddress, restorableBrowserURL } from "#renderer/browser/address/address.ts"
-import { browserScope, renewBrowserScope, savedURL, saveURL } from "#renderer/browser/address/memory.ts"
+import { browserTarget, isBareHost, readableAddress, restorableBrowserURL } from "#renderer/browser/address.ts"
 import type { ResearchBridge } from "#renderer/browser/bridge.ts"
-import { createArrivals } from "#renderer/browser/downloads/arrival.ts"
+import { browserScope, renewBrowserScope, savedURL, saveURL } from "#renderer/browser/browser-memory.ts"
 import { watchForVerification } from "#renderer/browser/verification.ts"
 import { boundsOf, followBounds } from "#renderer/kit/element-bounds.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
-import { createState, overwrite } from "#renderer/kit/state.ts"
+import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
 
 export interface ResearchPanelInput {
   bridge: ResearchBridge
-  /** The conversation's, or what stands for a draft. */
+  /** The conversation's id, or the key of a draft. */
   scope: string
-  /** A draft has none. */
+  /** Undefined for a draft. */
   sessionID: string | undefined
-  /** Its folder gets the downloads. */
+  /** Downloads are saved in this folder. */
   projectDirectory: string
-  /** The page to show. Without one the tabs keep theirs. */
+  /** The page to show. If empty, the tabs stay as they are. */
   url: string
 }
 
-/** What the user should know of the page, which may not show it itself. */
+/** A problem to report above the page, because the page itself may not show it. */
 export type Problem = "offline" | "refused" | "blank" | "verification"
 
 const NOTHING: BrowserState = {
@@ -52,7 +51,7 @@ function createResearchPanel(input: ResearchPanelInput) {
     address: untrack(() => input.url) || savedURL(conversation),
     isEditing: false,
     isPlaced: false,
-    /** The desktop could not show the browser. */
+    /** The main process could not show the browser. */
     isUnavailable: false,
     showsDownloads: false
   })
@@ -62,7 +61,7 @@ function createResearchPanel(input: ResearchPanelInput) {
   let scope = browserScope(conversation)
   let viewport: HTMLElement | undefined
   let latest: BrowserState | undefined
-  /** Where a typed host was looked for. Many a library and journal answers only without encryption. */
+  /** A typed host name is tried with https first, then with http: many libraries and journals only support that. */
   let guess: { secure: string; plain: string; isWrong: boolean } | undefined
 
   onCleanup(
@@ -80,7 +79,7 @@ function createResearchPanel(input: ResearchPanelInput) {
     )
   )
 
-  /** For the element over which the tabs are to lie. */
+  /** Places the browser's tabs over this element, and keeps them there. */
   function attach(element: HTMLElement) {
     viewport = element
     let isAsked = false
@@ -103,7 +102,7 @@ function createResearchPanel(input: ResearchPanelInput) {
       .then(() => true, failed("show the research browser"))
     if (!isFresh()) return
     update((draft) => (isShown ? (draft.isPlaced = true) : (draft.isUnavailable = true)))
-    // What was told before the answer may have been of another conversation's tabs.
+    // State that arrived before this answer may belong to another conversation's tabs.
     if (isShown && latest) take(latest)
   }
 
@@ -120,7 +119,7 @@ function createResearchPanel(input: ResearchPanelInput) {
     if (!state.isEditing) restoreAddress()
   }
 
-  /** What she types stands until she has sent it off. */
+  /** Page updates don't replace what the user types until it is submitted. */
   const editAddress = (address: string) => update((draft) => Object.assign(draft, { address, isEditing: true }))
 
   function restoreAddress() {
@@ -134,7 +133,7 @@ function createResearchPanel(input: ResearchPanelInput) {
     const plain = address.replace("https:", "http:")
     guess = isBareHost(typed) ? { secure: address, plain, isWrong: false } : undefined
     update((draft) => Object.assign(draft, { address: readableAddress(address), isEditing: false }))
-    // The desktop leaves a tab alone that is there already.
+    // `show` does nothing for an address that is already open.
     if (address === state.page.url) navigate("reload")
     else void show(address)
   }
@@ -145,7 +144,7 @@ function createResearchPanel(input: ResearchPanelInput) {
   }
 
   function navigate(action: Parameters<ResearchBridge["navigate"]>[0]) {
-    // A page that is reloaded was there, and is not to be looked for without encryption.
+    // A page that could be reloaded has loaded before, so a failure must not trigger the http fallback.
     guess = undefined
     void bridge.navigate(action).catch(failed(`tell the research browser to ${action}`))
   }
@@ -172,4 +171,29 @@ function createResearchPanel(input: ResearchPanelInput) {
     problem,
     arrivals
   }
+}
+
+const NOTICE_MS = 7000
+
+/** The file that was just saved, for a few seconds. A toast would cover the web page and block it. */
+function createArrivals() {
+  const [item, setItem] = createSignal<ResearchDownloadItem>()
+  let known: Set<string> | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+  onCleanup(() => clearTimeout(timer))
+
+  function follow(downloads: readonly ResearchDownloadItem[]) {
+    const completed = downloads.filter(({ state }) => state === "completed")
+    // Downloads from before the panel opened are not announced.
+    const arrived = known && completed.find(({ id }) => !known?.has(id))
+    known = new Set(completed.map(({ id }) => id))
+    if (!arrived) return
+    clearTimeout(timer)
+    timer = setTimeout(dismiss, NOTICE_MS)
+    setItem(snapshot(arrived))
+  }
+
+  const dismiss = () => void setItem(undefined)
+
+  return { item, follow, dismiss }
 }

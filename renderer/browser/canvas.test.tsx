@@ -19,7 +19,7 @@ const paper = (id: string, state: ResearchDownloadItem["state"]): ResearchDownlo
   format: "pdf"
 })
 
-/** Over a desktop that does nothing by itself. */
+/** Renders the panel with a bridge whose functions do nothing. */
 async function openBrowser({ show = done, conversation = "ses_1" } = {}) {
   let tell!: (state: BrowserState) => void
   const bridge = {
@@ -70,7 +70,7 @@ async function openBrowser({ show = done, conversation = "ses_1" } = {}) {
 const address = page.getByRole("searchbox")
 const button = (name: string) => page.getByRole("button", { name, exact: true })
 
-test("a conversation comes back to its own page, whatever other tabs were told of meanwhile", async () => {
+test("a conversation reopens its own page, even if the state of another conversation's tabs arrived meanwhile", async () => {
   localStorage.clear()
   const first = await openBrowser()
   first.report()
@@ -91,7 +91,7 @@ test("a conversation comes back to its own page, whatever other tabs were told o
   expect([url, scope, directory, restore, sessionID]).toEqual([LIBRARY, "ses_1", "/论文", true, "ses_1"])
 })
 
-test("what she types in the address bar outlasts the news of the page, and Escape takes it back", async () => {
+test("text typed in the address bar survives page updates, and Escape restores the page's address", async () => {
   const { bridge, report } = await openBrowser()
   report()
   await address.fill("b.test/论文")
@@ -108,7 +108,7 @@ test("what she types in the address bar outlasts the news of the page, and Escap
   expect([bridge.show.mock.calls.length, bridge.navigate.mock.lastCall]).toEqual([2, ["reload"]])
 })
 
-test("a site without encryption is found by its bare name, and one that is not there fails once", async () => {
+test("a bare host name falls back to http, and the fallback is tried only once", async () => {
   const { bridge, report } = await openBrowser()
   report()
   await address.fill("b.test")
@@ -122,7 +122,7 @@ test("a site without encryption is found by its bare name, and one that is not t
   await expect.element(page.getByRole("alert")).toBeVisible()
 })
 
-test("a page that was there is not looked for without encryption when it is reloaded offline", async () => {
+test("reloading a page that had loaded does not fall back to http when offline", async () => {
   const { bridge, report } = await openBrowser()
   report()
   await address.fill("b.test")
@@ -134,7 +134,7 @@ test("a page that was there is not looked for without encryption when it is relo
   expect(bridge.show.mock.lastCall?.[0]).toBe("https://b.test/")
 })
 
-test("a file is news once, when it arrives", async () => {
+test("a completed download is announced once", async () => {
   const { bridge, report } = await openBrowser()
   report({ downloads: [paper("旧", "completed"), paper("新", "downloading")] })
   await expect.element(button("文献下载，1 个正在下载")).toBeVisible()
@@ -152,7 +152,7 @@ test("a file is news once, when it arrives", async () => {
   await expect.element(page.getByText("新.pdf")).not.toBeInTheDocument()
 })
 
-test("a tab that closes hands the choice of the next one to the desktop", async () => {
+test("closing a tab lets the main process choose the next one", async () => {
   const { bridge, report } = await openBrowser()
   const tab = (id: string, active: boolean) => ({ id, url: LIBRARY, title: id, active, loading: false })
   report({ tabs: [tab("甲", false), tab("乙", true), tab("丙", false)], activeTabId: "乙" })
@@ -180,7 +180,7 @@ test("the button for a new tab follows the last one, however long its title", as
   expect(left - close.element().getBoundingClientRect().right).toBeLessThan(10)
 })
 
-test("a verification is looked for while a page is there to be seen, and reconnecting leaves its cookies behind", async () => {
+test("verification is checked only while a page is visible, and reconnecting drops the old cookies", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
   try {
     const { bridge, report } = await openBrowser()
@@ -206,7 +206,7 @@ test("a verification is looked for while a page is there to be seen, and reconne
   }
 })
 
-test("a browser that the desktop can't show is tried again", async () => {
+test("a browser that could not be shown can be retried", async () => {
   const refuse = vi.fn<() => Promise<void>>(done).mockRejectedValueOnce(new Error("请先完成Quorvel账号登录"))
   const { report } = await openBrowser({ show: refuse })
   await expect.element(page.getByText("无法打开浏览器。")).toBeVisible()

@@ -1,27 +1,27 @@
-// The research browser beside the conversation: the controls around the region over which the desktop lays its tabs.
+// The research browser beside the conversation: controls around the region over which the main process lays its tabs.
 
 import { For, Match, Show, Switch } from "solid-js"
 import { Portal } from "solid-js/web"
 import { RESEARCH_SITES } from "#common/research-sites.ts"
 import {
+  type Problem,
   type ResearchPanelInput,
   ResearchPanelProvider,
   useResearchPanel
 } from "#renderer/browser/browser-controller.ts"
-import { BrowserDownloads } from "#renderer/browser/downloads/download-list.tsx"
-import { DownloadNotice } from "#renderer/browser/downloads/notice.tsx"
-import { PageProblem } from "#renderer/browser/problem.tsx"
+import { BrowserDownloads, DownloadNotice } from "#renderer/browser/downloads.tsx"
 import { BrowserTabs } from "#renderer/browser/tabs.tsx"
 import { BrowserToolbar } from "#renderer/browser/toolbar.tsx"
-import { LibraryEmpty } from "#renderer/documents/library/notices.tsx"
+import { LibraryEmpty } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./canvas.css"
 
 type CanvasProps = ResearchPanelInput & { toolbar: HTMLElement | undefined }
 
-/** Its controls go into `toolbar`. */
+/** The toolbar is rendered into the element `toolbar`. */
 export const BrowserCanvas = (props: CanvasProps) => (
   <ResearchPanelProvider {...props}>
     <Canvas {...props} />
@@ -55,7 +55,7 @@ function Canvas(props: CanvasProps) {
   )
 }
 
-/** What it holds is seen only before the tabs come, or when they can't. */
+/** The content is only visible before the tabs are placed, or if that fails: the tabs cover it. */
 function Viewport() {
   const { t } = useLanguage()
   const { state, attach, show } = useResearchPanel()
@@ -95,7 +95,7 @@ function PaperSources() {
           <Button
             variant="ghost"
             size="compact"
-            // The page's own tooltip would lie over the tab.
+            // A native tooltip, because the browser tab would cover one drawn by the page.
             title={t(`quorvel.browser.source.${source}.hint`)}
             onClick={() => open(RESEARCH_SITES[source].home)}
           >
@@ -116,4 +116,44 @@ function PageStatus() {
     return loading ? t("quorvel.browser.loading") : title || url
   }
   return <span data-slot="status">{text()}</span>
+}
+
+const TONES: Record<Problem, "danger" | "warning"> = {
+  offline: "danger",
+  refused: "danger",
+  blank: "warning",
+  verification: "warning"
+}
+
+function PageProblem() {
+  const { t } = useLanguage()
+  const { problem, navigate, reconnect, state } = useResearchPanel()
+  return (
+    <Show when={problem()} keyed>
+      {(problem) => (
+        <div data-slot="problem" data-tone={TONES[problem]} role={TONES[problem] === "danger" ? "alert" : "status"}>
+          <Icon name={TONES[problem] === "danger" ? "circle-alert" : "warning"} />
+          <p>
+            <Switch>
+              <Match when={problem === "refused"}>
+                {t("quorvel.browser.refused", { status: state.page.httpStatus ?? "" })}
+              </Match>
+              <Match when={problem !== "refused" && problem}>{(name) => t(`quorvel.browser.${name()}`)}</Match>
+            </Switch>
+          </p>
+          <Show when={problem !== "verification"}>
+            <Button variant="ghost" size="compact" onClick={() => navigate("reload")}>
+              {t("quorvel.browser.reload")}
+            </Button>
+          </Show>
+          {/* Reconnecting with new cookies doesn't help while offline. */}
+          <Show when={problem !== "offline"}>
+            <Button variant="ghost" size="compact" title={t("quorvel.browser.reconnect.hint")} onClick={reconnect}>
+              {t("quorvel.browser.reconnect")}
+            </Button>
+          </Show>
+        </div>
+      )}
+    </Show>
+  )
 }

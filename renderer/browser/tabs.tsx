@@ -11,7 +11,7 @@ import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "#renderer/kit/scroll/fade.css"
 
-/** The hints are the browser's own: those of the page would lie over the tab's page, or under it. */
+/** The browser's tabs. Their tooltips are native ones, because the web page would cover any that this page draws. */
 export function BrowserTabs() {
   const { t } = useLanguage()
   const { bridge, state } = useResearchPanel()
@@ -22,7 +22,7 @@ export function BrowserTabs() {
 
   return (
     <div data-slot="tabs">
-      {/* The page gets the focus with its tab, so the arrow keys alone select none. */}
+      {/* Selecting a tab moves the focus into its page, so arrow keys only move between tabs and Enter selects. */}
       <TabsV2 value={selected()} onChange={select} activationMode="manual">
         <TabsV2.List
           ref={(list: HTMLElement) => {

@@ -52,7 +52,7 @@ export function BrowserToolbar() {
   )
 }
 
-/** For what is closed by a button of its own, which takes the focus with it. */
+/** Restores the focus after a close button has removed itself. */
 export const focusDownloadsButton = () =>
   document.querySelector<HTMLElement>('[data-component="research-browser-toolbar"] [aria-expanded]')?.focus()
 
@@ -64,7 +64,7 @@ function AddressField() {
   function submit(event: SubmitEvent) {
     event.preventDefault()
     open(state.address)
-    // The next click selects the whole address again.
+    // Without the focus, the next click selects the whole address again.
     field.blur()
   }
 

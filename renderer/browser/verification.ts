@@ -5,10 +5,10 @@ import { failed } from "#renderer/platform/failed.ts"
 
 const PAUSE_MS = 2500
 const MAX_PAUSE_MS = 15_000
-/** A look takes this many times its own time as a pause, and so less than 1 % of a processor core. */
+/** The pause after a check is this many times the duration of the check, which keeps the load below 1 % of a core. */
 const REST = 100
 
-/** True while the page seems to ask whether a human is there. It is looked at only while somebody can see it. */
+/** True while the page seems to show a captcha. It is checked only while this window is visible. */
 export function watchForVerification(bridge: Pick<ResearchBridge, "verification">, isReady: () => boolean) {
   const isVisible = createPageVisibility()
   const [isSuspected, setSuspected] = createSignal(false)

@@ -1,4 +1,4 @@
-// What the documents home calls in the main process, and the records that it gets.
+// The part of the desktop bridge that the documents home uses.
 
 import type { QuorvelApi } from "#common/bridge.ts"
 import type { DesktopFailure, DesktopResult } from "#common/bridge/result.ts"
@@ -6,7 +6,7 @@ import { failed } from "#renderer/platform/failed.ts"
 
 export interface DocumentsBridge extends Pick<QuorvelApi, "manageProject" | "importDocuments"> {
   latex: Pick<QuorvelApi["latex"], "projects" | "project" | "trashedProjects" | "restoreProject" | "purgeProject">
-  /** Without it the home shows nothing of writing documents, spreadsheets and decks. */
+  /** If missing, the home shows only LaTeX projects: no writing documents, spreadsheets or decks. */
   word?: WritingBridge
 }
 
@@ -14,6 +14,6 @@ export type WritingBridge = Pick<QuorvelApi["word"], "execute">
 
 export const UNAVAILABLE: DesktopFailure = { ok: false, code: "unavailable" }
 
-/** A call that is rejected, or that the bridge lacks, is a failure like any other. */
+/** Turns a rejected call, or one that the bridge doesn't offer, into a failure result. */
 export const answerOf = async <Value>(call: Promise<DesktopResult<Value>> | undefined) =>
   (await call?.catch(failed("ask for the account's documents"))) ?? UNAVAILABLE

@@ -1,10 +1,10 @@
-// What an operation has made, read from an output whose form differs from service to service.
+// Reads the created project or document from an operation's output. Each service uses another format.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { RenamedFile } from "#renderer/platform/event/tool.ts"
 
 interface CreatedResource {
-  /** As the output has it, unchecked. */
+  /** Not validated. */
   docType: unknown
   projectID: string | undefined
   documentID: string | undefined

@@ -1,4 +1,4 @@
-// The documents home without its markup: the lists, which are read anew whenever it comes on screen.
+// State of the documents home: its lists, which are loaded again each time that it becomes visible.
 
 import { createComputed, createMemo, createSignal, on, untrack } from "solid-js"
 import { documentProjects, narrowRow } from "#renderer/documents/list/documents-rows.ts"
@@ -17,7 +17,7 @@ export function createDocumentsController(props: DocumentsHomeProps) {
   const { bridge, accountID } = untrack(() => ({ bridge: props.bridge, accountID: props.accountID }))
   const [query, setQuery] = createSignal("")
   const active = createMemo(() => props.active)
-  // With LaTeX projects alone there is nothing to choose among, and no control to leave a filter by.
+  // Without writing documents the filter buttons are hidden, so a stored filter must not apply.
   const filter = createMemo(() => (bridge.word ? props.filter : "all"))
   const showsWriting = createMemo(() => showsKind(filter(), "word"))
   const latex = createLatexList(bridge.latex)

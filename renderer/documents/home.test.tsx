@@ -21,7 +21,7 @@ const writingDocument = (title: string, more?: Partial<WritingDocument>) => ({ i
 const DELETED = { is_archived: true, metadata: { deleted_at: "2026-01-01" } }
 
 describe("LaTeX projects", () => {
-  test("a project needs a name and an engine, keeps both through a failure, and opens", async () => {
+  test("creating a project needs a name and an engine, and a failure keeps both in the form", async () => {
     const { bridge, onOpen } = await openHome({})
     await button("新建 LaTeX 项目").click()
     await field.fill(" 绿地 ")
@@ -41,7 +41,7 @@ describe("LaTeX projects", () => {
     })
   })
 
-  test("a project with unsaved text stays; deleted, it leaves at once and can be restored or purged", async () => {
+  test("a project with unsaved text can't be deleted; a deleted one disappears at once, and can be restored or purged", async () => {
     const { bridge, remove, forgetVisit } = await openHome({
       latex: [latexProject("绿地"), latexProject("合著", { myRole: "editor", updatedAt: "2020-01-01" })],
       visits: [{ kind: "latex", id: "绿地", opened: 1 }]
@@ -76,7 +76,7 @@ describe("LaTeX projects", () => {
     expect(trashRows()).toEqual([])
   })
 
-  test("a visited project that was deleted elsewhere is no failure, and coming back to the tab or the window reads the list again", async () => {
+  test("a recent project that was deleted elsewhere causes no error, and returning to the tab or the window reloads the list", async () => {
     const latex = [latexProject("绿地")]
     const { bridge, set } = await openHome({ latex, visits: [{ kind: "latex", id: "gone", opened: 1 }] })
     await expect.poll(rows).toEqual(["绿地"])
@@ -97,22 +97,27 @@ describe("import", () => {
   const notices = texts('[data-slot="home-notices"]')
 
   test.each<[string, DocumentImportResult, string, object[]]>([
-    ["one clean project opens, and nothing more is said", complete, "", [thesis]],
+    ["a complete import opens its project and shows no message", complete, "", [thesis]],
     [
-      "an issue is shown instead",
+      "an import with an issue shows the issue and opens nothing",
       { ...complete, issues: [{ name: "a.zip", detail: "缺少图。" }] },
       "已导入 1 份文档a.zip 缺少图。",
       []
     ],
-    ["nothing was sent", { ...complete, documents: [], notSubmitted: ["b"] }, "导入未完成b 没有提交。", []],
     [
-      "an unknown outcome is put in her words, not in those for the assistant",
+      "files that were not submitted are listed",
+      { ...complete, documents: [], notSubmitted: ["b"] },
+      "导入未完成b 没有提交。",
+      []
+    ],
+    [
+      "an unconfirmed import is explained without the instructions that are meant for the agent",
       { ...complete, documents: [], issues: [{ name: "a.zip", detail: "结果不确定。先用 latex.projects 核对。" }] },
       "导入未完成a.zip 没有收到导入的结果。如果列表里没有它，请重新导入。",
       []
     ],
-    ["a cancelled one says nothing", { status: "cancelled" }, "", []],
-    ["a failed one says so", { status: "unavailable" }, "操作没有完成，请重试。", []]
+    ["a cancelled import shows no message", { status: "cancelled" }, "", []],
+    ["a failed import shows an error", { status: "unavailable" }, "操作没有完成，请重试。", []]
   ])("%s", async (_, result, said, opened) => {
     const { bridge, onOpen } = await openHome({})
     bridge.importDocuments.mockResolvedValue(result)
@@ -122,7 +127,7 @@ describe("import", () => {
     expect([notices(), onOpen.mock.calls.flat()]).toEqual([[said], opened])
   })
 
-  test("what arrives after she has gone to another conversation does not open there", async () => {
+  test("a finished import does not open its document after the user has switched to another conversation", async () => {
     const { bridge, onOpen, set } = await openHome({})
     bridge.importDocuments.mockImplementation(async () => {
       set({ conversation: "second" })
@@ -141,7 +146,7 @@ describe("writing documents", () => {
     { id: "shared", name: "组会", my_role: "viewer", updated_at: "2026-01-01" }
   ]
 
-  test("shared projects are read apart and retried alone; a search unfolds; a rename reaches the tabs", async () => {
+  test("shared projects load separately and can be retried alone; a search expands projects; a rename updates the tabs", async () => {
     let isDown = true
     const documents = [
       writingDocument("回复", { project_id: "own" }),
@@ -175,7 +180,7 @@ describe("writing documents", () => {
     expect(execute).toHaveBeenCalledWith({ op: "createDocument", title: "附录", projectID: "own" })
   })
 
-  test("the recent ones come once, by their visit, and only a true failure is told", async () => {
+  test("recent documents are listed once, by their last visit, and a missing one is not reported as an error", async () => {
     const visit = (id: string, opened: number) => ({ kind: "word", id, opened }) as const
     const documents = [
       writingDocument("旧访问", { updated_at: "2026-03-01", project_id: "own" }),
@@ -215,7 +220,7 @@ describe("writing documents", () => {
     expect(cards()).toEqual(["旧访问"])
   })
 
-  test("the trash finds deleted documents, and those of a project once that is restored", async () => {
+  test("the trash lists deleted documents, and after a project is restored also the ones deleted from it before", async () => {
     const documents = [
       writingDocument("只是归档", { is_archived: true }),
       writingDocument("别人的", { ...DELETED, project_id: "shared" }),

@@ -1,20 +1,28 @@
-// Where the user finds, creates, imports and opens her documents and LaTeX projects.
+// The documents home, where the user finds, creates, imports and opens documents and LaTeX projects.
 
-import { Show } from "solid-js"
-import { createDocumentsActions } from "#renderer/documents/actions/document-actions-controller.ts"
+import { For, Show } from "solid-js"
+import type { DocumentImportBatch } from "#common/cloud/import.ts"
+import {
+  createDocumentsActions,
+  type DocumentsActions
+} from "#renderer/documents/actions/document-actions-controller.ts"
 import { DocumentsDialog } from "#renderer/documents/actions/document-actions-dialog.tsx"
 import { ImportMenu, NewMenu } from "#renderer/documents/actions/menus.tsx"
-import { ImportOutcome } from "#renderer/documents/actions/outcome.tsx"
 import { createDocumentsController } from "#renderer/documents/documents-controller.ts"
-import { LibraryFilters, LibraryMenu, LibrarySearch } from "#renderer/documents/library/controls.tsx"
+import { LibraryFailure, LibraryFilters, LibraryMenu, LibrarySearch } from "#renderer/documents/library.tsx"
 import { DocumentsList, ListFailures } from "#renderer/documents/list/documents-list.tsx"
 import type { DocumentsHomeProps } from "#renderer/documents/props.ts"
-import { DocumentsRecents } from "#renderer/documents/recents/recents.tsx"
+import { DocumentsRecents } from "#renderer/documents/recents.tsx"
 import { createDocumentsTrash } from "#renderer/documents/trash/trash-controller.ts"
 import { TrashDialog } from "#renderer/documents/trash/trash-dialog.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./home.css"
+import "./actions/document-actions.css"
 
 export function DocumentsHome(props: DocumentsHomeProps) {
   const { t } = useLanguage()
@@ -61,4 +69,58 @@ export function DocumentsHome(props: DocumentsHomeProps) {
       <TrashDialog trash={trash} hasTypes={Boolean(bridge.word)} />
     </div>
   )
+}
+
+/** Shows the progress and the result of an import, and errors that occur while the dialog is closed. */
+function ImportOutcome(props: { actions: DocumentsActions }) {
+  const { t } = useLanguage()
+  const isImporting = createDelayedPending(() => props.actions.state.importing)
+  return (
+    <>
+      <Show when={isImporting()}>
+        <LoadingStatusV2>{t("quorvel.documents.importing")}</LoadingStatusV2>
+      </Show>
+      <Show when={!props.actions.state.open && props.actions.state.error}>
+        {(error) => <LibraryFailure action={<Dismiss onClick={props.actions.close} />}>{error()}</LibraryFailure>}
+      </Show>
+      <Show when={props.actions.state.importResult}>
+        {(result) => <ImportResult result={result()} onDismiss={props.actions.dismissImport} />}
+      </Show>
+    </>
+  )
+}
+
+function ImportResult(props: { result: DocumentImportBatch; onDismiss: () => void }) {
+  const { t, plural } = useLanguage()
+  const count = () => props.result.documents.length
+  const isClean = () => count() > 0 && props.result.issues.length + props.result.notSubmitted.length === 0
+  return (
+    <Card class="qv-import-result" role="status" variant={isClean() ? "success" : "warning"}>
+      <CardTitle>
+        <Icon name={isClean() ? "circle-check" : "warning"} />
+        <p>{count() > 0 ? plural("quorvel.documents.imported", count()) : t("quorvel.documents.importIncomplete")}</p>
+        <Dismiss onClick={props.onDismiss} />
+      </CardTitle>
+      <ul>
+        <For each={props.result.issues}>
+          {({ name, detail }) => (
+            <li>
+              <b>{name}</b> {isUnconfirmed(detail) ? t("quorvel.documents.importUnconfirmed") : detail}
+            </li>
+          )}
+        </For>
+        <For each={props.result.notSubmitted}>
+          {(name) => <li>{t("quorvel.documents.importNotSubmitted", { name })}</li>}
+        </For>
+      </ul>
+    </Card>
+  )
+}
+
+/** These messages are written for the agent, and refer to a tool that the user can't call. */
+const isUnconfirmed = (detail: string) => /\b(latex|writing)\.(projects|documents)\b/.test(detail)
+
+function Dismiss(props: { onClick: () => void }) {
+  const { t } = useLanguage()
+  return <ToolButton icon="close" size="small" label={t("common.close")} onClick={() => props.onClick()} />
 }

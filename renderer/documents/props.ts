@@ -2,28 +2,28 @@ import type { DesktopResult } from "#common/bridge/result.ts"
 import type { DocumentsBridge } from "#renderer/documents/bridge.ts"
 import type { DocumentFilter, DocumentKind } from "#renderer/documents/types.ts"
 
-/** A home belongs to one account: its host makes another when the account changes. */
+/** A home belongs to one account: the host creates a new one when the account changes. */
 export interface DocumentsHomeProps {
   bridge: DocumentsBridge
   accountID: string
-  /** It is on screen. */
+  /** Whether the home is visible. */
   active: boolean
   filter: DocumentFilter
   onFilter: (filter: DocumentFilter) => void
-  /** Names the conversation in which `onOpen` makes its tab. */
+  /** The conversation whose tabs `onOpen` adds to. */
   conversation: string
   onOpen: (target: DocumentTarget) => void
   onRenamed: (target: DocumentTarget) => void
   visits: readonly DocumentVisit[]
   forgetVisit: (kind: DocumentKind, id: string) => void
-  /** Of LaTeX projects. Answers "locked" when an open tab has text that can't be saved. */
+  /** Deletes LaTeX projects. Fails with "locked" if an open tab has text that can't be saved. */
   deletion: {
     locked: (projectID: string) => boolean
     remove: (projectID: string, accountID: string) => Promise<DesktopResult<unknown>>
   }
 }
 
-/** A writing document or a LaTeX project: what a tab shows. */
+/** What a tab shows: a writing document or a LaTeX project. */
 export interface DocumentTarget {
   kind: DocumentKind
   id: string
@@ -34,6 +34,6 @@ export interface DocumentTarget {
 export interface DocumentVisit {
   kind: DocumentKind
   id: string
-  /** 0 when it is not known. */
+  /** 0 if unknown. */
   opened: number
 }

@@ -18,7 +18,7 @@ test.each([
   ["2026-12-25T23:59", "month"],
   ["2026-12-03T00:00", "month"],
   ["2026-12-02T23:59", "older"]
-])("at noon on New Year's Day, %s is of the group %s", (time, group) => {
+])("at noon on New Year's Day, the time %s is in the group %s", (time, group) => {
   expect(documentGroup(time, new Date(2027, 0, 1, 12))).toBe(group)
 })
 
@@ -31,7 +31,7 @@ test.each([
   ["latex.rename_file", { renamed: true, old_path: "a", path: "b" }, { renamedFile: { from: "a", to: "b" } }],
   ["latex.rename_file", { renamed: false, old_path: "a", path: "b" }, {}],
   ["latex.create", [{ id: "p" }], {}]
-])("%s with the output %j has created %j", (operation, output, created) => {
+])("%s with the output %j: the created resource is %j", (operation, output, created) => {
   expect(createdResource(operation, output)).toEqual(created)
 })
 
@@ -59,7 +59,7 @@ test.each([
   expect(rows.join(" ")).toBe(left)
 })
 
-test("LaTeX projects are read by the page, as far as they were shown, and a late or failed answer changes nothing", async () => {
+test("LaTeX projects reload as many pages as were shown, and a late or failed answer changes nothing", async () => {
   const all = Array.from({ length: 2 * PAGE + 1 }, (_, index) => latexProject(`${index}`))
   const page: DocumentsBridge["latex"]["projects"] = async ({ offset, limit }) => ok(all.slice(offset, offset + limit))
   const projects = vi.fn(page)
@@ -86,7 +86,7 @@ test("LaTeX projects are read by the page, as far as they were shown, and a late
   expect(list.state.projects).toHaveLength(all.length)
 })
 
-test("at most four requests run at once, and none begins when the answers are no longer wanted", async () => {
+test("at most four requests run at once, and none starts once the answers are no longer wanted", async () => {
   const begun: number[] = []
   const drained = drain(
     [0, 1, 2, 3, 4, 5, 6, 7],

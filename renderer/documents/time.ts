@@ -1,5 +1,3 @@
-// When something was changed, on the local calendar.
-
 type DocumentGroup = (typeof documentGroups)[number]
 type Time = string | null | undefined
 
@@ -10,11 +8,11 @@ const CLOCK = { hour: "2-digit", minute: "2-digit", hourCycle: "h23" } as const
 const DAY = { year: "numeric", month: "2-digit", day: "2-digit" } as const
 const STYLES = { clock: CLOCK, day: DAY, full: { ...DAY, ...CLOCK } }
 
-/** 0 for a time that is missing or unreadable. */
+/** Returns 0 if the time is missing or invalid. */
 export const timeMs = (time: Time) => Date.parse(time ?? "") || 0
 
 export function documentGroup(time: Time, now = new Date()): DocumentGroup {
-  // Counted in calendar days, as a day on which the clocks change does not have 24 hours.
+  // Counts calendar days, because a day has 23 or 25 hours when daylight saving time changes.
   const midnight = (daysBack: number) => new Date(now.getFullYear(), now.getMonth(), now.getDate() - daysBack).getTime()
   return documentGroups.find((group) => group !== "older" && timeMs(time) >= midnight(DAYS_BACK[group])) ?? "older"
 }

@@ -1,13 +1,13 @@
-// The types of document, and the filters by which the home and its trash choose among them.
+// The types of documents, and the filters of the documents home and its trash.
 
 import type { WritingDocument } from "#common/bridge/writing.ts"
 
-/** Which service keeps it. Spreadsheets and decks are of the kind "word" too. */
+/** The service that stores the document. Spreadsheets and decks belong to "word" too. */
 export type DocumentKind = "word" | "latex"
 export type DocumentType = keyof typeof documentTypes
 export type DocumentFilter = (typeof documentFilters)[number]
 
-/** The labels are the same in every language. */
+/** The labels are the same in all languages. */
 export const documentTypes = {
   word: { label: "Word", icon: "word" },
   spreadsheet: { label: "Excel", icon: "sheet" },
@@ -28,7 +28,7 @@ export const showsKind = (filter: DocumentFilter, kind: DocumentKind) =>
 export const typeLabel = (types: readonly DocumentType[]) =>
   [...new Set(types)].map((type) => documentTypes[type].label).join(" / ")
 
-/** Each icon has a colour token of the same name. */
+/** Each icon has a colour variable of the same name. */
 export const typeColor = (type: DocumentType) => ({ color: `var(--qv-kind-${documentTypes[type].icon})` })
 
 export const documentKey = ({ kind, id }: { kind: DocumentKind; id: string }) => `${kind}:${id}`

@@ -1,7 +1,7 @@
 // The knowledge bases beside the conversation.
 
 import { createEffect, createMemo, For, Match, on, Show, Switch, untrack } from "solid-js"
-import { LibraryFailure, LibraryLoading } from "#renderer/documents/library/notices.tsx"
+import { LibraryFailure, LibraryLoading } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
 import type { KnowledgeBridge, MarketBridge } from "#renderer/knowledge/bridge.ts"

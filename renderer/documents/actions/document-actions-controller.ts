@@ -1,4 +1,4 @@
-// Creating, renaming, deleting and importing. One of them runs at a time.
+// Creates, renames, deletes and imports documents. Only one of these operations runs at a time.
 
 import { batch } from "solid-js"
 import type { DocumentImportBatch, DocumentImportMode } from "#common/cloud/import.ts"
@@ -14,7 +14,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 export type DocumentsActions = ReturnType<typeof createDocumentsActions>
 
 interface ActionsState {
-  /** The dialog is open. Its form stays while it closes. */
+  /** Whether the dialog is open. The form stays while the dialog closes, because it is still visible. */
   open: boolean
   form: ActionForm
   busy: boolean
@@ -37,7 +37,7 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
   const fail = () => set({ error: t("quorvel.documents.actionFailed") })
   const isMounted = createFreshness().hold()
 
-  /** `work` is given a test of whether the user still looks at the home from which she began it. */
+  /** Runs one operation. `isStillHere` tells `work` whether the user still looks at the home where it was started. */
   async function run(work: (isStillHere: () => boolean) => Promise<void>) {
     if (state.busy) return
     const { conversation } = props
@@ -70,7 +70,7 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
     if (id && isStillHere()) props.onOpen({ kind: ACTIONS[form.action].kind, id, title: form.title })
   }
 
-  /** At once, so that nothing deleted stays on screen when the lists are slow to come or fail. */
+  /** Updates the lists before they reload, which can be slow or fail: a deleted item must not stay visible. */
   function noteChange({ action, id, title }: ActionForm) {
     const { kind } = ACTIONS[action]
     if (action === "renameLatex" || action === "renameDocument") props.onRenamed({ kind, id, title })
@@ -89,12 +89,12 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
     if (answer.status !== "complete") return fail()
     set({ importing: false, importResult: answer })
     const [first, ...others] = answer.documents
-    // Also after a failure: what was not confirmed may be there all the same.
+    // Refreshes after a failure too: an import whose confirmation was lost may have succeeded.
     await refresh()
     if (!first || !isStillHere()) return
     if (others.length + answer.issues.length + answer.notSubmitted.length > 0)
       return void (props.filter === filter && props.onFilter("all"))
-    // What opens tells by itself that it has arrived.
+    // The opened document shows that the import has succeeded.
     set({ importResult: null })
     props.onOpen(first)
   }
@@ -113,7 +113,7 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
   }
 }
 
-/** Null for an action that makes nothing to open; nothing when the answer should name it and does not. */
+/** Returns null for actions that create nothing to open, and undefined if the answer lacks the expected id. */
 function createdID(action: DocumentAction, answer: unknown) {
   if (action === "createLatex") return createdResource("latex.create", answer).projectID
   return action === "createDocument" ? createdResource("writing.document_create", answer).documentID : null

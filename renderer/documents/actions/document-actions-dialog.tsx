@@ -1,7 +1,7 @@
 import { createUniqueId, Show } from "solid-js"
 import { OFFERED_ENGINES } from "#common/latex/engine.ts"
 import type { DocumentsActions } from "#renderer/documents/actions/document-actions-controller.ts"
-import { ACTIONS, isComplete, type DocumentAction } from "#renderer/documents/actions/requests.ts"
+import { ACTIONS, type DocumentAction, isComplete } from "#renderer/documents/actions/requests.ts"
 import { LibraryFailure } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
@@ -12,7 +12,7 @@ import "./document-actions.css"
 
 const MAX_TITLE_LENGTH = 200
 
-/** A form's heading, or what a deletion does. */
+/** The title of a form, or the description of what a deletion does. */
 const TEXTS = {
   createLatex: "quorvel.documents.newLatex",
   renameLatex: "quorvel.documents.rename",
@@ -80,7 +80,8 @@ export function DocumentsDialog(props: { actions: DocumentsActions }) {
             autocomplete="off"
             label={t(verb() === "join" ? "quorvel.documents.token" : "quorvel.documents.title")}
             maxLength={verb() === "join" ? undefined : MAX_TITLE_LENGTH}
-            // Not disabled, which would take the focus away from someone who has to try again.
+            // Read-only instead of disabled: a disabled field would lose the focus, which the user needs for another
+            // try.
             readOnly={state().busy}
             value={form().title}
             onChange={(title) => props.actions.edit({ title })}

@@ -1,10 +1,10 @@
-// The menus that bring something new into the home.
+// The menus for creating and importing documents.
 
 import { For, Show } from "solid-js"
 import { DOCUMENT_IMPORT_KINDS, documentImportFormats } from "#common/cloud/import.ts"
 import type { DocumentsActions } from "#renderer/documents/actions/document-actions-controller.ts"
 import type { DocumentsBridge } from "#renderer/documents/bridge.ts"
-import { TypeIcon } from "#renderer/documents/library/controls.tsx"
+import { TypeIcon } from "#renderer/documents/library.tsx"
 import { type DocumentType, documentTypes } from "#renderer/documents/types.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"

@@ -1,9 +1,9 @@
-// The projects under the day on which each was last changed, and the lists that could not be read.
+// The projects, grouped by the day of their last change, and errors for the lists that could not be loaded.
 
 import { createMemo, For, Match, Show, Switch, untrack } from "solid-js"
 import type { DocumentsActions } from "#renderer/documents/actions/document-actions-controller.ts"
 import type { DocumentsController } from "#renderer/documents/documents-controller.ts"
-import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library/notices.tsx"
+import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library.tsx"
 import type { DocumentProjectRow } from "#renderer/documents/list/documents-rows.ts"
 import { DocumentsProject } from "#renderer/documents/list/project.tsx"
 import { documentGroup, documentGroups } from "#renderer/documents/time.ts"
@@ -16,11 +16,11 @@ import "./documents-list.css"
 export function DocumentsList(props: { controller: DocumentsController; actions: DocumentsActions }) {
   const { t } = useLanguage()
   const { rows, query, filter, latex } = untrack(() => props.controller)
-  // The rows are made anew with each change, so they are drawn by key: an open menu and the focus survive a refresh.
+  // Each change creates new row objects. Rendering by key keeps the elements, and thus an open menu and the focus.
   const byKey = createMemo(() => new Map(rows().map((row) => [documentKey(row), row])))
   const groups = createMemo(() => Map.groupBy(rows(), (row) => documentGroup(row.updated)))
 
-  // A search unfolds the projects that it finds by a document, and leaves no trace when it ends.
+  // Expanded rows are stored per search text, so a search expands projects without changing the state outside of it.
   const [toggled, update] = createState<Record<string, boolean>>({})
   const foldKey = (row: DocumentProjectRow) => JSON.stringify([row.id, query().trim()])
   const isExpanded = (row: DocumentProjectRow) => toggled[foldKey(row)] ?? !containsQuery(row.title, query())
@@ -90,7 +90,7 @@ export function ListFailures(props: { controller: DocumentsController }) {
   )
 }
 
-/** A list that could not be read is not an empty one. */
+/** After a failure the list may not be empty, so nothing is shown here. */
 function Nothing(props: { controller: DocumentsController; actions: DocumentsActions }) {
   const { t } = useLanguage()
   return (

@@ -1,4 +1,4 @@
-// The projects of both kinds as one list, and what a filter and a search leave of it.
+// Merges writing and LaTeX projects into one list, and applies the filter and the search to it.
 
 import type { WritingDocument, WritingProject } from "#common/bridge/writing.ts"
 import type { LatexProject } from "#common/latex/records.ts"
@@ -15,7 +15,7 @@ import {
 
 export interface DocumentProjectRow {
   kind: DocumentKind
-  /** Empty for the row that gathers the documents without a project. */
+  /** Empty for the row that collects the documents without a project. */
   id: string
   title: string
   updated: string | null | undefined
@@ -24,7 +24,7 @@ export interface DocumentProjectRow {
   documents: WritingDocument[]
 }
 
-/** Newest first. */
+/** Returns the rows, newest first. */
 export function documentProjects(
   lists: { word: WritingProject[]; latex: LatexProject[]; documents: WritingDocument[] },
   ungroupedTitle: string
@@ -39,7 +39,7 @@ export function documentProjects(
   return rows.sort((a, b) => timeMs(b.updated) - timeMs(a.updated) || documentKey(a).localeCompare(documentKey(b)))
 }
 
-/** A project that is found by its own name keeps all its documents; any other keeps those that are found. */
+/** A project whose own title matches keeps all its documents. Otherwise only the matching documents remain. */
 export function narrowRow(row: DocumentProjectRow, filter: DocumentFilter, query: string): DocumentProjectRow[] {
   if (!showsKind(filter, row.kind)) return []
   const isFound = containsQuery(row.title, query)

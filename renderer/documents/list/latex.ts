@@ -1,4 +1,4 @@
-// The account's LaTeX projects, read page by page.
+// The account's LaTeX projects, loaded in pages.
 
 import type { LatexProject } from "#common/latex/records.ts"
 import { answerOf, type DocumentsBridge } from "#renderer/documents/bridge.ts"
@@ -18,7 +18,7 @@ export function createLatexList(latex: Pick<DocumentsBridge["latex"], "projects"
   let readCount = 0
   let wasMore = false
 
-  /** Without `more`, reads again as many as are shown. A failure leaves the list as it was. */
+  /** Loads the next page, or without `more` reloads all pages loaded so far. A failure leaves the list unchanged. */
   async function load(more = false) {
     if (more && state.loading) return
     const isFresh = freshness.supersede()

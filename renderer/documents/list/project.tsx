@@ -1,10 +1,10 @@
-// A project's row, and below it the documents of a writing project that is unfolded.
+// The row of a project, and below it the documents of an expanded writing project.
 
 import { For, type JSX, type ParentProps, Show } from "solid-js"
 import type { WritingDocument } from "#common/bridge/writing.ts"
 import type { DocumentsActions } from "#renderer/documents/actions/document-actions-controller.ts"
 import type { DocumentsController } from "#renderer/documents/documents-controller.ts"
-import { LibraryMenu, TypeIcon, TypeTile } from "#renderer/documents/library/controls.tsx"
+import { LibraryMenu, TypeIcon, TypeTile } from "#renderer/documents/library.tsx"
 import type { DocumentProjectRow } from "#renderer/documents/list/documents-rows.ts"
 import { isShared, mayEdit } from "#renderer/documents/list/writing.ts"
 import { documentGroup, formatTime } from "#renderer/documents/time.ts"
@@ -113,7 +113,7 @@ function Row(
     count?: string
     updated: string | null | undefined
     types: DocumentType[]
-    /** Only for what unfolds. */
+    /** Undefined for rows that can't be expanded. */
     expanded?: boolean | undefined
     onClick: () => void
   }>

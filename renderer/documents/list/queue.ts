@@ -1,6 +1,6 @@
 const MAX_AT_ONCE = 4
 
-/** Takes the items from the front, a few at a time. `work` may add further ones to the end. */
+/** Processes the items with limited concurrency. `work` may append further items to the list. */
 export async function drain<Item>(items: Item[], isWanted: () => boolean, work: (item: Item) => Promise<unknown>) {
   async function worker() {
     for (let item = items.shift(); item !== undefined && isWanted(); item = items.shift()) await work(item)

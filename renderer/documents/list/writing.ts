@@ -1,4 +1,5 @@
-// The writing projects and their documents. Those of a shared project are not in the account's list and are read apart.
+// Writing projects and their documents. Documents of shared projects are missing in the account's list and load
+// separately.
 
 import { createMemo } from "solid-js"
 import type { DesktopResult } from "#common/bridge/result.ts"
@@ -22,7 +23,7 @@ export function createWritingLists(word: WritingBridge | undefined, showsWriting
   const freshness = createFreshness()
   const sharedProjects = () => projects.state.items.filter((project) => isShared(project.my_role))
 
-  /** A document that is in both lists is taken from the account's own. */
+  /** If a document is in both lists, the one from the account's own list is used. */
   const documents = createMemo(() => {
     const others = sharedProjects().flatMap(({ id }) => shared.documents[id] ?? [])
     return [...new Map([...others, ...own.state.items].map((document) => [document.id, document])).values()]
@@ -69,7 +70,7 @@ export function createWritingLists(word: WritingBridge | undefined, showsWriting
   }
 }
 
-/** A failed load keeps what was shown. */
+/** A list that keeps its items when a reload fails. */
 function createList<Answer, Item extends { id: string }>(
   ask: (() => Promise<DesktopResult<Answer>>) | undefined,
   itemsOf: (answer: Answer) => Item[]

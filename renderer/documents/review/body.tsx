@@ -1,8 +1,8 @@
-// What a review's window or tab shows: the form for its goal, how far it has come, or its report.
+// The content of a review's window or tab: the form for its goal, its progress, or its report.
 
 import { For, Match, onMount, Show, Switch, untrack } from "solid-js"
 import type { ReviewPhase } from "#common/cloud/review.ts"
-import { LibraryFailure } from "#renderer/documents/library/notices.tsx"
+import { LibraryFailure } from "#renderer/documents/library.tsx"
 import { ReviewReport } from "#renderer/documents/review/report/report.tsx"
 import type { ManuscriptReviewSession } from "#renderer/documents/review/session.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
@@ -19,7 +19,7 @@ const STEPS = ["preparing", "uploading", "parsing", "submitting", "reviewing"] a
 interface BodyProps {
   session: ManuscriptReviewSession
   title: string
-  /** In a tab, whose toolbar has the commands. */
+  /** Shown in a tab, whose toolbar has the commands. */
   expanded: boolean
 }
 
@@ -97,7 +97,7 @@ function GoalForm(props: { session: ManuscriptReviewSession }) {
       }}
     >
       <TextField
-        // For "review again", which takes the place of the button that had the focus.
+        // "Review again" replaces the button that had the focus with this form.
         ref={(field) => onMount(() => field.focus())}
         multiline
         label={t("quorvel.manuscript.goal")}
@@ -153,7 +153,7 @@ function Progress(props: { phase: ReviewPhase }) {
   )
 }
 
-/** What the review has cost, and the way to the next. */
+/** Shows the cost of the review, and the button for the next one. */
 function Ending(props: BodyProps) {
   const { t } = useLanguage()
   const cost = () => {

@@ -1,4 +1,4 @@
-// The review of a LaTeX project, as one of its tabs asks for it.
+// Connects a LaTeX tab with the review of its project.
 
 import { createEffect, onCleanup, untrack } from "solid-js"
 import type { AccountScope } from "#common/bridge/account.ts"
@@ -10,13 +10,15 @@ import type { LatexReviewBridge, ManuscriptReviewSource } from "#renderer/docume
 import type { ManuscriptReviewWindowProps } from "#renderer/latex/toolbar/toolbar.tsx"
 
 interface Props extends ManuscriptReviewWindowProps {
-  /** Nothing without a cloud. */
+  /** Undefined without a cloud. */
   bridge: LatexReviewBridge | undefined
   account: AccountScope
   projectID: string
 }
 
-/** Draws nothing itself: a project has one review, however many tabs show it. `open` is a request, withdrawn once met. */
+/**
+ * Renders nothing: a project has one review window, however many tabs show it. `open` requests it and is then reset.
+ */
 export function LatexManuscriptReviewWindow(props: Props) {
   const reviews = useManuscriptReviews()
   const source = createLatexReviewSource(props)
@@ -44,7 +46,7 @@ function createLatexReviewSource(props: Props): ManuscriptReviewSource {
     sourceVersion: () => latexReviewVersion(state.path, state.version),
 
     isChangedSince(sourceVersion) {
-      // Another file may be open by now.
+      // The open file's version is the editor's, which can be newer than the one in the list.
       const versionOf = ({ path, version = 0 }: LatexFile) => (path === state.path ? state.version : version)
       const isStored = state.files.some((file) => latexReviewVersion(file.path, versionOf(file)) === sourceVersion)
       return controller.dirty() || (!state.loading && !isStored)

@@ -3,7 +3,7 @@ import { ReviewPlace } from "#renderer/documents/review/presentation.tsx"
 import { useManuscriptReviews } from "#renderer/documents/review/registry.tsx"
 import { ReviewPageToolbar } from "#renderer/documents/review/toolbar.tsx"
 
-/** A review as a page of its own, in a tab of the workbench. */
+/** A review in a tab of the workbench. */
 export default function ManuscriptReviewTab(props: { tab: { id: string } }) {
   const reviews = useManuscriptReviews()
   return (

@@ -22,7 +22,7 @@ export default function ReviewPresentation(props: { review: ManuscriptReview }) 
   )
 }
 
-/** Holds the review's element for as long as it stands. */
+/** Contains the review's element while this is mounted. */
 export const ReviewPlace = (props: { review: ManuscriptReview }) => (
   <div ref={(place) => onMount(() => props.review.moveTo(place))} data-component="manuscript-review-place" />
 )

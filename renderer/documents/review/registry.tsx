@@ -1,4 +1,4 @@
-// The manuscript reviews of this window: one for each document, whatever tabs show it.
+// The manuscript reviews of this window: one per document, even if several tabs show it.
 
 import { createSignal, For, getOwner, lazy, onCleanup, type ParentProps } from "solid-js"
 import type { ManuscriptReview, ReviewTabs } from "#renderer/documents/review/review.tsx"
@@ -6,7 +6,7 @@ import type { ManuscriptReviewSource } from "#renderer/documents/review/source.t
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 
 interface Props {
-  /** The workbench's tabs are on screen. */
+  /** Whether the workbench's tabs are visible. */
   visible: boolean
   tabs: ReviewTabs
 }
@@ -22,7 +22,7 @@ const Registry = createSimpleContext({
     const find = (identity: string) => reviews().find((review) => review.identity === identity)
     onCleanup(() => reviews().forEach((review) => review.dispose()))
 
-    /** Answers the function that ends it. */
+    /** Returns a function that removes the source again. */
     function register(source: ManuscriptReviewSource) {
       setSources((known) => [...known, source])
       return () => void setSources((known) => known.filter((other) => other !== source))

@@ -1,4 +1,4 @@
-// Reviews in the workbench's frame, over a real LaTeX tab on the real local services.
+// Tests reviews in the workbench, with a real LaTeX tab on the real local services.
 
 import { lazy } from "solid-js"
 import { expect, test, vi } from "vitest"
@@ -59,7 +59,7 @@ const RECORD: ManuscriptReviewRecord = {
 
 type Answer<Value> = DesktopResult<Value>
 
-/** The main process's half: one record, which the test moves on. */
+/** Fakes the main process's part: one record, which the test advances. */
 function scriptReviews() {
   let record: ManuscriptReviewRecord | null = null
   const fromLatex = vi.fn(
@@ -104,7 +104,7 @@ async function openPaper(title = "城市绿地的降温效应", more: Partial<Pl
   return { ...service, shell, showSession, reviews }
 }
 
-test("a review is asked for once, with what was typed before it, and no compile comes in its way", async () => {
+test("a review is requested once, after the text is saved, and no compile runs meanwhile", async () => {
   const { latex, reviews, stored } = await openPaper()
   latex.compile.mockResolvedValue(REFUSED)
   await button("审稿").click()
@@ -117,7 +117,7 @@ test("a review is asked for once, with what was typed before it, and no compile 
   expect(await stored()).toBe("正文续")
   expect(reviews.fromLatex.mock.calls).toMatchObject([[{ path: "main.tex", goal: "g", confirmed: true }]])
 
-  // As long as typing waits before it compiles.
+  // The delay after which typing starts a compile.
   await button("编译").click()
   await new Promise((resolve) => setTimeout(resolve, 3000))
   expect(latex.compile).not.toHaveBeenCalled()
@@ -125,7 +125,7 @@ test("a review is asked for once, with what was typed before it, and no compile 
   await expect.poll(() => latex.compile.mock.calls.length).toBe(1)
 })
 
-test("a report keeps its place through a tab, is exported, and leaves the form for the next review alone", async () => {
+test("a report keeps its state when it moves to a tab, can be exported, and leaves the next review's form alone", async () => {
   const { reviews } = await openPaper("a/b")
   reviews.report({ phase: "completed", report: REPORT, projectID: "p1" })
   await button("审稿").click()
@@ -150,7 +150,7 @@ test("a report keeps its place through a tab, is exported, and leaves the form f
   await button("重新审稿").click()
   await expect.element(goal).toHaveFocus()
   await userEvent.keyboard("x")
-  // Opening it again reads at once.
+  // Opening it again reads the record at once.
   const reads = reviews.latexRecord.mock.calls.length
   await button("关闭").last().click()
   await button("审稿").click()
@@ -161,14 +161,14 @@ test("a report keeps its place through a tab, is exported, and leaves the form f
   await expect.element(floating.getByText("第一个问题")).toBeVisible()
 })
 
-test("a report that is a mere opinion is shown in the window", async () => {
+test("a report without scores or dimensions is shown in the window", async () => {
   const { reviews } = await openPaper("绿地")
   reviews.report({ phase: "completed", report: { final_synthesis: "小修后可以发表。" } })
   await button("审稿").click()
   await expect.element(floating.getByText("小修后可以发表。")).toBeVisible()
 })
 
-test("after a lost answer the same wish keeps its id, and another finds the review that runs", async () => {
+test("a retry after a lost answer keeps its request id, and a new goal finds the review that is running", async () => {
   const { reviews } = await openPaper()
   const ids = () => reviews.fromLatex.mock.calls.map(([{ requestID }]) => requestID)
   const start = async (text: string) => {
@@ -191,7 +191,7 @@ test("after a lost answer the same wish keeps its id, and another finds the revi
   expect(ids()).toHaveLength(3)
 })
 
-test("with local services it says what it needs", async () => {
+test("without a cloud, the window says that reviews need one", async () => {
   const { reviews } = await openPaper("论文", { webProducts: undefined })
   await button("审稿").click()
   await expect.element(floating.getByText("审稿由云端服务完成，连接云端后才能使用。")).toBeVisible()

@@ -1,19 +1,18 @@
-// One review: its session, its one element, and where that stands.
+// One review: its session, its single element, and the window or tab that contains it.
 
 import { type Accessor, createMemo, createRoot, createSignal, type Owner } from "solid-js"
 import { ManuscriptReviewBody } from "#renderer/documents/review/body.tsx"
-import { createMovingElement } from "#renderer/documents/review/moving.ts"
 import { createManuscriptReviewSession } from "#renderer/documents/review/session.ts"
 import type { ManuscriptReviewSource, ReviewedDocument } from "#renderer/documents/review/source.ts"
 
 export type ManuscriptReview = ReturnType<typeof createManuscriptReview>
 
-/** What the reviews need of the workbench's tabs. */
+/** The operations on workbench tabs that reviews need. */
 export interface ReviewTabs {
-  /** Shows the review in a tab of the present conversation, and answers the tab's id. */
+  /** Shows the review in a tab of the current conversation and returns the tab's id. */
   openReview(document: ReviewedDocument, title: string): string
   openDocument(document: ReviewedDocument, title: string): void
-  /** False when the tab is closed, or another conversation's. */
+  /** Returns false if the tab is closed or belongs to another conversation. */
   activate(id: string): boolean
   isOpen(id: string): boolean
   isActive(id: string): boolean
@@ -22,20 +21,20 @@ export interface ReviewTabs {
 
 interface Surroundings {
   owner: Owner | null
-  /** Of all documents that a tab shows. */
+  /** One for each tab that shows a document. */
   sources: Accessor<readonly ManuscriptReviewSource[]>
   tabs: ReviewTabs
-  /** The workbench's tabs are on screen. */
+  /** Whether the workbench's tabs are visible. */
   visible: Accessor<boolean>
 }
 
-/** Opens in a floating window. Once closed, it keeps everything for the next time. */
+/** Creates a review in an open floating window. Closing the window keeps its state for the next time. */
 export const createManuscriptReview = (opened: ManuscriptReviewSource, { owner, ...around }: Surroundings) =>
   createRoot((dispose) => ({ ...make(opened, around), dispose }), owner)
 
 function make(opened: ManuscriptReviewSource, { sources, tabs, visible }: Omit<Surroundings, "owner">) {
   const [floating, setFloating] = createSignal(true)
-  /** Empty unless the review was last put into a tab, which may be closed by now. */
+  /** Empty unless the review was last moved to a tab. That tab may be closed by now. */
   const [tabID, setTabID] = createSignal("")
   const source = createMemo(() => {
     const own = sources().filter(({ identity }) => identity === opened.identity)
@@ -43,7 +42,7 @@ function make(opened: ManuscriptReviewSource, { sources, tabs, visible }: Omit<S
   })
   const title = () => (source() ?? opened).title()
 
-  /** The window stands over its document, and waits while another tab is shown. */
+  /** The window is visible only while its document's tab is. */
   const isFloating = createMemo(() => visible() && floating() && Boolean(source()?.active()))
   const isInTab = createMemo(() => tabID() !== "" && tabs.isOpen(tabID()))
   const isVisible = () => isFloating() || (visible() && isInTab() && tabs.isActive(tabID()))
@@ -68,7 +67,7 @@ function make(opened: ManuscriptReviewSource, { sources, tabs, visible }: Omit<S
     setTabID(tabs.openReview(opened.document, title()))
   }
 
-  /** Back over the document, which is opened again if need be. */
+  /** Moves the review back to a window over its document, and reopens the document if needed. */
   function restore() {
     const id = tabID()
     element.focusNext()
@@ -89,5 +88,40 @@ function make(opened: ManuscriptReviewSource, { sources, tabs, visible }: Omit<S
     maximize,
     restore,
     moveTo: element.moveTo
+  }
+}
+
+/** Restores scroll position and focus of an element when it moves to another parent, which resets both. */
+function createMovingElement(element: HTMLElement) {
+  let wanted = 0
+  /** The scroll position that the current parent allowed, which can be less than `wanted`. */
+  let reached = 0
+  let isMoving = false
+  let wantsFocus = true
+
+  element.addEventListener("scroll", () => {
+    if (!isMoving && element.scrollTop !== reached) wanted = reached = element.scrollTop
+  })
+
+  function moveTo(place: Element) {
+    isMoving = true
+    place.append(element)
+    // The new parent has no size before the next layout.
+    requestAnimationFrame(() => {
+      if (element.parentElement !== place) return
+      element.scrollTop = wanted
+      reached = element.scrollTop
+      isMoving = false
+      if (wantsFocus) (element.querySelector("textarea") ?? element).focus({ preventScroll: true })
+      wantsFocus = false
+    })
+  }
+
+  return {
+    moveTo,
+    /**
+     * Focuses the element after its next move. Only for moves that the user asked for: others must not steal the focus.
+     */
+    focusNext: () => void (wantsFocus = true)
   }
 }

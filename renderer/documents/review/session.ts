@@ -1,4 +1,4 @@
-// The state behind one review: its goal, its start, and the newest record, which is read for as long as it is shown.
+// The state of one review: its goal, its start, and its latest record, which is polled while visible.
 
 import { type Accessor, createEffect, createMemo, onCleanup, untrack } from "solid-js"
 import { isReviewRunning, type ManuscriptReviewRecord } from "#common/cloud/review.ts"
@@ -15,22 +15,22 @@ type ReviewProblem = "read" | "login" | "closed" | "unsaved" | "start"
 export type ManuscriptReviewSession = ReturnType<typeof createManuscriptReviewSession>
 
 interface ReviewState {
-  /** As it was typed. */
+  /** The text as typed, not trimmed. */
   goal: string
-  /** A start is under way. */
+  /** Whether a start request is running. */
   busy: boolean
   row: ManuscriptReviewRecord | null
-  /** The goal form is shown, not the record. */
+  /** Whether the goal form is shown instead of the record. */
   compose: boolean
   error: ReviewProblem | undefined
-  /** The part of the report that the user has chosen. */
+  /** The part of the report that the user has selected. */
   dimension: string
 }
 
 interface Occasion {
-  /** Reads the records, also once the document's tab is closed. */
+  /** Used for reading records, because it also works after the document's tab is closed. */
   opened: ManuscriptReviewSource
-  /** Nothing while no tab shows the document. */
+  /** Undefined while no tab shows the document. */
   source: Accessor<ManuscriptReviewSource | undefined>
   visible: Accessor<boolean>
 }
@@ -46,7 +46,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Occas
   })
   const setState = (change: Partial<ReviewState>) => update((draft) => Object.assign(draft, change))
   const isAlive = createFreshness().hold()
-  /** Held until the next review is asked for, so that no retry can begin a second one, which would cost again. */
+  /** Kept until a new review is requested. A retry reuses its id, so it can't start and charge for a second review. */
   let request: { id: string; goal: string; version: string } | undefined
   let reading: Promise<void> | undefined
   let hasRead = false
@@ -60,7 +60,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Occas
       if (row && draft.row) overwrite(draft.row, row)
       else draft.row = row
       const [isAwaited, isFirst] = [row?.requestID === request?.id, !hasRead && draft.goal === ""]
-      // A later read must not take away the form in which she writes the goal of another review.
+      // Later reads must not close the form while the user types the goal of another review.
       if (row && (isAwaited || isFirst)) draft.compose = false
       if (row && isAwaited && draft.error === "start") draft.error = undefined
     })
@@ -88,9 +88,9 @@ export function createManuscriptReviewSession({ opened, source, visible }: Occas
     if (isAlive()) setState({ busy: false, error })
   }
 
-  /** Answers what stood in its way. */
+  /** Returns the problem that prevented the start, if any. */
   async function submit(goal: string): Promise<ReviewProblem | undefined> {
-    // A read that began before must not replace the new record.
+    // A read that started earlier must not overwrite the new record.
     await reading
     const document = source()
     if (!document) return "closed"
@@ -98,7 +98,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Occas
     const version = document.sourceVersion()
 
     if (request && (request.goal !== goal || request.version !== version)) {
-      // Its answer was lost, so its review may be running.
+      // The answer to the previous request was lost, so that review may be running.
       await read()
       if (state.error || !state.compose) return state.error
       request = undefined
@@ -117,7 +117,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Occas
     setState({ compose: true, goal: "", error: undefined, dimension: "" })
   }
 
-  // The document is compiled for the review at first, and waits for the end of that however long nobody looks.
+  // The review begins by compiling the document. Polling continues until that has ended, even while hidden.
   const isFollowed = createMemo(() => opened.supported && (visible() || state.row?.phase === "preparing"))
   createEffect(() => {
     if (!isFollowed()) return
@@ -134,7 +134,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Occas
     })
   })
 
-  // Two compilations of one project at a time would fail the review.
+  // A second compile of the same project at the same time would make the review fail.
   createEffect(() => {
     const document = source()
     if (isPreparing() && document) onCleanup(untrack(document.pause))
@@ -147,9 +147,9 @@ export function createManuscriptReviewSession({ opened, source, visible }: Occas
     active,
     start,
     again,
-    /** The text has changed since the review began. */
+    /** Whether the text has changed since the review started. */
     old: () => Boolean(state.row && source()?.isChangedSince(state.row.sourceVersion)),
-    /** Coins, as decimal text. Nothing until they are settled. */
+    /** The price in coins, as a decimal string. Undefined until the billing is settled. */
     charged() {
       const { billing_status, coins_charged } = state.row?.billing ?? {}
       return billing_status === "settled" && coins_charged !== null ? coins_charged : undefined

@@ -1,4 +1,4 @@
-// What a review knows of its document, which an open tab tells.
+// What a review needs to know about its document. An open tab provides it.
 
 import type { QuorvelApi } from "#common/bridge.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
@@ -6,24 +6,24 @@ import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
 
 export interface ManuscriptReviewSource {
   document: ReviewedDocument
-  /** The same for every tab of one document, for one account and backend. */
+  /** Identical for all tabs of one document, and different per account and backend. */
   identity: string
-  /** False with local services, which have no review product. */
+  /** False with the local services, which can't review manuscripts. */
   supported: boolean
   title(): string
-  /** The document's tab is the one on screen. */
+  /** Whether the document's tab is the visible one. */
   active(): boolean
-  /** Of the text that a review started now would examine. */
+  /** The version of the text that a review would examine if it started now. */
   sourceVersion(): string
-  /** Whether it has changed since a review of that version began. */
+  /** Whether the text has changed since that version. */
   isChangedSince(sourceVersion: string): boolean
-  /** Saves. True when the stored text is the one on the screen, and nothing else is under way. */
+  /** Saves the document. Returns true if the stored text is the visible one and no other operation is running. */
   prepare(): Promise<boolean>
-  /** Keeps the document from being compiled by itself until the answered function is called. */
+  /** Stops automatic compiles until the returned function is called. */
   pause(): () => void
-  /** The newest review of the document. */
+  /** Returns the latest review of the document. */
   restore(): Promise<DesktopResult<ManuscriptReviewRecord | null>>
-  /** A repeated request id answers the review that it has begun. */
+  /** Starts a review. Repeating a request id returns the review that it has already started. */
   start(goal: string, requestID: string): Promise<DesktopResult<ManuscriptReviewRecord>>
 }
 

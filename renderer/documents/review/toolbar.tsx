@@ -7,7 +7,7 @@ import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { downloadBlob } from "#renderer/platform/download.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
-/** The commands of a review that stands in a tab. In a narrow one they are in the menu. */
+/** The commands of a review that is shown in a tab. If the tab is narrow, they move into the menu. */
 export function ReviewPageToolbar(props: { review: ManuscriptReview }) {
   const { t } = useLanguage()
   const session = () => props.review.session

@@ -1,4 +1,4 @@
-// The writing service has no list of trashed documents: they are the archived ones that have a time of deletion.
+// Finds trashed documents. The writing service can't list them: they are archived documents with a deletion time.
 
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { WritingDocument } from "#common/bridge/writing.ts"
@@ -8,16 +8,16 @@ import { documentItem, type TrashItem } from "#renderer/documents/trash/items.ts
 import { type DocumentType, typeOf } from "#renderer/documents/types.ts"
 
 interface Search {
-  /** Settles when the trashed projects are known. */
+  /** Resolves when the trashed projects are known. */
   trashedProjects: Promise<readonly { id: string }[]>
-  /** Stand in when the live projects can't be listed. */
+  /** Used if the live projects can't be listed. */
   knownProjects: readonly { id: string }[]
   isWanted: () => boolean
   onDocument: (item: TrashItem) => void
   onFormats: (projectID: string, formats: DocumentType[]) => void
 }
 
-/** Reports what it finds as it goes, also the types in each trashed project. False when something could not be read. */
+/** Reports documents and the types in each trashed project as it finds them. Returns false if a request failed. */
 export async function findTrashedDocuments(word: WritingBridge, search: Search) {
   let isComplete = true
   async function read<Value>(call: Promise<DesktopResult<Value>>) {

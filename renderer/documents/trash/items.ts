@@ -6,9 +6,9 @@ import type { TrashedProject } from "#renderer/documents/trash/projects.ts"
 import { type DocumentKind, type DocumentType, typeOf } from "#renderer/documents/types.ts"
 
 export interface TrashItem extends TrashedProject {
-  /** A single document can be restored, but not deleted for good. */
+  /** A single document can be restored, but not purged. */
   source: DocumentKind | "document"
-  /** Those of a writing project are empty until its documents have been read. */
+  /** Empty for a writing project until its documents are loaded. */
   formats: DocumentType[]
   restoreDisabled?: boolean
 }

@@ -1,4 +1,4 @@
-// The trashed projects of one service. The list outlives the dialog, so that what was just deleted is known at once.
+// The trashed projects of one service. The list outlives the dialog, so a deletion can be added to it at once.
 
 import { createSignal } from "solid-js"
 import type { DesktopFailure, DesktopResult } from "#common/bridge/result.ts"
@@ -9,7 +9,7 @@ export interface TrashedProject {
   id: string
   name: string
   deleted_at: string
-  /** When the service deletes it for good, if it does so by itself. */
+  /** When the service purges the project automatically, if it does. */
   purge_at?: string | null | undefined
 }
 
@@ -25,7 +25,7 @@ export function createProjectTrash(service: TrashService) {
   const freshness = createFreshness()
   const without = (id: string) => projects().filter((project) => project.id !== id)
 
-  /** Answers the key of the text that tells of its failure. */
+  /** Returns the text key of the error message if loading fails. */
   async function load() {
     const isFresh = freshness.supersede()
     const answer = await service.list()
@@ -36,7 +36,7 @@ export function createProjectTrash(service: TrashService) {
     return undefined
   }
 
-  /** A listing that is under way knows nothing of the change, and is dropped. */
+  /** Discards a running load, whose answer may predate this change. */
   function change(next: readonly TrashedProject[]) {
     freshness.invalidate()
     setProjects(next)

@@ -1,4 +1,4 @@
-// Everything of the account that is in the trash, as one list. Its state lasts while the dialog is open.
+// State of the trash dialog: everything of the account that is in the trash, as one list.
 
 import { createComputed, createMemo, on } from "solid-js"
 import { answerOf } from "#renderer/documents/bridge.ts"
@@ -23,7 +23,7 @@ const INITIAL = {
   error: "",
   actionError: "",
   notice: "",
-  /** The row that the confirmation asks about. It stays while that closes. */
+  /** The item that the confirmation is about. It stays set while the confirmation closes. */
   purge: null as TrashItem | null,
   confirming: false,
   documents: [] as TrashItem[],
@@ -101,7 +101,7 @@ export function createDocumentsTrash({ bridge, trashes, writing, active, refresh
       notice: t(`quorvel.documents.${action === "restore" ? "trashRestored" : "trashPurged"}`, { name: nameOf(item) }),
       documents: state.documents.filter((other) => trashKey(other) !== trashKey(item))
     })
-    // Documents that were deleted before their project can be found only now.
+    // Documents that were deleted before their project can be listed only after it is restored.
     if (item.source === "word" && action === "restore") await load()
   }
 

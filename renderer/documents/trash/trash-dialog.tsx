@@ -1,6 +1,12 @@
 import { For, Match, Show, Switch } from "solid-js"
-import { LibraryFilters, LibrarySearch, TypeTile } from "#renderer/documents/library/controls.tsx"
-import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library/notices.tsx"
+import {
+  LibraryEmpty,
+  LibraryFailure,
+  LibraryFilters,
+  LibraryLoading,
+  LibrarySearch,
+  TypeTile
+} from "#renderer/documents/library.tsx"
 import { formatTime } from "#renderer/documents/time.ts"
 import type { TrashItem } from "#renderer/documents/trash/items.ts"
 import type { DocumentsTrash } from "#renderer/documents/trash/trash-controller.ts"

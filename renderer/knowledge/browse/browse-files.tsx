@@ -1,6 +1,6 @@
 import { For, Show } from "solid-js"
 import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
-import { LibraryEmpty } from "#renderer/documents/library/notices.tsx"
+import { LibraryEmpty } from "#renderer/documents/library.tsx"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { RemoveButton } from "#renderer/knowledge/paper/remove.tsx"

@@ -2,7 +2,7 @@
 
 import { createEffect, For, on, Show, untrack } from "solid-js"
 import type { KnowledgeCollection, KnowledgeDocument } from "#common/cloud/knowledge.ts"
-import { LibraryEmpty } from "#renderer/documents/library/notices.tsx"
+import { LibraryEmpty } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"

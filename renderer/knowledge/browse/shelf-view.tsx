@@ -1,5 +1,5 @@
 import { For, type JSX, Match, Show, Switch } from "solid-js"
-import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library/notices.tsx"
+import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library.tsx"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { Shelf } from "#renderer/knowledge/browse/shelf.ts"

@@ -1,6 +1,6 @@
 import { For, Match, Show, Switch, untrack } from "solid-js"
 import { type KnowledgeMarketItem, MARKET_ORDERS } from "#common/cloud/knowledge.ts"
-import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library/notices.tsx"
+import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"

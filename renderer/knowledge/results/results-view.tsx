@@ -2,7 +2,7 @@
 
 import { For, Show } from "solid-js"
 import { isUUID } from "#common/json.ts"
-import { LibraryEmpty } from "#renderer/documents/library/notices.tsx"
+import { LibraryEmpty } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Disclosure } from "#renderer/kit/panel/collapsible.tsx"
 import type { KnowledgePassage, KnowledgeResults } from "#renderer/platform/event/tool.ts"

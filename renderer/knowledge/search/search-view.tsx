@@ -1,6 +1,6 @@
 import { createEffect, createUniqueId, For, Match, on, Show, Switch } from "solid-js"
 import type { KnowledgeHit } from "#common/cloud/knowledge.ts"
-import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library/notices.tsx"
+import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { Tag } from "#renderer/kit/display/chip.tsx"

@@ -1,5 +1,5 @@
 import { Show } from "solid-js"
-import { LibraryFailure } from "#renderer/documents/library/notices.tsx"
+import { LibraryFailure } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import type { AddPapers } from "#renderer/knowledge/upload/add.ts"

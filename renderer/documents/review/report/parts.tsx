@@ -1,9 +1,15 @@
-// The parts of a report, one at a time: the overall opinion, and each dimension that was reviewed.
+// The sections of a report, shown one at a time: the overall opinion, and each reviewed dimension.
 
 import { createMemo, For, Show } from "solid-js"
-import { type ReviewDimension, reviewHasContent, reviewRemarks, type ReviewReportModel } from "#common/review/report.ts"
-import { ReviewIssue } from "#renderer/documents/review/report/issue.tsx"
-import { ReviewBlock, ReviewContent } from "#renderer/documents/review/report/report-content.tsx"
+import { isRecord } from "#common/json.ts"
+import {
+  type ReviewDimension,
+  reviewHasContent,
+  reviewObject,
+  reviewRemarks,
+  type ReviewReportModel
+} from "#common/review/report.ts"
+import { ReviewBlock, ReviewContent, ReviewMember } from "#renderer/documents/review/report/report-content.tsx"
 import { ReviewScores, subScoresOf } from "#renderer/documents/review/report/scores.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
 import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
@@ -33,7 +39,7 @@ export function ReviewParts(props: PartsProps) {
     return dimension ? `${dimension.label} · ${dimension.issues.length}` : t("quorvel.manuscript.summary")
   }
   const hasParts = () => dimensions().length > 0 || props.expanded
-  /** Above the parts, unless it is the one that is shown. */
+  /** The overview stands above the tabs, unless it is the selected tab. */
   const hasOverview = () => !props.expanded && !(hasParts() && shown() === OVERVIEW)
   let root!: HTMLDivElement
 
@@ -48,7 +54,8 @@ export function ReviewParts(props: PartsProps) {
         <TabsV2
           ref={root}
           value={shown()}
-          // The tabs also report a choice of their own, for example while the report moves to another place.
+          // The tabs also report changes that the user didn't make, for example while the report moves to another
+          // parent.
           onChange={(part) => root.contains(document.activeElement) && props.onChoose(part)}
           orientation={props.expanded ? "vertical" : "horizontal"}
         >
@@ -75,7 +82,7 @@ export function ReviewParts(props: PartsProps) {
               )}
             </For>
           </TabsV2.List>
-          {/* Made anew for each part: a panel that closes while the report moves would stay on the page. */}
+          {/* `keyed` recreates the panel for each part. One that closed while the report moved would stay visible. */}
           <Show when={shown()} keyed>
             {(part) => (
               <TabsV2.Content value={part}>
@@ -140,5 +147,36 @@ function Dimension(props: ReviewDimension) {
         <p>{t("quorvel.manuscript.noDetails")}</p>
       </Show>
     </>
+  )
+}
+
+/** `index` counts from 0. */
+function ReviewIssue(props: { value: unknown; index: number }) {
+  const { t } = useLanguage()
+  const issue = () => reviewObject(props.value)
+  const title = () => {
+    const { title } = issue()
+    return typeof title === "string" && title.trim() ? title : t("quorvel.manuscript.issue")
+  }
+  const others = () => {
+    const { title, fallacy, quote, analysis, suggestion, ...others } = issue()
+    return others
+  }
+  return (
+    <li data-slot="issue">
+      <header>
+        <span data-slot="number">{String(props.index + 1).padStart(2, "0")}</span>
+        <h3>{title()}</h3>
+        <Show when={issue()["fallacy"]}>
+          <span data-slot="tag">{String(issue()["fallacy"])}</span>
+        </Show>
+      </header>
+      <Show when={isRecord(props.value)} fallback={<ReviewContent value={props.value} />}>
+        <ReviewMember name="quote" value={issue()["quote"]} />
+        <ReviewMember name="analysis" value={issue()["analysis"]} />
+        <ReviewMember name="suggestion" value={issue()["suggestion"]} />
+        <ReviewContent value={others()} />
+      </Show>
+    </li>
   )
 }

@@ -1,9 +1,9 @@
-// Any part of a report: texts as Markdown, lists as lists, and the members of a record under their headings.
+// Renders any value of a report: text as Markdown, arrays as lists, and the fields of a record under headings.
 
 import { For, Match, type ParentProps, Show, Switch } from "solid-js"
 import { isRecord } from "#common/json.ts"
 import { reviewHasContent } from "#common/review/report.ts"
-import { isHidden, memberHeading } from "#renderer/documents/review/report/members.ts"
+import type { TextKey } from "#renderer/kit/language/texts.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 
@@ -47,7 +47,7 @@ export function ReviewMember(props: { name: string; value: unknown }) {
   )
 }
 
-/** Nothing at all where there is no content. */
+/** Renders nothing if there is no content. */
 export const ReviewBlock = (props: ParentProps<{ heading: string; when: unknown; quoted?: boolean }>) => (
   <Show when={reviewHasContent(props.when)}>
     <section data-slot="block">
@@ -58,3 +58,50 @@ export const ReviewBlock = (props: ParentProps<{ heading: string; when: unknown;
     </section>
   </Show>
 )
+
+type Heading = Extract<TextKey, `quorvel.manuscript.member.${string}`>
+type HeadingName = Heading extends `quorvel.manuscript.member.${infer Name}` ? Name : never
+
+/** Each heading with the names of the fields that it is used for. */
+const MEMBERS: Record<HeadingName, string> = {
+  additional: "",
+  title: "title name",
+  summary: "summary overview abstract",
+  overall: "overall overall_assessment final_synthesis synthesis",
+  decision: "decision recommendation verdict conclusion",
+  strengths: "strengths contributions",
+  weaknesses: "weaknesses limitations",
+  issues: "issues major_issues minor_issues problem problems",
+  priorities: "priorities",
+  questions: "questions",
+  description: "description explanation",
+  kind: "fallacy type category",
+  severity: "severity",
+  place: "section location page figure caption",
+  quote: "quote quotes original_text",
+  evidence: "evidence",
+  analysis: "analysis",
+  reason: "reason rationale score_rationale",
+  comments: "comment comments critique critiques findings content text",
+  suggestion: "suggestion suggestions recommendations",
+  literature: "literature references",
+  authors: "authors author",
+  year: "year",
+  journal: "journal venue",
+  link: "doi url",
+  relevance: "relevance"
+}
+
+const HEADINGS = new Map(
+  Object.entries(MEMBERS).flatMap(([name, members]) =>
+    members.split(" ").map((member) => [member, `quorvel.manuscript.member.${name as HeadingName}`] as const)
+  )
+)
+
+const memberHeading = (member: string) => HEADINGS.get(member) ?? "quorvel.manuscript.member.additional"
+
+/** Hides the service's metadata, and scores, which are shown separately. */
+const isHidden = (member: string) =>
+  /^(id|key|agent|agent_name|model|usage|status|version|duration|tool_calls|metadata)$|_(id|ids|score|at|ms|tokens)$|^(raw_|max_)?score$/.test(
+    member
+  )

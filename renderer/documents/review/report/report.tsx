@@ -11,13 +11,13 @@ import "./report.css"
 
 interface ReportProps {
   report: unknown
-  /** Shown when the report has no structure. */
+  /** Shown if the report has no known structure. */
   markdown: string
   title: string
-  /** The part that the user has chosen. Empty before she has. */
+  /** The part that the user has selected. Empty at first. */
   dimension: string
   onDimensionChange: (dimension: string) => void
-  /** On a page, not in a window. */
+  /** Whether the report is shown in a tab, not in a window. */
   expanded: boolean
 }
 

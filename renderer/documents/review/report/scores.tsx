@@ -5,7 +5,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 type Row = Pick<ReviewDimension, "label" | "score">
 
-/** Each dimension with its score, if any has one. */
+/** Lists each dimension with its score. Renders nothing if none has a score. */
 export function ReviewScores(props: { dimensions: readonly Row[] }) {
   const { t } = useLanguage()
   return (
@@ -53,7 +53,7 @@ export const ReviewScoreText = (props: ReviewScore) => (
   </>
 )
 
-/** A list of rows, or a record of scores by name. */
+/** Accepts a list of rows, or a record of scores by name. */
 export function subScoresOf(value: unknown): Row[] {
   const rows: JsonRecord[] = Array.isArray(value)
     ? value.map(reviewObject)

@@ -1,5 +1,5 @@
 import { type ParentProps, Show } from "solid-js"
-import { LibraryEmpty } from "#renderer/documents/library/notices.tsx"
+import { LibraryEmpty } from "#renderer/documents/library.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useBodies } from "#renderer/workbench/bodies.ts"
 

@@ -1,7 +1,7 @@
 // Follows the conversation on screen. All that belongs to a conversation changes here, in one step.
 
 import { batch, createComputed, createMemo, on, onCleanup, onMount } from "solid-js"
-import { adoptBrowser } from "#renderer/browser/address/memory.ts"
+import { adoptBrowser } from "#renderer/browser/browser-memory.ts"
 import type { CreatedSession, ShownConversation } from "#renderer/platform/event/session.ts"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"

@@ -2,14 +2,17 @@ import { For, Show } from "solid-js"
 import type { ResearchDownloadItem } from "#common/bridge/browser.ts"
 import { HOME_DOWNLOAD_FOLDER, WORKSPACE_DOWNLOAD_FOLDER } from "#common/product.ts"
 import { useResearchPanel } from "#renderer/browser/browser-controller.ts"
-import { FileActions } from "#renderer/browser/downloads/download-actions.tsx"
 import { focusDownloadsButton } from "#renderer/browser/toolbar.tsx"
+import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { formatSize } from "#renderer/kit/file-size.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import "./download-list.css"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { fileManagerApp } from "#renderer/state/panel/file-manager.ts"
+import "./downloads.css"
 
 const ICONS: Record<ResearchDownloadItem["state"], IconName> = {
   downloading: "download",
@@ -59,5 +62,61 @@ export function BrowserDownloads(props: { projectDirectory: string }) {
         </ul>
       </Show>
     </section>
+  )
+}
+
+/** Announces a file that was just saved, below the page. */
+export function DownloadNotice(props: { item: ResearchDownloadItem }) {
+  const { t } = useLanguage()
+  const { arrivals } = useResearchPanel()
+
+  function dismiss() {
+    arrivals.dismiss()
+    focusDownloadsButton()
+  }
+
+  return (
+    <div data-slot="notice" role="status">
+      <Icon name="circle-check" />
+      <span data-slot="name" title={props.item.filename}>
+        {props.item.filename}
+      </span>
+      <small>{`${formatSize(props.item.receivedBytes)} · ${t("quorvel.browser.downloadSaved")}`}</small>
+      <FileActions item={props.item} />
+      <IconButton
+        icon="close"
+        size="small"
+        variant="ghost-muted"
+        aria-label={t("quorvel.browser.downloadSaved.dismiss")}
+        onClick={dismiss}
+      />
+    </div>
+  )
+}
+
+/** The actions for a completed download. */
+function FileActions(props: { item: ResearchDownloadItem }) {
+  const [{ t }, { os }] = [useLanguage(), usePlatform()]
+  const { bridge } = useResearchPanel()
+  const open = () => bridge.openDownload(props.item.path).catch(tell)
+  const reveal = () => bridge.showDownloadInFolder(props.item.path).catch(tell)
+
+  function tell(error: unknown) {
+    console.warn("Could not open a download", error)
+    showToast({ variant: "error", title: t("quorvel.browser.downloads.notOpened"), description: props.item.filename })
+  }
+
+  return (
+    <span data-slot="actions">
+      {/* The main process opens only PDFs: any other file from the web could be harmful. */}
+      <Show when={props.item.format === "pdf"}>
+        <Button variant="ghost-accent" size="compact" onClick={() => void open()}>
+          {t("quorvel.browser.downloads.open")}
+        </Button>
+      </Show>
+      <Button variant="ghost" size="compact" onClick={() => void reveal()}>
+        {t(fileManagerApp(os).actionLabel)}
+      </Button>
+    </span>
   )
 }

@@ -1,6 +1,6 @@
-// The controls that the home and its trash have in common.
+// Controls and messages of the documents home and its trash. Other panels with lists use them too.
 
-import { For, type ParentProps } from "solid-js"
+import { For, type JSX, type ParentProps } from "solid-js"
 import {
   type DocumentFilter,
   documentFilters,
@@ -10,7 +10,9 @@ import {
 } from "#renderer/documents/types.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -27,7 +29,7 @@ export const LibrarySearch = (props: { label: string; value: string; onChange: (
     value={props.value}
     showClearButton={props.value !== ""}
     onClearClick={() => props.onChange("")}
-    // What an input method still spells out would match nothing and empty the list.
+    // Waits for the end of an IME composition: its unfinished text would match nothing and empty the list.
     onInput={(event) => event.isComposing || props.onChange(event.currentTarget.value)}
     onCompositionEnd={(event) => props.onChange(event.currentTarget.value)}
   />
@@ -61,7 +63,7 @@ export function LibraryFilters(props: {
   )
 }
 
-/** Three dots that open the children as a menu. */
+/** A button with three dots that opens the children as a menu. */
 export const LibraryMenu = (props: ParentProps<{ label: string; name: string; disabled?: boolean }>) => (
   <MenuV2 placement="bottom-end">
     <MenuV2.Trigger
@@ -87,3 +89,28 @@ export const TypeTile = (props: { type: DocumentType; folder?: "folder" | "folde
     <Icon name={props.folder ?? documentTypes[props.type].icon} />
   </span>
 )
+
+export const LibraryFailure = (props: ParentProps<{ action?: JSX.Element }>) => (
+  <div data-component="library-failure" role="alert">
+    <Icon name="circle-alert" />
+    <p>{props.children}</p>
+    {props.action}
+  </div>
+)
+
+export const LibraryEmpty = (props: ParentProps<{ icon: IconName; action?: JSX.Element }>) => (
+  <div data-component="library-empty">
+    <Icon name={props.icon} size="large" />
+    <p>{props.children}</p>
+    {props.action}
+  </div>
+)
+
+export function LibraryLoading(props: ParentProps) {
+  const { t } = useLanguage()
+  return (
+    <div data-component="library-empty">
+      <DelayedLoadingStatus>{props.children ?? t("common.loading")}</DelayedLoadingStatus>
+    </div>
+  )
+}

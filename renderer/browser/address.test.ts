@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { browserTarget, readableAddress, restorableBrowserURL } from "#renderer/browser/address/address.ts"
+import { browserTarget, readableAddress, restorableBrowserURL } from "#renderer/browser/address.ts"
 import {
   adoptBrowser,
   browserScope,
@@ -7,7 +7,7 @@ import {
   renewBrowserScope,
   savedURL,
   saveURL
-} from "#renderer/browser/address/memory.ts"
+} from "#renderer/browser/browser-memory.ts"
 
 const searchFor = (words: string) => `https://arxiv.org/search/?query=${encodeURIComponent(words)}&searchtype=all`
 const START = "https://cn.bing.com/"
@@ -24,7 +24,7 @@ test.each([
 
 test.each([
   ["https://a.test/%E8%AE%BA%E6%96%87?q=%E7%BB%BF%2525%26", "https://a.test/论文?q=绿%2525%26"],
-  // GB18030, a line separator, and a mark that would turn the text round.
+  // Bytes in GB18030, and invisible characters: a line separator and a mark that reverses the text direction.
   ["https://a.test/%C2%DB%CE%C4", "https://a.test/%C2%DB%CE%C4"],
   ["https://a.test/%E2%80%A8%E2%80%AEx", "https://a.test/%E2%80%A8%E2%80%AEx"]
 ])("%s is shown as %s, which leads to the same page", (address, shown) => {
@@ -43,7 +43,7 @@ test.each([
   expect(restorableBrowserURL(left)).toBe(address)
 )
 
-test("a session goes on in the draft's browser, also in one that had begun anew, and a verification is not kept", () => {
+test("a new session takes over the browser of its draft, even after a reconnect, and never restores a verification page", () => {
   localStorage.clear()
   const draft = `draft-${crypto.randomUUID()}`
   adoptBrowser(draft, "ses_none")

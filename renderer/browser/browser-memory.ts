@@ -1,14 +1,14 @@
-// What is kept of a conversation's browser: where its cookies lie, and which page was open.
+// Stores, for each conversation, which cookie scopes its browser has used and which page was open.
 
-import { restorableBrowserURL } from "#renderer/browser/address/address.ts"
+import { restorableBrowserURL } from "#renderer/browser/address.ts"
 import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 
 const scopeKey = (conversation: string) => `quorvel.research-browser.session:${conversation || "default"}`
-/** The folders that a conversation has left for a new one. */
+/** Scopes that the conversation used before it reconnected. Their folders are deleted together with it. */
 const leftKey = (conversation: string) => `quorvel.research-browser.left:${conversation || "default"}`
 const addressKey = (conversation: string) => `quorvel.research-browser.address:${conversation || "default"}`
 
-/** Names the folder of the tabs' cookies: the conversation's own, unless it has begun anew or was a draft. */
+/** Returns the scope of the tabs' cookies: the conversation's own id, unless it has reconnected or began as a draft. */
 export function browserScope(conversation: string) {
   const stored = readLocal(scopeKey(conversation))
   return typeof stored === "string" && /^(recovery|draft)-[\da-f-]{36}$/.test(stored) ? stored : conversation
@@ -19,7 +19,7 @@ function leftScopes(conversation: string) {
   return Array.isArray(stored) ? stored.filter((scope) => typeof scope === "string") : []
 }
 
-/** Leaves the old cookies behind. */
+/** Starts a new scope, and thus without the old cookies. */
 export function renewBrowserScope(conversation: string) {
   writeLocal(leftKey(conversation), [...leftScopes(conversation), browserScope(conversation)])
   const scope = `recovery-${crypto.randomUUID()}`
@@ -36,16 +36,16 @@ export function saveURL(conversation: string, address: string) {
   if (restorableBrowserURL(address) === address) writeLocal(addressKey(conversation), address)
 }
 
-/** The session goes on with the draft's tabs and sign-ins. */
+/** Hands the draft's tabs and sign-ins over to the session that the draft has become. */
 export function adoptBrowser(draft: string, session: string) {
-  // Nothing was opened beside this draft.
+  // The browser was never opened for this draft.
   if (readLocal(addressKey(draft)) === undefined) return
   writeLocal(scopeKey(session), browserScope(draft))
   writeLocal(leftKey(session), leftScopes(draft))
   writeLocal(addressKey(session), savedURL(draft))
 }
 
-/** Gives the folders of a conversation that is gone, if anything was opened beside it. */
+/** Returns the scopes whose folders can be deleted; none if the browser was never opened. */
 export function forgetBrowser(conversation: string) {
   if (readLocal(addressKey(conversation)) === undefined) return []
   const scopes = [...leftScopes(conversation), browserScope(conversation)]

@@ -1,9 +1,7 @@
-// Where the address bar leads, and to which page a conversation comes back.
-
 import { RESEARCH_BROWSER_START_URL } from "#common/product.ts"
 import { isCnkiError, isCnkiVerification, RESEARCH_SITES } from "#common/research-sites.ts"
 
-/** An address as it is, a host's name with https, and anything else as keywords to search for. */
+/** Turns typed text into the address to open: a URL as it is, a bare host name with https, or else a search. */
 export function browserTarget(typed: string) {
   const text = typed.trim()
   const host = isBareHost(text) ? `https://${text}` : ""
@@ -12,7 +10,7 @@ export function browserTarget(typed: string) {
 
 export const isBareHost = (typed: string) => /^[\w.-]+\.[a-z]{2,}(\/.*)?$/i.test(typed.trim())
 
-/** With Chinese words as words. What can't be seen stays encoded, and the text still leads to the same page. */
+/** Decodes Chinese characters for display. Invisible ones stay encoded, so the shown text still opens the same page. */
 export const readableAddress = (address: string) =>
   address.replace(/(%[89a-f][\da-f])+/gi, (bytes) => {
     try {
@@ -22,14 +20,14 @@ export const readableAddress = (address: string) =>
     }
   })
 
-/** A verification or an error is over by the time that somebody comes back to it. */
+/** Returns the address to restore. Verification and error pages have expired by then, so a start page replaces them. */
 export function restorableBrowserURL(address: string | undefined) {
   const url = plainAddress(address ?? "")
   if (!url || isCnkiError(url)) return RESEARCH_BROWSER_START_URL
   return isCnkiVerification(url) ? RESEARCH_SITES.cnki.results : url
 }
 
-/** Nothing for what is no page of the web, or names a user. */
+/** Returns undefined unless it is a web address without credentials. */
 function plainAddress(address: string) {
   const url = URL.parse(address)
   return url && /^https?:$/.test(url.protocol) && !url.username && !url.password ? url.href : undefined

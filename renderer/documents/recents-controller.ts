@@ -1,4 +1,4 @@
-// The documents that were opened last. A visit holds only an id: the rest comes from the lists, or is asked for.
+// Recently opened documents. A visit stores only an id; the details come from the lists, or are fetched.
 
 import { createEffect, createMemo, createSignal, on } from "solid-js"
 import type { WritingDocument } from "#common/bridge/writing.ts"
@@ -23,7 +23,7 @@ import { createState } from "#renderer/kit/state.ts"
 export interface RecentDocumentRow extends DocumentTarget {
   type: DocumentType
   updated: string | null | undefined
-  /** A writing document's. */
+  /** Only for writing documents. */
   projectID?: string | null | undefined
 }
 
@@ -43,7 +43,7 @@ export function createRecents({ props, bridge, active, filter, query, latex, wri
     return new Map(rows.map((row) => [documentKey(row), row]))
   })
 
-  /** A project that the whole list lacks was deleted elsewhere. Asking for it would be a failure that never ends. */
+  /** If the complete list lacks a LaTeX project, it was deleted elsewhere. Fetching it would fail each time. */
   const mayExist = ({ kind, id }: DocumentVisit) =>
     kind === "word" ? Boolean(bridge.word) : !trashes.latex.deleted(id) && (latex.state.hasMore || latex.state.failed)
 
@@ -97,7 +97,7 @@ export function createRecents({ props, bridge, active, filter, query, latex, wri
   return { cards, projectName, loading, refresh, failed: () => failedKinds().some((kind) => showsKind(filter(), kind)) }
 }
 
-/** Nothing for a document that is in the trash, deleted for good, or no longer hers to see. */
+/** Returns undefined for a document that is trashed, deleted, or no longer accessible to the user. */
 async function fetchRow(bridge: DocumentsBridge, { kind, id }: DocumentVisit) {
   if (kind === "latex") {
     const answer = await answerOf(bridge.latex.project(id))

@@ -1,4 +1,4 @@
-// Which HTML an answer may contain. The converter shows any other tag as text; the sanitiser enforces the lists.
+// Lists the HTML that an answer may contain. The converter shows other tags as text, and the sanitizer enforces this.
 
 const words = (list: string) => list.trim().split(/\s+/)
 
@@ -8,7 +8,7 @@ export const htmlTags = words(`
   tr u ul var svg
 `)
 
-/** Only inside an `svg`. */
+/** Allowed only inside an `svg`. */
 export const drawingTags = words(`
   animate animatetransform circle clippath defs desc ellipse g line lineargradient marker path pattern polygon
   polyline radialgradient rect set stop text title tspan
@@ -25,19 +25,19 @@ export const allowedAttributes = words(`
 
 export const escapeHTML = (text: string) => text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`)
 
-/** Web and mail addresses. Of the others only the names of files are links. */
+/** Whether it is a web or mail address. Of all others, only file names become links. */
 export const isLink = (address: string) => /^(https?|mailto):$/.test(URL.parse(address)?.protocol ?? "")
 
-/** The path of a file that the address names, without the line that may stand behind it. */
+/** Returns the path of the file that an address names, without a line number, or undefined if it names none. */
 export function linkedFile(address: string) {
   const [, path] = /^(?![a-z][a-z\d+.-]*:|[/\\]{2})([^#?]*[^/\\#?]\.\w+?)(:\d+)*([#?].*)?$/i.exec(address) ?? []
   try {
-    // A name may hold a plain "%". A drive has a slash before it, as in the address of a file.
+    // A name may contain a plain "%". A Windows drive has a slash before it, as in a file URL.
     return path && decodeURIComponent(path.replace(/%(?![\da-f]{2})/gi, "%25")).replace(/^\/(?=[a-z]:[/\\])/i, "")
   } catch {
     return path
   }
 }
 
-/** Of a `pre` that holds highlighted code. */
+/** Class of a `pre` with highlighted code. */
 export const CODE_CLASS = "shiki Kestrune"

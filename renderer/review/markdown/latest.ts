@@ -1,11 +1,11 @@
 interface LatestQueue<Request> {
-  /** Runs the request once its key is free. A request that was waiting for the same key is superseded. */
+  /** Runs the request once its key is free. It supersedes a request that was waiting for the same key. */
   send(request: Request): void
-  /** Supersedes what waits for the key. What runs is left to finish, and the key's next request comes after it. */
+  /** Supersedes the key's waiting request. A running one is left to finish, and the key's next request waits for it. */
   dispose(key: string): void
 }
 
-/** For each key one request runs and only the newest waits. `run` does not reject. */
+/** A queue in which one request per key runs and only the newest waits. `run` must not reject. */
 export function createLatestQueue<Request extends { key: string }>(
   run: (request: Request) => Promise<void>,
   supersede: (request: Request) => void

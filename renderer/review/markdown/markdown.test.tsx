@@ -44,7 +44,7 @@ async function show(
     add: (delta: string) => setText((text) => text + delta),
     finish: (delta = "") => batch(() => [setText((text) => text + delta), setLive(false)]),
     breakOff: () => batch(() => [setBroken(true), setLive(false)]),
-    /** Without the blocks' wrappers, generated ids and the blanks between elements. */
+    /** Returns the HTML without the blocks' wrappers, generated ids and whitespace between elements. */
     markup: () =>
       all("[data-markdown-block]")
         .map((block) => block.innerHTML)
@@ -70,7 +70,7 @@ test("unfinished bold is bold, in the paragraph that it ends in", async () => {
   expect(view.all("[data-markdown-block]")).toEqual([])
 })
 
-test("the end of an answer that was broken off looks as it did before, also after a reload", async () => {
+test("an interrupted answer keeps the look of its end, also after a reload", async () => {
   const text = "对数似然为\n\n其中 **县固定效应 $\\gamma_{c"
   const markup = "<p>对数似然为</p><p>其中 <strong>县固定效应</strong></p>"
   const streamed = await show(text)
@@ -179,7 +179,7 @@ test("growing code only gains spans, and its one button copies exactly the code"
   await expect.poll(() => view.all("[data-copied]")).toEqual([])
 })
 
-test("an answer runs nothing, covers nothing, and loads an image only on a click", async () => {
+test("an answer runs no scripts, covers nothing, and loads an image only on a click", async () => {
   const address = `${location.origin}/favicon.svg?secret`
   performance.clearResourceTimings()
   const requested = () => performance.getEntriesByName(address).length
@@ -316,7 +316,7 @@ test("a long text that is shown again has its height at once, and only what is n
   expect([formulas.length, isDrawn(formulas[0]!), isDrawn(formulas.at(-1)!)]).toEqual([120, true, false])
   expect(again.container.scrollHeight).toBe(height)
 
-  // In other lines, the heights from before are wrong.
+  // At another width the text wraps differently, so the stored heights are dropped.
   again.container.style.width = "300px"
   await expect.poll(() => isDrawn(formulas.at(-1)!)).toBe(true)
 })

@@ -1,3 +1,5 @@
+import "./markdown.css"
+import "./code.css"
 import {
   type ComponentProps,
   createComputed,
@@ -17,32 +19,29 @@ import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { markdownClient } from "#renderer/review/markdown/client/client.ts"
 import type { RenderedBlock } from "#renderer/review/markdown/render/block.ts"
 import { createMarkdownRenderQueue } from "#renderer/review/markdown/render/stream.ts"
-import { copyFormulasAsSource } from "#renderer/review/markdown/screen/copied-formulas.ts"
 import { createScreen } from "#renderer/review/markdown/screen/screen.ts"
 import { HostContent } from "#renderer/review/markdown/widget/host.tsx"
 import { FileOpener, useLinkOpener } from "#renderer/review/markdown/widget/links.ts"
-import "./markdown.css"
-import "./code.css"
 
 interface MarkdownProps extends Omit<ComponentProps<"div">, "children" | "ref"> {
   text: string
-  /** What the text is known by, such as its part's id. It selects the citation sources. */
+  /** Identifies the text, such as its part's id. It selects the citation sources and finds earlier renders. */
   cacheKey?: string | undefined
   /** The text is still growing. */
   streaming?: boolean | undefined
-  /** The text stopped growing before its end, which stays as it looked until then. */
+  /** The text stopped before its end, and keeps the look that it had while it grew. */
   brokenOff?: boolean | undefined
-  /** After each change of what is shown. */
+  /** Called after each change of what is shown. */
   onRendered?: (() => void) | undefined
 }
 
-// The worker starts while the model still thinks, or the first words of the first answer would wait for it.
+// Starts the worker while the model still thinks, or the first words of the first answer would wait for it.
 markdownClient.parseMarkdown("").catch((error: unknown) => console.warn("Could not prepare the markdown worker", error))
 
-// A selection can reach over several answers.
+// One listener for all answers, as a selection can span several.
 document.addEventListener("copy", copyFormulasAsSource)
 
-/** Takes its colour from its parent, and its type from `--markdown-font`. */
+/** Inherits its color, and takes its font from `--markdown-font`. */
 export function Markdown(props: MarkdownProps) {
   const [own, rest] = splitProps(props, ["text", "cacheKey", "streaming", "brokenOff", "onRendered"])
   const citations = useCitations()
@@ -68,7 +67,7 @@ export function Markdown(props: MarkdownProps) {
   )
 }
 
-/** The first picture is drawn at once, so that a virtual list measures the row with its content. */
+/** Draws the first content synchronously, so that a virtual list measures the row with it. */
 function draw(
   root: HTMLElement,
   blocks: () => readonly RenderedBlock[],
@@ -95,3 +94,24 @@ function draw(
 
 const sameSources = (one: readonly CitationSource[], other: readonly CitationSource[]) =>
   one.length === other.length && one.every((source, index) => source === other[index])
+
+/**
+ * Replaces the selected formulas with their TeX source while the browser copies them. Their elements are in another
+ * order than they appear, so fractions would be pasted upside down. Must run before the browser copies the selection.
+ */
+function copyFormulasAsSource() {
+  const selection = getSelection()
+  if (!selection || selection.isCollapsed) return
+  const range = selection.getRangeAt(0)
+  for (const host of document.querySelectorAll("[data-formula]")) {
+    const source = host.querySelector("annotation")?.textContent
+    if (!source || !selection.containsNode(host, true)) continue
+    if (host.contains(range.startContainer)) range.setStartBefore(host)
+    if (host.contains(range.endContainer)) range.setEndAfter(host)
+    const drawn = [...host.childNodes]
+    const mark = host.querySelector(".katex-display") ? "$$" : "$"
+    host.replaceChildren(mark + source + mark)
+    // Runs before the next paint.
+    requestAnimationFrame(() => host.replaceChildren(...drawn))
+  }
+}

@@ -1,4 +1,4 @@
-// The page's side of the markdown worker.
+// Sends requests to the markdown worker, and keeps what it has answered for texts that still grow.
 
 import { createConnection, type MarkdownWorker } from "#renderer/review/markdown/client/connection.ts"
 import { MarkdownWorkerSupersededError } from "#renderer/review/markdown/client/errors.ts"
@@ -6,7 +6,7 @@ import { createLatestQueue } from "#renderer/review/markdown/latest.ts"
 import type { Conversion, Highlighting, MarkdownProjection } from "#renderer/review/markdown/protocol.ts"
 
 interface HighlightState extends Omit<Highlighting, "reset"> {
-  /** Within one generation `stable` only grows. */
+  /** `stable` only grows within one generation. */
   generation: number
 }
 
@@ -20,11 +20,11 @@ export function createMarkdownClient(spawn: () => MarkdownWorker) {
   const connection = createConnection(spawn)
   const transport = createWorkerTransport()
   const projections = new Map<string, MarkdownProjection>()
-  /** From the least to the most recently requested. */
+  /** Ordered from the least to the most recently requested. */
   const highlights = new Map<string, { latest: number; state: HighlightState | undefined }>()
   let lastID = 0
 
-  /** A draft is there at once, but has no colours in its code and no formulas. */
+  /** A draft is ready at once, but has no formulas, and no colors in its code. */
   const parseMarkdown = (text: string, isDraft = false): Promise<Conversion> =>
     connection.ask({ type: "parse", id: ++lastID, text, isDraft })
 
@@ -53,7 +53,7 @@ export function createMarkdownClient(spawn: () => MarkdownWorker) {
     })
   }
 
-  /** Forgets the key's projection or code stream, here and in the worker. Its open requests fail. */
+  /** Forgets the key's projection or code stream, here and in the worker. Its pending requests fail. */
   function dispose(key: string) {
     projections.delete(key)
     highlights.delete(key)
@@ -64,7 +64,7 @@ export function createMarkdownClient(spawn: () => MarkdownWorker) {
   return { parseMarkdown, projectMarkdown, highlightStreamingCode, dispose }
 }
 
-/** Of a fast-changing text only the newest request reaches the worker. */
+/** While a text changes fast, only its newest request reaches the worker. */
 function createWorkerTransport() {
   const queue = createLatestQueue<{ key: string; run: () => Promise<void>; reject: (error: Error) => void }>(
     (request) => request.run(),

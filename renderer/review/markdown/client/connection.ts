@@ -1,4 +1,4 @@
-// The life of the worker: started by the first question, replaced when it crashes or falls silent.
+// Runs the worker: the first request starts it, and it is replaced when it crashes or hangs.
 
 import {
   MarkdownWorkerDisposedError,
@@ -33,7 +33,7 @@ export function createConnection(spawn: () => MarkdownWorker) {
     throw answer.type === "error" ? new Error(answer.message) : new MarkdownWorkerSupersededError()
   }
 
-  /** Gives up the key's questions, and has the worker forget it. */
+  /** Rejects the key's requests, and makes the worker forget it. */
   function dispose(key: string) {
     for (const entry of pending.values()) {
       if ("key" in entry.question && entry.question.key === key) giveUp(entry, new MarkdownWorkerDisposedError())
@@ -64,7 +64,7 @@ export function createConnection(spawn: () => MarkdownWorker) {
 
   function receive(answer: WorkerAnswer) {
     if (answer.type === "progress") return watch()
-    // A window that stays open for weeks may see many a worker die: of too little memory, or while the laptop slept.
+    // Only failures in a row count: over weeks, low memory or a sleeping laptop may end many workers.
     restarts = 0
     pending.get(answer.id)?.resolve(answer)
     pending.delete(answer.id)
@@ -77,14 +77,14 @@ export function createConnection(spawn: () => MarkdownWorker) {
     if (pending.size === 0) watch()
   }
 
-  /** A worker that was terminated or hangs sends no event. */
+  /** Detects a worker that was terminated or hangs, which sends no event. */
   function watch() {
     clearTimeout(watchdog)
     watchdog = pending.size > 0 ? setTimeout(handleSilence, SILENCE_LIMIT_MS, Date.now()) : undefined
   }
 
   function handleSilence(since: number) {
-    // After a laptop's sleep the worker has not had its time yet.
+    // The laptop was asleep, so the worker has not had its time yet.
     const hasSlept = Date.now() - since > SILENCE_LIMIT_MS * 2
     if (hasSlept) watch()
     else restart("Markdown worker does not answer")
@@ -97,7 +97,7 @@ export function createConnection(spawn: () => MarkdownWorker) {
     worker = undefined
     if (restarts++ >= RESTARTS) disabled = new MarkdownWorkerUnavailableError(reason)
     for (const entry of pending.values()) {
-      // A question that two workers died of may be what kills them.
+      // A request during which two workers failed may be the cause.
       if (entry.repeated) giveUp(entry, disabled ?? new Error(reason))
       else send(Object.assign(entry, { repeated: true }))
     }

@@ -1,4 +1,4 @@
-// CommonMark finds the ends of emphasis and of bare addresses by blanks, which Chinese does not write.
+// Finds the ends of emphasis and bare addresses in Chinese. CommonMark looks for spaces, which Chinese doesn't write.
 
 import { type MarkedExtension, Tokenizer } from "marked"
 import { replaceFormulas } from "#renderer/review/markdown/dialect/math.ts"
@@ -9,10 +9,10 @@ const wide = `[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script
 const isWide = new RegExp(wide, "u")
 const opensWithMark = new RegExp(`^\\*+[${marks}]`, "u")
 const markBeforeCloser = new RegExp(`[${marks}](?=\\*)|[!-)+-/:-@[-^\`{-~°℃±×](?=\\*+${wide})`, "gu")
-/** Chinese characters belong to an address only where a segment of it begins with them. */
+/** Chinese characters belong to an address only at the start of one of its segments. */
 const addressEnd = new RegExp(`[${marks}]|(?<![/=#_\\p{Script=Han}-])\\p{Script=Han}`, "u")
 
-/** How far the end of an emphasis is looked for: nearby first. */
+/** Distances within which the end of an emphasis is searched, the shorter one first. */
 const REACHES = [200, 8000]
 
 export const chinese: MarkedExtension = {
@@ -30,7 +30,7 @@ export const chinese: MarkedExtension = {
       }
       return undefined
     },
-    // One tilde is a range: 3~5 天.
+    // A single tilde means a range: 3~5 天.
     del: (source) => (source.startsWith("~~") ? false : undefined),
     url(source) {
       const link = Tokenizer.prototype.url.call(this, source)
@@ -39,14 +39,17 @@ export const chinese: MarkedExtension = {
     }
   },
   renderer: {
-    // Chinese has no italic: the styles tell this emphasis by its weight.
+    // Chinese has no italics, so the styles show this emphasis by its weight.
     em({ text, tokens }) {
       return /\p{Script=Han}/u.test(text) && `<em lang="zh">${this.parser.parseInline(tokens)}</em>`
     }
   }
 }
 
-/** Closers are searched in a masked copy of the text. There, a formula and punctuation before a closer become letters. */
+/**
+ * The lexer searches closing delimiters in a masked copy of the text. Formulas and punctuation before a closer become
+ * letters there.
+ */
 function maskFurther(text: string, masked: string) {
   const plain = replaceFormulas(text, (raw) => "\0".repeat(raw.length))
   return masked.replace(/[*_]/g, (mark, at: number) => (plain[at] === "\0" ? "a" : mark)).replace(markBeforeCloser, "a")

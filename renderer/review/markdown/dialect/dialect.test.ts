@@ -4,7 +4,7 @@ import { type Cut, project } from "#renderer/review/markdown/dialect/projection.
 import { convert } from "#renderer/review/markdown/worker/convert.ts"
 import { sampleAnswer } from "#renderer/test/answer.ts"
 
-/** The HTML without its paragraph, and each formula as «its TeX». */
+/** Returns the HTML without its paragraph, and each formula as «its TeX». */
 async function read(text: string) {
   const { html, formulas } = await convert(text)
   const tex = (key: string) => /<annotation[^>]*>([^<]*)/.exec(formulas[key] ?? "")?.[1]?.trim()
@@ -83,7 +83,7 @@ test.for([
   ["a formula with blank lines", "前\n\n$$\na\n\nb\n\nc\n\nd\n$$\n\n后"],
   ["fences in a fence", "````md\n```js\nx\n```\n````\n\n  ~~~\n  y\n  ~~~\n后"],
   ["a repeated definition and CR LF", "\r\n[a]\r\n\r\n[a]: https://a.org\r\n[a]: https://b.org\r\n\r\n后\r\n\r\n[a]"]
-] as const)("cut piece by piece, %s converts as it does whole", async ([, text]) => {
+] as const)("%s, arriving in pieces, converts like the whole text", async ([, text]) => {
   for (const step of [1, 7]) {
     const { blocks } = project(stream(text, step), text, false)
     expect(blocks.map(({ raw }) => raw).join("")).toBe(text.replaceAll("\r", "").trimStart())
@@ -111,7 +111,7 @@ test.for(["val_1=2;", "a*b, ", "p<0.05, "])("a dump of %j without a line break i
   const start = performance.now()
   project(undefined, text, true)
   await convert(text)
-  // The worker is replaced when it is silent for that long.
+  // The worker is replaced if it doesn't answer for that long.
   expect(performance.now() - start).toBeLessThan(10_000)
 })
 

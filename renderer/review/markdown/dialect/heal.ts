@@ -1,24 +1,24 @@
 import { readFormula } from "#renderer/review/markdown/dialect/math.ts"
 
-/** Completes what the end of a streamed text leaves open, or holds it back, so that it looks as it soon will. */
+/** Completes or holds back what the end of a streamed text leaves open, so that it looks as it soon will. */
 export function heal(text: string) {
   const fences = [...text.matchAll(/^[ \t>]*(?:(?:[-*+]|\d+[.)]) +)?(?:`{3,}[^`\n]*|~{3,}.*)$/gm)]
   if (fences.length % 2 === 1 || /^ {0,3}<svg\s/.test(text)) return text
   const lastFence = fences.at(-1)
   const gap = text.lastIndexOf("\n\n")
   const start = Math.max(gap < 0 ? 0 : gap + 2, lastFence ? lastFence.index + lastFence[0].length : 0)
-  // A lone "-" would underline the line above as a heading, for the moment until its list item arrives.
+  // A lone "-" would turn the line above into a heading until the rest of its list item arrives.
   const paragraph = text.slice(start).replace(/(^|\n)[ \t]*(?:[-=*#]{1,2}|\d+\.)[ \t]*$/, "")
   return text.slice(0, start) + healTable(healInline(paragraph))
 }
 
-/** What may begin or end something inline, and the line starts at which all that is open is given up. */
+/** Matches what may begin or end an inline span, and line starts at which all open emphasis ends. */
 const marks = /\\[^]?|\$|`+|\*+|_+|~~|!?\[|<(?=\/?[a-z][^>\n]*$)|\n(?=[ \t>]*(?:[-*+] |\d+[.)] |#+ |\|))/g
 
 function healInline(paragraph: string) {
   let open: string[] = []
   let healed = ""
-  // Not read from `healed`: whoever looks into a growing string has it copied each time.
+  // Kept apart, as reading from the growing `healed` would copy it each time.
   let before = ""
   let rest = paragraph
   const show = (text: string) => {
@@ -46,7 +46,7 @@ function find(text: string) {
 const heldBack = { shown: "", rest: "" }
 const passed = (text: string, length: number) => ({ shown: text.slice(0, length), rest: text.slice(length) })
 
-/** Opens or closes emphasis in `open`. */
+/** Opens or closes emphasis. `open` is the stack of its delimiters. */
 function readDelimiter(run: string, before: string, text: string, open: string[]) {
   const after = text.charAt(run.length)
   const inWord = run.startsWith("_") ? /[\p{L}\d]/u.test(before) : run === "*" && /\w/.test(before) && /\w/.test(after)
@@ -62,7 +62,7 @@ function readDelimiter(run: string, before: string, text: string, open: string[]
   return passed(text, run.length)
 }
 
-/** Code, a formula, a link or a tag, with which the text begins. */
+/** Reads the code, formula, link or tag at the start of the text. */
 function readSpan(mark: string, text: string) {
   if (mark.startsWith("`")) return readCode(mark, text)
   if (mark === "[" || mark === "![") return readLink(mark, text)
@@ -72,7 +72,7 @@ function readSpan(mark: string, text: string) {
   return unfinishedFormula.test(text) ? heldBack : passed(text, mark.length)
 }
 
-/** Half a formula can't be typeset. After one dollar sign, only what looks like TeX counts: it may be money. */
+/** Matches an incomplete formula, which can't be typeset. After a single "$" it must look like TeX: it may be money. */
 const unfinishedFormula =
   /^(?:\\$|\\\((?![^]*\\\))|\\\[(?![^]*\\\])|\$\$(?![^]*\$\$)|\$(?!\d)(?:[!-#%-~]*|[ -#%-~]*[\\^_=][^$\n]{0,200})$)/
 
@@ -92,7 +92,7 @@ function readLink(mark: string, text: string) {
   return mark === "![" || label.startsWith("@") ? heldBack : { shown: "", rest: label }
 }
 
-/** A table's head is a paragraph full of bars until the rule below it is complete. */
+/** Completes a table's header, which would be a paragraph full of bars until the line below it has arrived. */
 function healTable(paragraph: string) {
   const match = /^((?:[^|\n].*\n)*)(\|.*)(?:\n[|:\- ]*)?$/.exec(paragraph)
   if (!match) return paragraph

@@ -1,4 +1,4 @@
-// Formulas between $…$, $$…$$, \(…\) and \[…\], told apart from money and from escaped brackets.
+// Parses formulas between $…$, $$…$$, \(…\) and \[…\], and tells them from money and from escaped brackets.
 
 import { type MarkedExtension, Tokenizer } from "marked"
 
@@ -8,14 +8,14 @@ interface Formula {
   display: boolean
 }
 
-/** Stands for a formula's "|" while a table's row is split into cells. */
+/** Replaces the "|" of a formula while a table's row is split into cells. */
 export const CELL_BAR = "\uE002"
 
 const inlinePattern =
   /^(?:\$\$((?:\\[^]|[^\\$`]|\$(?!\$))+?)\$\$|\\\[((?:\\[^]|[^\\`])+?)\\\]|\\\(((?:\\[^]|[^\\`])+?)\\\)|\$((?:\\.|[^\\$`\n])+)\$)/
 const blockPattern = /^ {0,3}(?:\$\$((?:\\[^]|[^\\$`]|\$(?!\$))+)\$\$|\\\[((?:\\[^\]]|[^\\`])+)\\\])[ \t]*(?:\n|$)/
 
-/** `\[12\]` is a reference whose brackets were escaped. */
+/** `\[12\]` is a reference with escaped brackets, not a formula. */
 const referenceNumbers = /^[\d\s,，–-]+$/
 
 export const math: MarkedExtension = {
@@ -34,7 +34,7 @@ export const math: MarkedExtension = {
     }
   ],
   tokenizer: {
-    // A line of "=" inside a formula underlines no heading.
+    // A line of "=" inside a formula doesn't make a heading.
     lheading(source) {
       const heading = Tokenizer.prototype.lheading.call(this, source)
       return heading && (nextBlockFormula(source) ?? Infinity) >= heading.raw.length ? heading : undefined
@@ -50,7 +50,7 @@ export const math: MarkedExtension = {
   }
 }
 
-/** The formula with which the source begins. */
+/** Returns the formula at the start of the source. */
 export function readFormula(source: string): Formula | undefined {
   const match = inlinePattern.exec(source)
   if (!match) return undefined
@@ -73,12 +73,12 @@ export function replaceFormulas(text: string, replace: (raw: string) => string) 
   return result + text.slice(copied)
 }
 
-/** Whether what stands between two single dollar signs is a formula. `next` follows the second one. */
+/** Whether the text between two single dollar signs is a formula. `next` is the character after the second one. */
 function isTeX(content: string, next: string) {
   const marked = /[\\^_=<>+]/.test(content)
   const [paddedStart, paddedEnd] = [/^\s/.test(content), /\s$/.test(content)]
   if (paddedStart || paddedEnd) return paddedStart && paddedEnd && (marked || /^\s[a-z]\s$/i.test(content))
-  // $5-$6 and $HOME/$USER, but not $\pm$0.3
+  // Rejects $5-$6 and $HOME/$USER, but not $\pm$0.3.
   if (/\d/.test(next) && !content.startsWith("\\")) return false
   if (/\w/.test(next) && /[/:]$/.test(content)) return false
   return marked || !/[\p{Script=Han}，。；、]/u.test(content)
@@ -90,7 +90,7 @@ function readBlockFormula(source: string): Formula | undefined {
   return { raw, tex: dollars ?? brackets ?? "", display: true }
 }
 
-/** Where a formula on lines of its own interrupts the paragraph with which the source begins. */
+/** Returns where a formula on lines of its own interrupts the paragraph at the start of the source. */
 function nextBlockFormula(source: string) {
   const end = source.indexOf("\n\n")
   for (const { index } of (end < 0 ? source : source.slice(0, end)).matchAll(/\n {0,3}(?:\$\$|\\\[)/g)) {

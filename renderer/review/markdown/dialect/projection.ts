@@ -1,4 +1,4 @@
-// Cuts a growing text into blocks, reading only its end again.
+// Cuts a growing text into blocks, and parses only its end again.
 
 import type { Token } from "marked"
 import { fenceLanguage, lexBlocks } from "#renderer/review/markdown/dialect/dialect.ts"
@@ -11,13 +11,16 @@ import {
 } from "#renderer/review/markdown/protocol.ts"
 
 export interface Cut extends MarkdownProjection {
-  /** The link definitions met so far, by the label in its brackets. */
+  /** The link definitions so far, keyed by their label in brackets. */
   definitions: ReadonlyMap<string, { line: string; block: number }>
 }
 
 const nothing: Cut = { text: "", blocks: [], definitions: new Map() }
 
-/** A displayed formula may hold blank lines. Until it closes, its parts look like so many paragraphs. */
+/**
+ * A displayed formula may contain blank lines, so its parts look like paragraphs until it closes. This many blocks at
+ * the end are searched for its start.
+ */
 const FORMULA_REACH = 8
 
 export function project(previous: Cut | undefined, source: string, live: boolean): Cut {
@@ -65,7 +68,7 @@ function finish(streamed: Cut): Cut {
   return { ...streamed, blocks: streamed.blocks.with(-1, finished) }
 }
 
-/** The last block may still join the one before it: "2" becomes "2." and continues a list. */
+/** Counts the blocks that can't change any more. The last may still join the one before: "2" becomes "2." in a list. */
 function settledCount(blocks: readonly ProjectedBlock[]) {
   const reach = Math.max(0, blocks.length - FORMULA_REACH)
   const opener = blocks.slice(reach, -2).findIndex(({ mode, raw }) => mode !== "code" && opensFormula(raw))
@@ -75,7 +78,7 @@ function settledCount(blocks: readonly ProjectedBlock[]) {
 const opensFormula = (raw: string) =>
   raw.split("$$").length % 2 === 0 || raw.lastIndexOf("\\[") > raw.lastIndexOf("\\]")
 
-/** A piece for each token. What an HTML element encloses stays in the piece that opens it. */
+/** Returns one piece per token. The content of an HTML element stays in the piece that opens it. */
 function cut(text: string): { token: Token | undefined; raw: string }[] {
   const starts: { token: Token; start: number }[] = []
   let depth = 0
@@ -112,13 +115,13 @@ function isOpen(raw: string) {
   return lastBreak < 0 || !new RegExp(`^ {0,3}${fence}+$`).test(text.slice(lastBreak + 1))
 }
 
-/** Whether the suffix may close the fence. The lexer then decides. */
+/** Whether the suffix may close the fence, so that the lexer has to decide. */
 function closesFence(raw: string, suffix: string) {
   const fence = fenceOf(raw) ?? "```"
   return (raw.slice(1 - fence.length) + suffix).includes(fence)
 }
 
-/** The code so far, without the line that may be the beginning of the closing fence. */
+/** Returns the code so far, without a last line that may be the start of the closing fence. */
 function openCode(raw: string) {
   const [first, last] = [raw.indexOf("\n"), raw.lastIndexOf("\n")]
   if (first < 0) return ""

@@ -8,20 +8,20 @@ import {
 
 export interface RenderResult {
   text: string
-  /** A block that looks as before is the same object. */
+  /** A block that looks the same as before is the same object. */
   blocks: readonly RenderedBlock[]
-  /** Of a finished text, with nothing left to convert: it can be shown again as it is. */
+  /** The text is complete and converted, so the result can be shown again as it is. */
   isFinal?: boolean
 }
 
 export type RenderedBlock = ProseBlock | CodeBlock
 
-/** Its `html` is sanitised. */
+/** Its `html` is sanitized. */
 export interface ProseBlock extends Conversion {
   mode: "full" | "live"
   key: string
   raw: string
-  /** Text that has arrived since the conversion. */
+  /** Text that arrived after the conversion. */
   tail?: string
   /** Not converted: `html` is the text as it was written. */
   plain?: boolean

@@ -1,11 +1,12 @@
-// A model's HTML is shown in the page that holds the bridge. It may not run, load, cover or imitate anything.
+// A model's HTML is shown in a page that has access to the desktop bridge. It must not run scripts, load anything,
+// cover the page or imitate its controls.
 
 import createPurifier from "dompurify"
 import { checksum } from "#renderer/kit/checksum.ts"
 import { allowedAttributes, drawingTags, htmlTags, isLink, linkedFile } from "#renderer/review/markdown/html.ts"
 
 const purifier = createPurifier()
-// The kit's styles hang on data attributes: with them an answer could dress up as a dialog.
+// The kit's styles select data attributes, with which an answer could imitate a dialog.
 purifier.setConfig({
   ALLOWED_TAGS: [...htmlTags, ...drawingTags],
   ALLOWED_ATTR: allowedAttributes,
@@ -49,7 +50,7 @@ function restrictStyle(element: HTMLElement | SVGElement) {
   element.setAttribute("style", kept.map((declaration) => declaration.join(":")).join(";"))
 }
 
-/** Markers and gradients need ids. With a prefix they shadow no global and meet no other drawing's. */
+/** Markers and gradients need ids. The prefix keeps them from shadowing globals or clashing with other drawings. */
 function restrictDrawing(element: SVGElement, idPrefix: string) {
   if (element instanceof SVGAnimationElement && !animatable.test(element.getAttribute("attributeName") ?? "")) {
     return element.remove()
@@ -63,7 +64,7 @@ function restrictDrawing(element: SVGElement, idPrefix: string) {
   }
 }
 
-/** A backslash can spell "url" in CSS. */
+/** Whether a CSS value may load something. A backslash can spell "url" in escaped form. */
 const mayLoad = (value: string) => /url|image|src|\\/i.test(value)
 
 function restrictLink(link: HTMLAnchorElement) {
@@ -76,11 +77,11 @@ function restrictLink(link: HTMLAnchorElement) {
   if (!isLink(address)) return link.replaceWith(...link.childNodes)
   link.target = "_blank"
   link.relList.add("noopener", "noreferrer")
-  // The window has no status bar to tell where a link leads.
+  // Shows the address as a tooltip, as the window has no status bar.
   link.title = link.href
 }
 
-/** An address can carry the user's data away, so a remote image is left as a place that she may fill by a click. */
+/** A remote image becomes a placeholder that loads it on a click, as its address can carry the user's data away. */
 function restrictImage(image: HTMLImageElement) {
   const address = image.getAttribute("src") ?? ""
   if (/^data:image\//i.test(address)) return

@@ -1,4 +1,4 @@
-// From projected blocks to rendered ones, each made once.
+// Renders the blocks of a projection, each of them once.
 
 import { markdownClient } from "#renderer/review/markdown/client/client.ts"
 import { isExpected } from "#renderer/review/markdown/client/errors.ts"
@@ -13,10 +13,10 @@ import {
 import { sanitizeMarkdown } from "#renderer/review/markdown/render/sanitize.ts"
 import { createRecent } from "#renderer/review/recent.ts"
 
-/** Sanitised HTML of finished blocks by their source, for the whole page. */
+/** Sanitized HTML of finished blocks by their source, for the whole page. */
 const conversions = createRecent<Conversion>(500)
 
-/** The whole text at once: converted if it has been before, else as it was written. */
+/** Returns the whole text at once: converted if that is cached, or else as it was written. */
 export function initialResult(text: string, owner: string): RenderResult {
   if (!text) return { text, blocks: [] }
   const known = conversions.get(text)
@@ -25,10 +25,10 @@ export function initialResult(text: string, owner: string): RenderResult {
   return { text, blocks: [{ ...known, mode: "full", key, raw: text }], isFinal: true }
 }
 
-/** The first grammar and the first formula take a second to load. */
+/** Whether a first grammar or formula was loaded, which takes a second. */
 let isWarm = false
 
-/** What can be shown of a finished text before that. */
+/** Returns a draft to show until then, or undefined if the text doesn't need one. */
 export async function draftResult(text: string, owner: string): Promise<RenderResult | undefined> {
   if (isWarm || !/```|~~~|\$|\\[([]/.test(text)) return undefined
   const { html } = await markdownClient.parseMarkdown(text, true)
@@ -40,11 +40,11 @@ export async function draftResult(text: string, owner: string): Promise<RenderRe
 
 /** Renders the projections of one growing text. */
 export function createSnapshotRenderer(owner: string) {
-  // Not the page's cache: an answer with more blocks than that holds would be converted anew with every delta.
+  // Not the page's cache: an answer with more blocks than it holds would be converted again with every delta.
   const rendered = new WeakMap<ProjectedBlock, RenderedBlock>()
   const codeKeys = new Set<string>()
 
-  /** Never rejects: what can't be converted is shown as it was written. */
+  /** Never rejects: a block that can't be converted is shown as it was written. */
   async function render({ text, blocks: projected }: MarkdownProjection): Promise<RenderResult> {
     if (!text) return { text, blocks: [] }
     const blocks: RenderedBlock[] = []
@@ -78,7 +78,7 @@ export function createSnapshotRenderer(owner: string) {
     const plain = plainCode(key, block)
     codeKeys.add(key)
     const state = await markdownClient.highlightStreamingCode(key, block.src, plain.language, plain.complete)
-    // The label names the language that was written, also where there is no grammar for it.
+    // The label keeps the language as it was written, even if there is no grammar for it.
     return { ...plain, ...state, language: plain.language }
   }
 

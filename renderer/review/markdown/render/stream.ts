@@ -1,11 +1,22 @@
-// Follows one growing text: projects every version, renders the newest, and tells what to show.
+// Renders one growing text: cuts every version into blocks, converts the newest, and decides what to show meanwhile.
 
 import { markdownClient } from "#renderer/review/markdown/client/client.ts"
 import { isExpected, MarkdownWorkerUnavailableError } from "#renderer/review/markdown/client/errors.ts"
 import { createLatestQueue } from "#renderer/review/markdown/latest.ts"
-import { completedProjection, continues, type MarkdownProjection } from "#renderer/review/markdown/protocol.ts"
-import type { RenderedBlock, RenderResult } from "#renderer/review/markdown/render/block.ts"
-import { pendingBlocks } from "#renderer/review/markdown/render/pending.ts"
+import {
+  completedProjection,
+  continues,
+  type MarkdownProjection,
+  plainTokens,
+  type ProjectedBlock
+} from "#renderer/review/markdown/protocol.ts"
+import {
+  markdownBlockKey,
+  plainCode,
+  plainProse,
+  type RenderedBlock,
+  type RenderResult
+} from "#renderer/review/markdown/render/block.ts"
 import { createSnapshotRenderer, draftResult, initialResult } from "#renderer/review/markdown/render/snapshot.ts"
 import { createRecent } from "#renderer/review/recent.ts"
 
@@ -18,16 +29,16 @@ interface Submission {
 
 type Show = (blocks: readonly RenderedBlock[]) => void
 
-/** A render normally takes a few milliseconds. Showing the plain text before it would only flash the markup. */
+/** A render normally takes a few milliseconds. Plain text shown before that would only flicker. */
 const PLAIN_TEXT_DELAY_MS = 40
 /** The first render of a stream may have to wait for the worker to warm up. */
 const FIRST_PLAIN_TEXT_DELAY_MS = 300
 
-/** By cache key. A streamed answer that scrolls out of the list and back returns formatted, at its height. */
+/** By cache key. A streamed answer that scrolls out of the list and back is formatted at once, at its former height. */
 const lastStreamed = createRecent<RenderResult>(20)
 let generations = 0
 
-/** A submission that does not continue the previous one starts a new generation; the old one's results are dropped. */
+/** A text that doesn't continue the previous one starts a new generation, and the old one's results are dropped. */
 export function createMarkdownRenderQueue(show: Show) {
   let current: { last: Submission; generation: ReturnType<typeof createGeneration> } | undefined
 
@@ -51,7 +62,7 @@ function createGeneration(first: Submission, show: Show) {
   let newest: MarkdownProjection | undefined
   let streamed = false
   let disposed = false
-  /** The screen shows plain text beyond `result`. */
+  /** Whether the screen shows plain text that `result` doesn't contain yet. */
   let ahead = false
   let timer: number | undefined
 
@@ -81,7 +92,7 @@ function createGeneration(first: Submission, show: Show) {
   }
 
   async function showDraft(text: string) {
-    // The whole render meets the same failure, and tells of it.
+    // The full render will fail too, and log the error.
     const draft = await draftResult(text, key).catch(() => undefined)
     if (!draft || disposed || isFormatted(result)) return
     result = draft
@@ -110,7 +121,7 @@ function createGeneration(first: Submission, show: Show) {
 
 const isFormatted = ({ blocks }: RenderResult) => blocks.some((block) => block.mode === "code" || !block.plain)
 
-/** Not so after a failure of the worker, which the next render may mend. */
+/** False after a failure of the worker, so that the result is not reused as final. */
 const isConverted = (block: RenderedBlock) => (block.mode === "code" ? block.generation > 0 : !block.plain)
 
 function rememberedResult({ text, cacheKey, live }: Submission) {
@@ -118,7 +129,7 @@ function rememberedResult({ text, cacheKey, live }: Submission) {
   return known && (live ? continues(text, known.text) : text === known.text) ? known : undefined
 }
 
-/** Nothing when a newer version has taken its place; the text uncut when the worker fails. */
+/** Returns undefined if a newer version has superseded this one, or the text as a single block if the worker fails. */
 async function project(key: string, text: string, live: boolean) {
   try {
     return await markdownClient.projectMarkdown(key, text, live)
@@ -128,4 +139,27 @@ async function project(key: string, text: string, live: boolean) {
     console.error("Could not cut markdown into blocks", error)
     return completedProjection(text)
   }
+}
+
+/** Returns what to show while a projection is rendered: the blocks so far, and the new text unformatted. */
+function pendingBlocks(result: RenderResult, projection: MarkdownProjection, owner: string) {
+  if (result.text === projection.text) return result.blocks
+  return projection.blocks.map((block, index) => {
+    const current = result.blocks[index]
+    const extended = current && continues(block.raw, current.raw) && extend(current, block)
+    if (extended) return extended
+    const key = markdownBlockKey(owner, index, block)
+    return block.mode === "code" ? plainCode(key, block) : plainProse(key, block.raw)
+  })
+}
+
+function extend(current: RenderedBlock, { mode, raw, src }: ProjectedBlock): RenderedBlock | undefined {
+  if (raw === current.raw) return current
+  if (current.mode !== "code") {
+    if (mode === "code" || current.plain) return undefined
+    return { ...current, raw, tail: raw.slice(current.raw.length).trimEnd() }
+  }
+  const shown = [...current.stable, ...current.unstable].map(([text]) => text).join("")
+  if (mode !== "code" || !continues(src, shown)) return undefined
+  return { ...current, raw, unstable: [...current.unstable, ...plainTokens(src.slice(shown.length))] }
 }

@@ -1,4 +1,4 @@
-// Where a block cites a source: at a marker such as [@a1b2c3], or by naming its DOI, title or address.
+// Finds where a block cites a source: at a marker such as [@a1b2c3], or by its DOI, title or address.
 
 import {
   citationIdentity,
@@ -9,10 +9,10 @@ import {
 
 const CITATION_HOST = '[data-slot="markdown-citation"]'
 const PASSAGES = "p, li, td"
-/** One key or several. */
+/** A marker with one key or several. */
 const marker = /(\[@[0-9a-z]{6}(?:\s*[,;，；]\s*@[0-9a-z]{6})*\])/
 
-/** Puts an empty host wherever a chip belongs, and answers the sources cited, in the order of the text. */
+/** Inserts an empty host element for each citation, and returns the cited sources in the order of the text. */
 export function placeCitations(content: DocumentFragment, sources: readonly CitationSource[]) {
   if (sources.length === 0) return []
   if (content.textContent.includes("[@")) for (const node of textNodes(content)) splitAtMarkers(node, sources)
@@ -27,7 +27,7 @@ export function sourceOfHost({ dataset }: HTMLElement, sources: readonly Citatio
   return sources.find((source) => (cite ? source.cite === cite : citationIdentity(source) === identity))
 }
 
-/** A key that names no source stays text: [@li2020] is from the writer's own bibliography. */
+/** A key without a known source stays text: [@li2020] refers to the author's own bibliography. */
 function splitAtMarkers(node: Text, sources: readonly CitationSource[]) {
   const isKnown = (key: string) => sources.some(({ cite }) => cite === key)
   if (!marker.test(node.data)) return

@@ -1,4 +1,4 @@
-// Code blocks: their frame, and the spans of one that is still growing.
+// Builds code blocks, and updates those that are still growing.
 
 import { CODE_CLASS } from "#renderer/review/markdown/html.ts"
 import { type HighlightToken, plainTokens } from "#renderer/review/markdown/protocol.ts"
@@ -26,7 +26,7 @@ export function divideCode(code: Element) {
   appendInPieces(code, tokens)
 }
 
-/** `previous` is the code that the element shows. Spans that are still right stay. */
+/** `previous` is the code that the element shows. Spans that are still right are kept. */
 export function updateCodeBlock(element: HTMLElement, block: CodeBlock, previous: CodeBlock | undefined) {
   const code = (previous && element.querySelector("code")) ?? createCode(element)
   if (block.language !== previous?.language) {
@@ -43,8 +43,8 @@ export function updateCodeBlock(element: HTMLElement, block: CodeBlock, previous
 }
 
 /**
- * Appends tokens to the code in pieces of some fifty lines, each a block. A change has the browser lay out the whole block
- * that it is in, which would be all of the code for every new word.
+ * Appends tokens in pieces of some fifty lines, each a block element. A change makes the browser lay out the whole
+ * block around it, which would otherwise be all of the code for every new word.
  */
 function appendInPieces(code: Element, tokens: Iterable<Node>) {
   let piece = code.lastElementChild
@@ -61,8 +61,9 @@ function appendInPieces(code: Element, tokens: Iterable<Node>) {
 }
 
 /**
- * What the browser reserves for a piece that it doesn't draw. Exact in a monospaced font, where a letter is as wide as "0"
- * and a Chinese character as wide as it is high; in any other, the drawn piece corrects it.
+ * Returns the width that the browser reserves for a piece that it doesn't draw. It is exact in a monospaced font, where
+ * a letter is as wide as "0" and a Chinese character as wide as it is high. In other fonts it is corrected once the
+ * piece is drawn.
  */
 function widthOfLines(text: string) {
   let [letters, wide] = [0, 0]
@@ -98,14 +99,14 @@ function applyCodeMetadata(wrapper: HTMLElement | null, language: string | undef
   }
 }
 
-/** Prose has a paragraph to a line, and is wrapped. */
+/** Prose has one paragraph per line, and is wrapped. */
 const codeKind = (language: string) =>
   /^(latex|tex|bibtex|bib|markdown|md|typst)$/i.test(language) ? "prose" : undefined
 
 const tokensFrom = (block: CodeBlock, start: number) =>
   [...block.stable.slice(start), ...block.unstable].flatMap(cutLongToken)
 
-/** An empty token stands for a `wbr`, between the pieces of a line that is minified or data. */
+/** Cuts the long lines of minified code or data. An empty token stands for a `wbr` between two pieces. */
 const cutLongToken = ([text, style]: HighlightToken) =>
   cutLongText(text).flatMap((text, index): HighlightToken[] => [
     ...(index > 0 ? [["", ""] as const] : []),
@@ -114,7 +115,7 @@ const cutLongToken = ([text, style]: HighlightToken) =>
 
 const sameToken = (one?: HighlightToken, other?: HighlightToken) => one?.[0] === other?.[0] && one?.[1] === other?.[1]
 
-/** Only what has a colour needs an element: each costs the page time whenever the code is shown. */
+/** Only colored text gets an element, as each costs time whenever the code is shown. */
 function createToken([text, style]: HighlightToken) {
   if (!text) return document.createElement("wbr")
   if (!style) return document.createTextNode(text)

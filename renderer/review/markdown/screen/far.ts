@@ -1,18 +1,18 @@
-// A browser takes seconds to lay out thousands of formulas, or of lines that wrap. When such a text is shown again, it
-// leaves out what is far from the screen, in whose place stands the height from before.
+// A browser takes seconds to lay out thousands of formulas or wrapped lines. When such a text is shown again, pieces
+// far from the screen are skipped, and take up the height that they had before.
 
 import { createRecent } from "#renderer/review/recent.ts"
 
 const PIECES = 'p:has(> [data-formula]), .formula, [data-code-kind="prose"] pre > code > span'
-/** Fewer pieces are laid out at once. */
+/** Texts with fewer pieces are always laid out in full. */
 const MANY = 50
 
-/** By their text. */
+/** Keyed by the text. */
 const drawn = createRecent<{ width: number; heights: readonly number[] }>(20)
 
 const piecesOf = (root: HTMLElement) => [...root.querySelectorAll<HTMLElement>(PIECES)]
 
-/** To be called before the root is in the page. Answers what ends it. */
+/** Must run before the root is in the page. Returns a function that stops observing it. */
 export function leaveOutFarPieces(root: HTMLElement, text: string) {
   const before = drawn.get(text)
   const pieces = before ? piecesOf(root) : []
@@ -20,12 +20,12 @@ export function leaveOutFarPieces(root: HTMLElement, text: string) {
   pieces.forEach(({ style }, index) => {
     style.contentVisibility = "auto"
     style.containIntrinsicHeight = `auto ${before.heights[index]}px`
-    // For focus rings.
+    // Leaves room for focus rings.
     style.overflowClipMargin = "4px"
   })
   const observer = new ResizeObserver(() => {
     if (root.clientWidth === before.width) return
-    // The text breaks into other lines, so its heights are no longer known.
+    // At another width the text wraps differently, so the stored heights are wrong.
     for (const { style } of pieces) style.contentVisibility = ""
     observer.disconnect()
   })
@@ -33,7 +33,7 @@ export function leaveOutFarPieces(root: HTMLElement, text: string) {
   return () => observer.disconnect()
 }
 
-/** To be called before the root leaves the page. */
+/** Must run before the root leaves the page. */
 export function rememberHeights(root: HTMLElement, text: string) {
   const pieces = root.isConnected ? piecesOf(root) : []
   if (pieces.length < MANY) return

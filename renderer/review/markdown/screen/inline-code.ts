@@ -1,7 +1,7 @@
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import { citationURL } from "#renderer/review/citation/source.ts"
 
-/** Tags inline code with its kind, and makes a link of code that is a web address. */
+/** Marks inline code with its kind, and turns a web address into a link. */
 export function markInlineCode(code: HTMLElement) {
   const text = code.textContent.trim()
   const kind = inlineCodeKind(text)

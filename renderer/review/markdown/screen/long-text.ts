@@ -1,11 +1,10 @@
 const PIECE_LENGTH = 2000
-/** Ends behind a blank or a comma if it can, so that no word or number is broken for it. */
+/** Ends after a space or a comma if possible, so that no word or number is broken. */
 const piece = new RegExp(`[^]{1,${PIECE_LENGTH}}(?:$|(?<=[\\s，。；、,;]))|[^]{1,${PIECE_LENGTH}}`, "gu")
 
 /**
- * Puts a `wbr` into a long text every now and then. The browser shapes what stands between two in one go, and with a
- * font in many files that takes the square of the time: 360,000 characters without a line break held the window up for
- * minutes.
+ * Inserts a `wbr` into long text now and then. The browser shapes the text between two of them in one go, which takes
+ * quadratic time in a font of many files: 360,000 characters without a line break blocked the window for minutes.
  */
 export const divideLongText = (text: string): (string | HTMLElement)[] =>
   cutLongText(text).flatMap((text, index) => (index > 0 ? [document.createElement("wbr"), text] : text))

@@ -1,6 +1,6 @@
 /**
- * Gives `shown` the children of `next`, keeping every node that can stay: a selection, a scroll offset or an open card
- * lives on while its block grows. A host is filled by the view, so only its marks are compared.
+ * Updates the children of `shown` to those of `next`, keeping every node that can stay: a selection, a scroll position
+ * or an open card survives while its block grows. The view fills the hosts, so only their attributes are compared.
  */
 export function morphChildren(shown: Node, next: Node) {
   let current = shown.firstChild
@@ -15,17 +15,17 @@ export function morphChildren(shown: Node, next: Node) {
   }
 }
 
-/** The elements whose content the view makes itself. */
+/** Elements whose content the view fills in. */
 export const HOSTS =
   '[data-formula], [data-slot="markdown-copy-button"], [data-slot="markdown-citation"], [data-slot="markdown-image"]'
 
 const hostMarks = ["data-slot", "data-formula", "data-cite", "data-source", "data-address"]
 
-/** Answers the node that stands in the place afterwards. */
+/** Returns the node that is in the page afterwards. */
 function morph(shown: ChildNode, next: ChildNode) {
   if (shown instanceof Text && next instanceof Text) {
     if (!next.data.startsWith(shown.data)) shown.data = next.data
-    // Assigning would collapse a selection in it.
+    // Assigning `data` would collapse a selection in it.
     else if (next.length > shown.length) shown.appendData(next.data.slice(shown.length))
     return shown
   }
@@ -34,7 +34,7 @@ function morph(shown: ChildNode, next: ChildNode) {
     return next
   }
   if (shown.matches(HOSTS) || shown.isEqualNode(next)) return shown
-  // Whether a disclosure is open is the reader's choice.
+  // The reader decides whether a `details` element is open.
   for (const name of shown.getAttributeNames())
     if (!next.hasAttribute(name) && name !== "open") shown.removeAttribute(name)
   for (const { name, value } of next.attributes) if (shown.getAttribute(name) !== value) shown.setAttribute(name, value)

@@ -1,28 +1,28 @@
-// Brings the root's children in line with the rendered blocks. A block that has not changed is not touched.
+// Updates the root's children to the rendered blocks. A block that hasn't changed is not touched.
 
 import { checksum } from "#renderer/kit/checksum.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
-import type { RenderedBlock } from "#renderer/review/markdown/render/block.ts"
+import type { ProseBlock, RenderedBlock } from "#renderer/review/markdown/render/block.ts"
 import { placeCitations } from "#renderer/review/markdown/screen/citations.ts"
-import { updateCodeBlock } from "#renderer/review/markdown/screen/code.ts"
+import { divideCode, ensureCodeWrapper, updateCodeBlock } from "#renderer/review/markdown/screen/code.ts"
 import { leaveOutFarPieces, rememberHeights } from "#renderer/review/markdown/screen/far.ts"
+import { markInlineCode } from "#renderer/review/markdown/screen/inline-code.ts"
 import { divideLongTexts } from "#renderer/review/markdown/screen/long-text.ts"
 import { HOSTS, morphChildren } from "#renderer/review/markdown/screen/morph.ts"
-import { buildProse } from "#renderer/review/markdown/screen/prose.ts"
 
 interface Shown {
   element: HTMLElement
   block?: RenderedBlock
   cited: readonly CitationSource[]
-  /** The filled hosts, each with what unmounts its content. */
+  /** The filled hosts, each with the function that unmounts its content. */
   hosts: Map<HTMLElement, (() => void) | undefined>
 }
 
 interface ScreenHooks {
   opensFiles: boolean
-  /** Fills the host of a button, chip or image, and answers what empties it. */
+  /** Fills the host of a button, citation or image. Returns the function that unmounts the content. */
   mount(host: HTMLElement): () => void
-  /** The cited sources in the order of their numbers, whenever that may have changed. */
+  /** Receives the cited sources in the order of their numbers, whenever that may have changed. */
   cite(sources: readonly CitationSource[]): void
 }
 
@@ -104,3 +104,37 @@ export function createScreen(root: HTMLElement, hooks: ScreenHooks) {
 }
 
 const unmountAll = ({ hosts }: Shown) => hosts.forEach((unmount) => unmount?.())
+
+/** Builds the block's elements outside the page. */
+function buildProse({ html, tail }: ProseBlock) {
+  // Nothing loads inside a template.
+  const template = document.createElement("template")
+  template.innerHTML = html
+  const { content } = template
+  if (tail) appendTail(content, tail)
+  for (const code of content.querySelectorAll("code")) if (!code.closest("pre")) markInlineCode(code)
+  content.querySelectorAll("pre > code").forEach(divideCode)
+  content.querySelectorAll("pre").forEach(ensureCodeWrapper)
+  content.querySelectorAll("table").forEach(wrapTable)
+  for (const task of content.querySelectorAll(".task-open, .task-done")) {
+    Object.assign(task, { role: "checkbox", ariaDisabled: "true", ariaChecked: String(task.matches(".task-done")) })
+  }
+  return content
+}
+
+/** Adds new text to the paragraph that it continues. */
+function appendTail(content: DocumentFragment, text: string) {
+  const span = document.createElement("span")
+  span.dataset["markdownPendingTail"] = ""
+  span.textContent = text
+  const last = content.lastElementChild
+  const parent = last?.matches("p, h1, h2, h3, h4, h5, h6") ? last : content
+  parent.append(span)
+}
+
+function wrapTable(table: Element) {
+  const scroller = document.createElement("div")
+  scroller.dataset["slot"] = "markdown-table"
+  table.replaceWith(scroller)
+  scroller.append(table)
+}

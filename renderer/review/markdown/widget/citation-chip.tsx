@@ -7,14 +7,14 @@ import { type CitationSource, citationURL } from "#renderer/review/citation/sour
 import { useLinkOpener } from "#renderer/review/markdown/widget/links.ts"
 import "./citation-chip.css"
 
-/** The source's number in the text; a click shows it beside the conversation, or on a card. */
+/** The source's number in the text. A click shows the source beside the conversation, or else on a card. */
 export function CitationChip(props: { source: CitationSource; number: number }) {
   const { t } = useI18n()
   const [openLink, openSource] = [useLinkOpener(), useContext(CitationOpener)]
   const [isOpen, setOpen] = createSignal(false)
   const byline = () => [props.source.authors, props.source.year && `(${props.source.year})`].filter(Boolean).join(" ")
 
-  // The link at the card's end would take the focus, and scroll a long excerpt away.
+  // By default the link at the card's end takes the focus, which would scroll a long excerpt away.
   function focusCard(event: Event) {
     event.preventDefault()
     if (event.target instanceof HTMLElement) event.target.focus({ preventScroll: true })
@@ -30,7 +30,7 @@ export function CitationChip(props: { source: CitationSource; number: number }) 
       <PopoverV2.Trigger
         class="markdown-citation-chip"
         aria-label={`${t("ui.citation.source")} ${props.number}: ${props.source.title}`}
-        // The headless trigger would cancel the press, and the browser then takes the click for one by keyboard.
+        // The trigger would cancel the press, and the browser would then report the click as one by keyboard.
         on:pointerdown={(event) => event.stopPropagation()}
       >
         {props.number}

@@ -1,9 +1,11 @@
-import { createEffect, createMemo, Match, Show, Switch } from "solid-js"
+import { createEffect, createMemo, createSignal, Match, Show, Switch, untrack } from "solid-js"
+import { createCopy } from "#renderer/kit/clipboard.ts"
+import { Button, IconButton } from "#renderer/kit/control/button.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { sourceOfHost } from "#renderer/review/markdown/screen/citations.ts"
 import { CitationChip } from "#renderer/review/markdown/widget/citation-chip.tsx"
-import { MarkdownCopyButton } from "#renderer/review/markdown/widget/copy-button.tsx"
-import { RemoteImage } from "#renderer/review/markdown/widget/remote-image.tsx"
 
 interface Props {
   host: HTMLElement
@@ -11,7 +13,7 @@ interface Props {
   cited: readonly CitationSource[]
 }
 
-/** What a host in the converted HTML is filled with. */
+/** Fills a host element of the converted HTML. */
 export const HostContent = (props: Props) => (
   <Switch fallback={<MarkdownCopyButton host={props.host} />}>
     <Match when={props.host.dataset["slot"] === "markdown-citation"}>
@@ -28,4 +30,67 @@ function Citation(props: Props) {
   const number = createMemo(() => props.cited.findIndex((cited) => cited === source()) + 1)
   createEffect(() => props.host.setAttribute("data-number", String(number())))
   return <Show when={source()}>{(found) => <CitationChip source={found()} number={number()} />}</Show>
+}
+
+/** Copies the code beside its host. */
+function MarkdownCopyButton(props: { host: HTMLElement }) {
+  const { t } = useI18n()
+  const { copied, copy } = createCopy()
+  const label = () => t(copied() ? "ui.message.copied" : "ui.message.copy")
+  const code = () => props.host.parentElement?.querySelector("pre")?.textContent ?? ""
+
+  createEffect(() => {
+    if (copied()) props.host.setAttribute("data-copied", "true")
+    else props.host.removeAttribute("data-copied")
+  })
+
+  return (
+    <Tooltip placement="top" value={label()}>
+      <IconButton
+        variant="ghost-muted"
+        icon={copied() ? "check" : "outline-copy"}
+        iconSize="small"
+        aria-label={label()}
+        onClick={() => copy(code())}
+      />
+    </Tooltip>
+  )
+}
+
+/** Addresses that the user has loaded. Such an image stays when its row scrolls out and back. */
+const allowed = new Set<string>()
+
+/** Requests nothing before a click. */
+function RemoteImage(props: { address: string; alt: string }) {
+  const { t } = useI18n()
+  const [state, setState] = createSignal<"held" | "shown" | "failed">(
+    allowed.has(untrack(() => props.address)) ? "shown" : "held"
+  )
+
+  function load() {
+    allowed.add(props.address)
+    setState("shown")
+  }
+
+  function fail() {
+    allowed.delete(props.address)
+    setState("failed")
+  }
+
+  const label = () => {
+    const host = new URL(props.address).host
+    const action = t(state() === "failed" ? "ui.markdown.image.failed" : "ui.markdown.image.load", { host })
+    return props.alt ? `${action} · ${props.alt}` : action
+  }
+
+  return (
+    <Show
+      when={state() === "shown"}
+      fallback={
+        <Button variant="outline" size="small" icon="photo" label={label()} title={props.address} onClick={load} />
+      }
+    >
+      <img referrerpolicy="no-referrer" src={props.address} alt={props.alt} onError={fail} />
+    </Show>
+  )
 }

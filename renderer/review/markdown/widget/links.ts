@@ -1,12 +1,12 @@
 import { createContext, useContext } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
 
-/** Shows a file of the project. Without it the names of files are no links. */
+/** Shows a file of the project. If it is undefined, file names are not links. */
 export const FileOpener = createContext<(path: string) => void>()
 
 const RIGHT_BUTTON = 2
 
-/** A listener for "click" and "auxclick" that hands links to the platform, so that the window never navigates. */
+/** Returns a listener for "click" and "auxclick" that opens links outside, so that the window never navigates. */
 export function useLinkOpener() {
   const [platform, openFile] = [usePlatform(), useContext(FileOpener)]
   return (event: MouseEvent) => {
@@ -14,7 +14,7 @@ export function useLinkOpener() {
     const link = target?.closest("a")
     if (!(link instanceof HTMLAnchorElement) || event.button === RIGHT_BUTTON) return
     event.preventDefault()
-    // A chip or an image's button inside a link does its own work.
+    // A citation or an image's button inside a link handles its own click.
     if (link !== target) return
     const file = link.dataset["file"]
     if (file === undefined) platform.openExternal(link.href)

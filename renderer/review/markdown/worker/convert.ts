@@ -6,12 +6,12 @@ import { CODE_CLASS, escapeHTML, isLink, linkedFile } from "#renderer/review/mar
 import { type Conversion, plainTokens } from "#renderer/review/markdown/protocol.ts"
 import { highlightWhole } from "#renderer/review/markdown/worker/highlight.ts"
 
-/** The HTML of code and formulas, made before the rest because their libraries load on demand. */
+/** The HTML of code and formulas, rendered before the rest because their libraries load on demand. */
 const prepared = new WeakMap<object, string>()
 
 /**
- * `onProgress` is called for each block of code: on a slow machine every grammar takes seconds to load. A draft does
- * without them: its code has no colours, and its formulas are as they were written.
+ * `onProgress` is called for each block of code, as a grammar takes seconds to load on a slow machine. A draft has no
+ * colors in its code, and shows the source of its formulas.
  */
 export async function convert(text: string, isDraft = false, onProgress?: () => void): Promise<Conversion> {
   const tokens = parser.lexer(text)
@@ -66,10 +66,10 @@ async function codeHTML(code: string, language = "text", isDraft: boolean) {
 
 const isTable = (token: Token): token is Tokens.Table => token.type === "table"
 
-/** A number with its unit, stars and bracketed error, or the dash that stands for none. */
+/** Matches a number with its unit, significance stars and bracketed error, or a dash for a missing one. */
 const figure = /^[*$\s]*(?:[(<>≤≥≈~±+−¥€£-]*\s?\.?\d[\d\s.,%‰±()*†×^{}$eE+−\\-]*[a-zA-Z°℃]{0,3}\**|[—–/-]*|n\/?a)$/i
 
-/** Columns of figures are set right, unless the table says otherwise. The first column names the rows. */
+/** Aligns columns of figures to the right, unless the table sets an alignment. The first column names the rows. */
 function alignFigures({ header, rows }: Tokens.Table) {
   for (const [column, head] of header.entries()) {
     const cells = rows.flatMap((row) => row[column] ?? [])

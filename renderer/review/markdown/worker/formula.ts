@@ -2,7 +2,7 @@ import katex, { ParseError } from "katex"
 import { escapeHTML } from "#renderer/review/markdown/html.ts"
 import { createRecent } from "#renderer/review/recent.ts"
 
-/** The live block is converted again with every delta, and its formulas with it. */
+/** Cached, as a growing block is converted again with every delta. */
 const cache = createRecent<string>(500)
 
 export function typeset(tex: string, display: boolean) {
@@ -12,7 +12,7 @@ export function typeset(tex: string, display: boolean) {
 
 function render(tex: string, displayMode: boolean) {
   try {
-    // This HTML is not sanitised: without `trust` KaTeX makes no links, images, classes or styles on request.
+    // Not sanitized later: without `trust`, KaTeX creates no links, images, classes or styles on request.
     const options = { displayMode, trust: false, strict: false, maxSize: 20, macros: { ...macros } }
     const html = katex.renderToString(tex, options)
     return displayMode ? html : wrapEnd(html)
@@ -23,12 +23,12 @@ function render(tex: string, displayMode: boolean) {
   }
 }
 
-/** The last of the pieces between which a formula may be broken gets an element around it, for its style. */
+/** Wraps the part after a formula's last possible line break, so that styles can keep the next character beside it. */
 function wrapEnd(html: string) {
   const [begin, end] = [html.lastIndexOf('<span class="katex-base">'), html.length - "</span></span>".length]
   if (begin < 0) return html
   return `${html.slice(0, begin)}<span class="katex-end">${html.slice(begin, end)}</span>${html.slice(end)}`
 }
 
-/** Formulas quoted from a manuscript bring these along. */
+/** Commands that formulas copied from a manuscript contain. */
 const macros = { "\\label": "\\@firstoftwo{}{#1}", "\\mbox": "\\text{#1}" }

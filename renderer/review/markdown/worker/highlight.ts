@@ -1,4 +1,4 @@
-// Highlights code as it grows: a finished line is tokenised once, the last one with every delta.
+// Highlights growing code: a finished line is tokenized once, the last one with every delta.
 
 import type { GrammarState } from "shiki/core"
 import { languageNamed } from "#renderer/review/highlight/languages.ts"
@@ -8,7 +8,7 @@ export interface CodeStream {
   language: string
   /** The finished lines, each with its line break. */
   source: string
-  /** Where the grammar stands after them: inside a string, a comment. */
+  /** The grammar's state after these lines: inside a string, a comment. */
   state: GrammarState | undefined
 }
 

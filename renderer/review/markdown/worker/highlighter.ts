@@ -5,16 +5,16 @@ import { CODE_THEME, codeTheme } from "#renderer/review/highlight/theme.ts"
 import type { HighlightToken } from "#renderer/review/markdown/protocol.ts"
 
 const BOLD = 2
-/** A longer line is minified or data, and some grammars take seconds over it. */
+/** Longer lines are minified code or data, and some grammars take seconds for them. */
 const LONGEST_LINE = 2000
-/** A grammar compiles its patterns during its first line. On a busy machine the default would leave that line half coloured. */
+/** A grammar compiles its patterns on its first line. With the default limit, a busy machine colors only half of it. */
 const LINE_LIMIT_MS = 5000
 
-/** Read before the highlighter gets the theme: it replaces the colours in it by placeholders. */
+/** Read before the highlighter gets the theme, as it replaces the colors with placeholders. */
 const foreground = codeTheme.colors["editor.foreground"]
 let core: ReturnType<typeof createHighlighterCore> | undefined
 
-/** Tokenises whole lines, going on from `state`. Nothing for a language that has no grammar. */
+/** Returns a function that tokenizes whole lines, continuing from `state`, or undefined without a grammar. */
 export async function loadTokenizer(lang: string) {
   const grammar = bundledLanguages[lang]
   if (!grammar) return undefined
@@ -37,7 +37,7 @@ function styled({ content, color, fontStyle = 0 }: ThemedToken): HighlightToken 
   return [content, style.filter(Boolean).join(";")]
 }
 
-/** Grammars cut finer than colours do, and each colour costs the page an element. A blank takes the colour before it. */
+/** Joins neighbors of the same color, as each token costs the page an element. Spaces take the color before them. */
 function joinAlike(line: readonly HighlightToken[]) {
   const joined: HighlightToken[] = []
   for (const [text, style] of line) {

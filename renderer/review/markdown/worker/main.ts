@@ -1,4 +1,4 @@
-// The markdown worker: converts, cuts and highlights off the page's thread.
+// The markdown worker: cuts, converts and highlights texts off the page's main thread.
 
 import { type Cut, project } from "#renderer/review/markdown/dialect/projection.ts"
 import { createLatestQueue } from "#renderer/review/markdown/latest.ts"
@@ -13,7 +13,7 @@ import { convert } from "#renderer/review/markdown/worker/convert.ts"
 import { type CodeStream, highlightMore, highlightWhole } from "#renderer/review/markdown/worker/highlight.ts"
 
 const projections = new Map<string, Cut>()
-/** Each in a box, so that a request that ends after "dispose" writes into one that is gone. */
+/** Wrapped in objects, so that a request that ends after "dispose" writes into one that is no longer used. */
 const streams = new Map<string, { stream?: CodeStream }>()
 
 const post = (answer: WorkerAnswer) => postMessage(answer)
